@@ -1,6 +1,9 @@
 import { create } from 'zustand'
 import type { PermissionMode } from '../contract/permissions'
 import { registerRuntimeReset } from '../runtime/switch-reset'
+import type { SessionRecord } from '../runtime/opencode/records'
+import { getGlobalSessionIndex } from '../sync/global-session-index'
+import { readMorvalenMetadata } from '../sync/morvalen-metadata'
 import { enterNeighbour } from '../sync/neighbours'
 import { readText, writeText } from '../runtime/browser-storage'
 
@@ -61,6 +64,41 @@ export const pendingSideId = (parentSessionId: string) => `btw-pending:${parentS
 
 export function getBtwPanelState(parentSessionId: string): BtwPanelState {
   return useBtwPanelStore.getState().byParent[parentSessionId] ?? {}
+}
+
+/** The side conversation that a session names. */
+export const sideIdOf = (session: SessionRecord | undefined) => readMorvalenMetadata(session).btwSessionID ?? null
+
+/** The session that a side conversation is about, as long as it is one. */
+export function parentOfSide(session: SessionRecord | undefined): string | undefined {
+  const { kind, originalSessionID } = readMorvalenMetadata(session)
+  return kind === 'btw' && !session?.time.archived ? originalSessionID : undefined
+}
+
+export type SideState = Pick<BtwPanelState, 'pending' | 'creating' | 'collapsed'>
+
+/** Whether the session's composer writes to its side conversation. One that another window has opened stays folded. */
+export function isSideOpen({ pending, creating, collapsed = true }: SideState, sideSessionId: string | null): boolean {
+  return !collapsed && (Boolean(pending || creating) || sideSessionId !== null)
+}
+
+/** What the session's composer writes to in its place; null while that is the session itself. */
+export function findOpenSide(parentSessionId: string): { sessionId: string | null; directory: string | null } | null {
+  const state = getBtwPanelState(parentSessionId)
+  const { sessions } = getGlobalSessionIndex()
+  const side = state.destroying ? undefined : sessions.get(sideIdOf(sessions.get(parentSessionId)) ?? '')
+  const session = side && parentOfSide(side) === parentSessionId ? side : null
+  if (!isSideOpen(state, session?.id ?? null)) return null
+  return state.pending || !session ? { sessionId: null, directory: null } : { sessionId: session.id, directory: session.directory || null }
+}
+
+/** The composer writes to the session itself again. What was written on the side stays there, for the next time. */
+export function foldSideConversation(parentSessionId: string): void {
+  const { setPanelState, clearPanelState, byParent } = useBtwPanelStore.getState()
+  const { [parentSessionId]: state } = byParent
+  // Nobody has asked anything yet.
+  if (state?.pending && !state.creating && !state.pendingSend) clearPanelState(parentSessionId)
+  else if (state) setPanelState(parentSessionId, { collapsed: true })
 }
 
 enterNeighbour('isCreatingSideConversation', (parentID) => getBtwPanelState(parentID).creating === true)

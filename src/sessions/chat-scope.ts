@@ -5,6 +5,7 @@ import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
 import { useChatCoverStore } from '../sync/activity/chat-cover-store'
 import { getChatDirectoryRoot, subscribeChatDirectories } from './directories/chat-directories'
+import { type DraftIdentity, draftKey } from './drafts/composer-drafts'
 import { setCurrentSession } from './current-session'
 import { useSessionUiStore } from './session-ui-store'
 
@@ -69,16 +70,19 @@ export function focusChatInput(): void {
   focusComposerField(findChatInput())
 }
 
+/** The same for whichever composer on screen writes there. */
+export function focusInputOf(identity: DraftIdentity): void {
+  const isFor = (editor: HTMLElement) => editor.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo === draftKey(identity)
+  focusComposerField([findChatInput(), ...listChatInputs()].find((editor) => editor && isFor(editor)))
+}
+
 /**
- * Goes to the message field from a panel of the chat in `directory`. Neither that panel nor a page lies over the chat then. `otherId`:
- * another session than the window's own is written to, in another panel or on the side.
+ * Goes to the message field from a panel of the chat in `directory`. Neither that panel nor a page lies over the chat then. `identity`:
+ * of another composer than that of the main column.
  */
-export function leavePanelForChatInput(directory: string, otherId: string | null = null): void {
+export function leavePanelForChatInput(directory: string, identity?: DraftIdentity): void {
   showChat(directory)
-  requestAnimationFrame(() => {
-    const other = listChatInputs().find((editor) => editor.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo === otherId)
-    focusComposerField(other ?? findChatInput())
-  })
+  requestAnimationFrame(() => (identity ? focusInputOf(identity) : focusChatInput()))
 }
 
 const listChatInputs = () => Array.from(document.querySelectorAll<HTMLElement>(composerFieldSelector))

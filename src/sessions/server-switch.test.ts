@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { pause } from '../lib/pause'
 import { type RuntimeApis, setActiveRuntimeApis } from '../runtime/apis'
-import { getApiBaseUrl } from '../runtime/endpoint'
+import { getApiBaseUrl, getRuntimeKey } from '../runtime/endpoint'
 import { createFilesApi } from '../runtime/files/files-api'
 import type { SessionRecord } from '../runtime/opencode/records'
 import {
@@ -12,6 +12,7 @@ import {
   type TestWindow,
   useServer as moveToServer,
 } from '../sync/test-window'
+import { identityOfDraftKey } from './drafts/composer-drafts'
 import { useComposerInputStore } from './drafts/composer-input-store'
 import { createSession } from './operations/create-session'
 import { setCurrentSession } from './current-session'
@@ -121,8 +122,9 @@ const flows: Flow[] = [
 ]
 
 /** What is put into the composer at the other server. */
-useComposerInputStore.subscribe(({ pendingInputText, pendingComposerRestore }) => {
-  if (getApiBaseUrl() === elsewhere && (pendingInputText || pendingComposerRestore)) strays.push('a text for the composer')
+useComposerInputStore.subscribe(({ handoffs }) => {
+  const isStray = [...handoffs.keys()].some((key) => identityOfDraftKey(key).runtimeKey === getRuntimeKey())
+  if (getApiBaseUrl() === elsewhere && isStray) strays.push('a text for the composer')
 })
 
 test.each(flows)('%s', async (_name, run, prepare) => {

@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import type { MorvalenMetadata } from '../contract/sessions'
 import type { SettingsRecord } from '../contract/settings'
-import type { SyntheticPart } from './attachments/attached-file'
 import type { OwnWorktree } from './worktrees/own-worktree'
 import { readPersistedWorktrees, writePersistedWorktrees } from './worktrees/persisted-worktrees'
 import type { WorktreeMetadata, WorktreeRecord, WorktreesByProject } from './worktrees/worktree-records'
@@ -39,8 +38,6 @@ export type NewSessionDraft = {
   preserveDirectoryOverride: boolean
   parentID: string | null
   title?: string
-  initialPrompt?: string
-  syntheticParts?: SyntheticPart[]
   /** The sidebar folder that the session goes into. */
   targetFolderId?: string
   projectContextPins?: { notes: string[]; plans: string[] }

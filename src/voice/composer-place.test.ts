@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Composer, ComposerTarget } from '../chat/composer/composer-types'
-import { sessionContentPlace } from '../chat/composer/content/composer-content'
+import { sessionContentPlace } from '../sessions/drafts/content-place'
 import { changeComposerText, getComposerText } from '../chat/composer/content/composer-texts'
 import { emptyDraft, useSessionUiStore } from '../sessions/session-ui-store'
 import { placeOf } from './composer-place'
@@ -12,15 +12,15 @@ const common = {
   mentionDirectory: '/project',
   queueTarget: null,
   side: null,
+  isPinned: false,
   isPromotedSide: false,
 }
 const session = { runtimeKey: 'server', directory: '/project', sessionId: 'made' }
-const inSession: ComposerTarget = { ...common, ...sessionContentPlace(session, null), sessionId: 'made', draftId: null }
+const inSession: ComposerTarget = { ...common, ...sessionContentPlace(session), sessionId: 'made', draftId: null }
 const inDraft: ComposerTarget = {
   ...common,
   identity: { ...session, sessionId: null },
   contextTarget: { directory: '/project', sessionKey: 'draft' },
-  inputKey: null,
   sessionId: null,
   draftId: 1,
 }

@@ -82,7 +82,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
     isOpenedAnew: () => home.target.draftId !== null && home.target.draftId !== chosen.draft.draftId,
     /** The message goes out with the model, the folder, the comments and whatever else is there when the user sends it. */
     keepChosen() {
-      saveOpenComments(home.target.contextTarget)
+      saveOpenComments(home.target)
       parts = readParts()
       chosen = readChosen()
     },

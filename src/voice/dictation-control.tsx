@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
 import { FooterButton } from '../chat/composer/footer/footer-button'
-import { nowhere } from '../chat/composer/use-composer-target'
 import { useI18n } from '../i18n/i18n-provider'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { draftKey } from '../sessions/drafts/composer-drafts'
+import { isNowhere } from '../sessions/drafts/content-place'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../shell/shortcuts/labels'
 import { useUIStore } from '../shell/ui-store'
@@ -69,7 +69,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
     }
   }, [key, isFree])
 
-  const isAnythingShown = identity.directory !== nowhere
+  const isAnythingShown = !isNowhere(identity)
   useEffect(() => {
     if (isAnythingShown)
       void loadKeptRecordings()

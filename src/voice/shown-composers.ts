@@ -26,5 +26,5 @@ export function findCard({ editor }: Composer): HTMLElement | null {
 /** Below a page, or below the settings, the chat stays as it is. */
 export function isCovered({ target }: Composer): boolean {
   const state = useUIStore.getState()
-  return state.isSettingsDialogOpen || (target.inputKey === null && getOpenMainSurface(state) !== null)
+  return state.isSettingsDialogOpen || (!target.isPinned && getOpenMainSurface(state) !== null)
 }

@@ -2,8 +2,7 @@ import type { Composer } from '../chat/composer/composer-types'
 import { useConfigStore } from '../config/config-store'
 import { translateNow } from '../i18n/translate-now'
 import { getChatDirectory } from '../sessions/directories/chat-directory'
-import { draftKey } from '../sessions/drafts/composer-drafts'
-import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
+import { isUsedComposer } from '../sessions/drafts/content-place'
 import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
@@ -20,12 +19,11 @@ export function toggleDictation(isStillMeant: () => boolean): void {
     const action = { label: translateNow('chat.dictation.setUp'), onClick: () => requestSettingsJump('voice', 'voice.writer') }
     return void toast.info(translateNow('chat.dictation.switchedOff'), { action })
   }
-  const { attachmentDraftKey } = useComposerInputStore.getState()
   const isHidden = (composer: Composer) => Boolean(findCard(composer)?.closest('[inert]'))
   const all = [...shownComposers]
   const open = all.filter((one) => !isHidden(one))
   const composers = open.length > 0 ? open : all
-  const composer = composers.find(({ target }) => draftKey(target.identity) === attachmentDraftKey) ?? composers[0]
+  const composer = composers.find(({ target }) => isUsedComposer(target)) ?? composers[0]
   if (!composer) return void untilComposerShown().then(() => toggleDictation(isStillMeant))
   // Nobody is recorded unseen.
   if (isHidden(composer)) showChat(getChatDirectory() ?? '')

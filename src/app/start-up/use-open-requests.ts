@@ -45,7 +45,7 @@ async function moveTo(runtimeKey: string | null): Promise<boolean> {
 async function openSession({ sessionId, directory, runtimeKey, messageId }: Detail): Promise<void> {
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
-  const handed = takeText(key)
+  const handed = readWords(key)
   // Another window that has that server gets the words by what the browser keeps, or not at all.
   const mayShowElsewhere = useUIStore.getState().persistDraftMessages || !(await handed)
   if (key && key !== getRuntimeKey() && mayShowElsewhere && (await openSessionInOtherRuntime(key, id))) {
@@ -59,21 +59,21 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
 
 async function openDraft({ directory, projectId, runtimeKey }: Detail): Promise<void> {
   const [directoryOverride, selectedProjectId, key] = [directory, projectId, runtimeKey].map(readText)
-  await show(key ?? null, takeText(key), () => {
+  await show(key ?? null, readWords(key), () => {
     if (directoryOverride) openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: true })
     else openNewSessionDraft(selectedProjectId ? { selectedProjectId } : wishOfNewSession())
   })
 }
 
-type TakenText = { goOn(): void; keep(): void } | null
+type HandedWords = { goOn(): Promise<void>; keep(): Promise<void> } | null
 
 /**
- * A small window may have closed for what is asked for. Its words are taken before any question: whatever is answered, nobody else has
- * them. Only windows name their server.
+ * A small window may have closed for what is asked for, and left its words. They are read before any question: whatever is answered,
+ * nobody else has them. Only windows name their server.
  */
-async function takeText(runtimeKey: string | null | undefined): Promise<TakenText> {
+async function readWords(runtimeKey: string | null | undefined): Promise<HandedWords> {
   const texts = runtimeKey ? await import('../../chat/composer/content/handed-text').catch(() => null) : null
-  const text = await texts?.takeHandedText()
+  const text = await texts?.readHandedText()
   return texts && text ? { goOn: () => texts.goOnWith(text), keep: () => texts.keepForNewSession(text) } : null
 }
 
@@ -88,12 +88,12 @@ async function goOnForSmallWindow(): Promise<void> {
 }
 
 /** The words go along, and are kept where this window stays with what it shows. */
-async function show(runtimeKey: string | null, handed: Promise<TakenText>, open: () => void): Promise<void> {
+async function show(runtimeKey: string | null, handed: Promise<HandedWords>, open: () => void): Promise<void> {
   const goes = (await returnToChat()) && (await moveTo(runtimeKey))
   if (goes) open()
   const text = await handed
   if (goes || !text) return text?.goOn()
-  text.keep()
+  await text.keep()
   toast.info(translateNow('startup.openRequest.textKept'), { duration: 10_000 })
 }
 

@@ -75,7 +75,6 @@ function launch({ target, readChoice, onSent }: Composer): void {
     target: kind,
     permissionMode,
     projectContextPins,
-    syntheticParts,
     targetFolderId,
     pendingWorktreeRequestId,
   } = useSessionUiStore.getState().newSessionDraft
@@ -94,7 +93,6 @@ function launch({ target, readChoice, onSent }: Composer): void {
       selectedProjectId,
       permissionMode,
       projectContextPins,
-      syntheticParts,
       targetFolderId,
       // Attempts without worktrees of their own share the one that was asked for just before.
       pendingWorktreeRequestId: isolate ? null : pendingWorktreeRequestId,

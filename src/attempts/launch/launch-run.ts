@@ -17,7 +17,7 @@ export type Launch = {
   /** The place of the draft that it was written in. */
   place: { directory: string } & Pick<
     NewSessionDraft,
-    'selectedProjectId' | 'permissionMode' | 'projectContextPins' | 'syntheticParts' | 'targetFolderId' | 'pendingWorktreeRequestId'
+    'selectedProjectId' | 'permissionMode' | 'projectContextPins' | 'targetFolderId' | 'pendingWorktreeRequestId'
   >
   agent: string | undefined
   fallbackTitle: string

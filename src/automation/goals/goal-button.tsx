@@ -6,7 +6,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import { Icon } from '../../ui/icons/icon'
 import { openGoalDialog } from './goal-dialog'
-import { usualBudget } from './usual-budget'
+import { usualBudget } from '../../kit/pickers/goal-offer'
 import { useSessionGoal } from './use-session-goal'
 
 /** Makes the next message a goal, or shows the one that the session has. */

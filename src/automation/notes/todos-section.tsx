@@ -2,7 +2,8 @@ import { useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import { longestTodo, type ProjectTodo } from '../../contract/project-context'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { findMainChat } from '../../sessions/drafts/content-place'
+import { handToChat } from '../../sessions/drafts/hand-to-chat'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { moveItem } from '../../shell/move-item'
 import { showChat } from '../../shell/show-chat'
@@ -140,7 +141,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
     if (!currentSessionId && !newSessionDraft.open) return void toast.error(t('rightSidebar.contextNotesTodo.toast.noActiveSession'))
     // The user writes around it what is to become of it.
     const fence = text.includes('```') ? '````' : '```'
-    useComposerInputStore.getState().setPendingInputText(`${fence}md\n${text}\n${fence}`, 'append')
+    handToChat(findMainChat(), { text: `${fence}md\n${text}\n${fence}` })
     showChat()
     toast.success(t('rightSidebar.contextNotesTodo.toast.sentToCurrentSession'))
   }

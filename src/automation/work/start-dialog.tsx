@@ -1,8 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
-import { useSmallModelAvailability } from '../../config/models/small-model-availability'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useGoalOffer } from '../../kit/pickers/goal-offer'
 import { readFirstWish, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
-import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -46,8 +45,7 @@ function StartForm({ request: { directory, offersGoal, start }, onClose }: { req
   const { t } = useI18n()
   const [wished, setWished] = useState(() => readFirstWish(null))
   const { choice, variants } = useOfferedChoice(wished, directory, 'startDialog')
-  const canHaveGoal = useUIStore((state) => state.sessionGoalEnabled) && offersGoal === true
-  const hasJudge = useSmallModelAvailability(directory, canHaveGoal) !== 'unavailable'
+  const { isOffered: canHaveGoal, hasJudge } = useGoalOffer(directory, offersGoal === true)
   const [isGoal, setGoal] = useState(false)
   const canStart = Boolean(choice.providerID && choice.modelID)
   const confirm = () => {

@@ -1,8 +1,8 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ActiveEditorFile } from '../../runtime/apis'
-import { addVSCodeSelectionAttachment } from '../../sessions/attachments/attach-editor-selection'
+import { attachEditorFile, attachEditorSelection } from '../../sessions/attachments/attach-from-editor'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { ChipButton } from './attachment-chips'
 import { chipClasses } from './chip-look'
@@ -23,11 +23,13 @@ export function findEditorOffer(file: ActiveEditorFile | null, attachments: read
   return own.some(({ vscodeSource }) => vscodeSource === 'file') ? null : { file }
 }
 
-export function ActiveEditorChip({ file: { filePath, fileName, relativePath, fileSize }, selection }: EditorOffer) {
+type ActiveEditorChipProps = EditorOffer & { identity: DraftIdentity }
+
+export function ActiveEditorChip({ identity, file: { filePath, fileName, relativePath, fileSize }, selection }: ActiveEditorChipProps) {
   const { t } = useI18n()
   const attach = () => {
-    if (selection) void addVSCodeSelectionAttachment(filePath, new File([selection.text], selection.name, { type: 'text/plain' }))
-    else useComposerInputStore.getState().addVSCodeFileAttachment(filePath, fileName, fileSize)
+    if (selection) void attachEditorSelection(identity, filePath, new File([selection.text], selection.name, { type: 'text/plain' }))
+    else attachEditorFile(identity, filePath, fileName, fileSize)
   }
   const label = selection
     ? t('chat.fileAttachment.activeEditor.pinSelection')

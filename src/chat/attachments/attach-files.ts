@@ -2,7 +2,8 @@ import { formatFileSize } from '../../i18n/file-size'
 import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
 import { attachFiles } from '../../sessions/attachments/add-attached-file'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { toast } from '../../ui/toast'
 
@@ -12,15 +13,15 @@ const mostBytes = 23 * 1024 * 1024
 const namesShown = 3
 
 /** The files that still fit into the message. Says what was left out, and why. */
-export function admitFiles(files: readonly File[]): File[] {
-  const { attachedFiles } = useComposerInputStore.getState()
+export function admitFiles(identity: DraftIdentity, files: readonly File[]): File[] {
+  const attached = selectAttachedFiles(useComposerInputStore.getState(), identity)
   const ownBytes = ({ dataUrl, isConverting, size }: AttachedFile) => (isConverting || dataUrl.startsWith('data:') ? size : 0)
-  let freeBytes = mostBytes - attachedFiles.reduce((sum, file) => sum + ownBytes(file), 0)
+  let freeBytes = mostBytes - attached.reduce((sum, file) => sum + ownBytes(file), 0)
   const admitted: File[] = []
   const tooLarge: string[] = []
   let surplus = 0
   for (const file of files) {
-    if (attachedFiles.length + admitted.length >= mostFiles) surplus += 1
+    if (attached.length + admitted.length >= mostFiles) surplus += 1
     else if (file.size > freeBytes) tooLarge.push(file.name)
     else {
       admitted.push(file)
@@ -48,9 +49,9 @@ export function reportRefusedFiles(names: readonly string[]): void {
   })
 }
 
-export async function attachPickedFiles(files: Iterable<File>): Promise<void> {
-  const admitted = admitFiles([...files])
-  const outcomes = await attachFiles(admitted)
+export async function attachPickedFiles(identity: DraftIdentity, files: Iterable<File>): Promise<void> {
+  const admitted = admitFiles(identity, [...files])
+  const outcomes = await attachFiles(identity, admitted)
   reportRefusedFiles(admitted.filter((_file, index) => outcomes[index] === 'refused').map(({ name }) => name))
 }
 

@@ -6,7 +6,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { findUnsupportedModalities } from '../../lib/prompt/attachment-types'
 import { useChatActions } from '../../sessions/chat-scope'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
@@ -16,6 +17,7 @@ import { ActiveEditorChip, findEditorOffer } from './active-editor-chip'
 import { ConvertingChip, EditorFileChip, FileAttachmentChip, ImageAttachmentChip, previewUrlOf } from './attachment-chips'
 
 type AttachmentRowProps = {
+  identity: DraftIdentity
   files: AttachedFile[]
   /** Who will read the message, where that is not the window's current model. */
   model?: SelectedModel | null
@@ -25,7 +27,7 @@ type AttachmentRowProps = {
 }
 
 /** What goes out with the next message. */
-export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemoved, className }: AttachmentRowProps) {
+export const AttachmentRow = memo(function AttachmentRow({ identity, files, model, onRemoved, className }: AttachmentRowProps) {
   const { t } = useI18n()
   const offer = findEditorOffer(
     useComposerInputStore((state) => state.activeEditorFile),
@@ -37,7 +39,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
 
   const remove = ({ id }: AttachedFile) => {
     useComposerInputStore.getState().removeAttachedFile(id)
-    const kept = useComposerInputStore.getState().attachedFiles
+    const kept = selectAttachedFiles(useComposerInputStore.getState(), identity)
     for (const file of files) if (!kept.includes(file)) onRemoved?.(file)
     // The button that has the focus is about to go.
     if (document.activeElement instanceof HTMLButtonElement) focusInput()
@@ -77,7 +79,7 @@ export const AttachmentRow = memo(function AttachmentRow({ files, model, onRemov
         ))}
         {offer && (
           <li className="flex max-w-full">
-            <ActiveEditorChip {...offer} />
+            <ActiveEditorChip identity={identity} {...offer} />
           </li>
         )}
       </ScrollShadow>

@@ -2,7 +2,8 @@ import { type KeyboardEvent, type RefObject, useEffect, useId, useLayoutEffect, 
 import { createPortal } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { mergeClassNames } from '../../ui/class-names'
@@ -22,34 +23,36 @@ const ContextDraftPreviewItem = lateView(() => import('./context-draft-preview-i
 const closeDelay = 500
 
 type ContextDraftChipsProps = {
-  draftTarget: ContextDraftTarget | null
+  place: ContentPlace
   /** A positioned element: the drafts of a chip open above it. */
   previewHost: RefObject<HTMLElement | null>
   className?: string
 }
 
 /** For those who can't see the chips. */
-export function QuotesInWords({ draftTarget }: Pick<ContextDraftChipsProps, 'draftTarget'>) {
+export function QuotesInWords({ draftTarget }: { draftTarget: ContextDraftTarget }) {
   const { t, locale } = useI18n()
-  const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
-  const quotes = groupContextDrafts(drafts ?? [], t).map(({ label, isCounted, drafts: { length } }) =>
+  const drafts = useContextDraftsStore((state) => state.getDrafts(draftTarget))
+  const quotes = groupContextDrafts(drafts, t).map(({ label, isCounted, drafts: { length } }) =>
     isCounted ? t('common.labelled', { label, value: length }) : label,
   )
   return t('chat.chatInput.quotesAnnouncement', { quotes: new Intl.ListFormat(locale).format(quotes) })
 }
 
 /** The quotes and comments that go out with the next message. */
-export function ContextDraftChips({ draftTarget, ...props }: ContextDraftChipsProps) {
-  const drafts = useContextDraftsStore((state) => draftTarget && state.getDrafts(draftTarget))
-  return draftTarget && drafts?.length ? <Chips target={draftTarget} drafts={drafts} {...props} /> : null
+export function ContextDraftChips(props: ContextDraftChipsProps) {
+  const drafts = useContextDraftsStore((state) => state.getDrafts(props.place.contextTarget))
+  return drafts.length > 0 ? <Chips drafts={drafts} {...props} /> : null
 }
 
-type ChipsProps = Omit<ContextDraftChipsProps, 'draftTarget'> & { target: ContextDraftTarget; drafts: readonly InlineCommentDraft[] }
+type ChipsProps = ContextDraftChipsProps & { drafts: readonly InlineCommentDraft[] }
 
-function Chips({ target, drafts, previewHost, className }: ChipsProps) {
+function Chips({ place: { identity, contextTarget: target }, drafts, previewHost, className }: ChipsProps) {
   const { t } = useI18n()
   const { updateDraft, removeDraft } = useContextDraftsStore(useShallow(({ updateDraft, removeDraft }) => ({ updateDraft, removeDraft })))
-  const attachmentFilenames = useComposerInputStore(useShallow((state) => state.attachedFiles.map(({ filename }) => filename)))
+  const attachmentFilenames = useComposerInputStore(
+    useShallow((state) => selectAttachedFiles(state, identity).map(({ filename }) => filename)),
+  )
   const publisher = useContextMarkPublisher()
   useQuoteMarks(publisher, target, drafts)
 
@@ -167,7 +170,7 @@ function Chips({ target, drafts, previewHost, className }: ChipsProps) {
                 return (
                   <ContextDraftPreviewItem
                     key={draft.id}
-                    {...{ draft, index, attachmentFilenames }}
+                    {...{ identity, draft, index, attachmentFilenames }}
                     title={contextDraftTitle(draft, t)}
                     editing={draft.id === opened?.editedId}
                     onStartEdit={() => edit(draft.id)}

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
@@ -7,6 +8,7 @@ import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { ChipButton } from './attachment-chips'
 
 type ContextDraftPreviewItemProps = {
+  identity: DraftIdentity
   draft: InlineCommentDraft
   index: number
   title: string
@@ -26,7 +28,7 @@ const quoteClasses = 'max-h-32 overflow-y-auto border-s-2 border-border-strong p
 const labelClasses = 'text-micro font-medium text-muted-foreground'
 
 export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
-  const { draft, index, title, editing, attachmentFilenames } = props
+  const { identity, draft, index, title, editing, attachmentFilenames } = props
   const { onStartEdit, onEndEdit, onRemove, onSaveComment, onFocusQuote, onRevealQuote } = props
   const { t } = useI18n()
   const [text, setText] = useState(draft.text)
@@ -43,7 +45,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
     if (!isOpen.current) return
     isOpen.current = false
     if (saves && text !== draft.text) onSaveComment?.(text)
-    if (saves) void imagePaste.attachCitedImages(text)
+    if (saves) void imagePaste.attachCitedImages(identity, text)
     else imagePaste.discardPastedImages()
     onEndEdit()
   }
@@ -96,6 +98,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
           <span className={`${labelClasses} mt-1`}>{t('chat.chatInput.contextPreview.commentLabel')}</span>
           {editing ? (
             <CommentEditorInput
+              identity={identity}
               value={text}
               enterSubmits={() => true}
               imagePaste={imagePaste}

@@ -12,13 +12,13 @@ export function quotedPlaceOf({ source, fileLabel, anchor, code }: InlineComment
 /** Keeps the quotes that wait in the composer marked in the transcript. */
 export function useQuoteMarks(
   publisher: ContextMarkPublisher | null,
-  { directory, sessionKey }: ContextDraftTarget,
+  { runtimeKey, directory, sessionKey }: ContextDraftTarget,
   drafts: readonly InlineCommentDraft[],
 ) {
   const owner = useId()
   useEffect(() => {
     const { updateDraft, removeDraft } = useContextDraftsStore.getState()
-    const target = { directory, sessionKey }
+    const target = { runtimeKey, directory, sessionKey }
     const marks = drafts.flatMap((draft) => {
       const place = quotedPlaceOf(draft)
       if (!place) return []
@@ -28,5 +28,5 @@ export function useQuoteMarks(
     })
     publisher?.publishMarks(owner, marks)
     return () => publisher?.publishMarks(owner, [])
-  }, [publisher, owner, directory, sessionKey, drafts])
+  }, [publisher, owner, runtimeKey, directory, sessionKey, drafts])
 }

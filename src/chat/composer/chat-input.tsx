@@ -2,7 +2,8 @@ import { memo, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { draftKey } from '../../sessions/drafts/composer-drafts'
+import { noteUsedComposer } from '../../sessions/drafts/content-place'
 import { useUIStore } from '../../shell/ui-store'
 import { globalFormSessionId } from '../../sync/events/event-directory'
 import { useSessionForms } from '../../sync/sync-hooks'
@@ -21,7 +22,7 @@ import { useSendMode } from './submit/send-mode'
 import { useComposer } from './use-composer'
 import { useComposerShortcuts } from './use-composer-shortcuts'
 import { useComposerTarget } from './use-composer-target'
-import { useHandoffs } from './use-handoffs'
+import { usePresetSubmit } from './use-preset-submit'
 import { useKeptContent } from './use-kept-content'
 import { useOwnSelection } from './use-own-selection'
 
@@ -54,10 +55,9 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const { hasCoarsePointer } = useDeviceInfo()
   // Whoever begins a session comes to write.
   const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
-  // Of several composers on screen, files are added to and removed from the one that was touched last.
-  const takeAttachments = () => useComposerInputStore.getState().selectAttachmentDraft(target.identity)
+  const noteUse = () => noteUsedComposer(target)
   useKeptContent(target, isPinned)
-  useHandoffs(composer, active)
+  usePresetSubmit(composer, active && !isPinned)
   useArrivalFocus(composer, active && !isPinned)
 
   return (
@@ -70,16 +70,14 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           ref={cardRef}
           data-at-rest={rests ? '' : undefined}
           data-btw-composer={target.side?.isActive || undefined}
-          data-writes-to={target.identity.sessionId ?? undefined}
+          data-writes-to={draftKey(target.identity)}
           aria-label={t('chat.chatInput.composer')}
           className={mergeClassNames(
             'mv-surface-elevated relative flex flex-col rounded-xl border bg-elevated transition-colors focus-within:border-border-strong',
             isExpanded && 'min-h-0 flex-1',
           )}
-          onFocusCapture={takeAttachments}
-          onPointerDownCapture={takeAttachments}
-          onPasteCapture={takeAttachments}
-          onChangeCapture={takeAttachments}
+          onFocusCapture={noteUse}
+          onPointerDownCapture={noteUse}
           {...dropHandlers}
         >
           <Strips composer={composer} />

@@ -1,5 +1,5 @@
 import { memo, type RefObject } from 'react'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { listFollowers } from '../../sessions/queue/message-queue'
 import { lateView } from '../../ui/late-view'
@@ -8,7 +8,6 @@ import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
 import { ingestQueuedMessage } from './content/composer-content'
 import { changeComposerText } from './content/composer-texts'
-import { selectAttachments } from './content/stored-attachments'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
@@ -38,11 +37,9 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
 type ChipsProps = { composer: Composer; selection: ComposerSelection | null; previewHost: RefObject<HTMLElement | null> }
 
 /** What goes along with the text. */
-export const Chips = memo(function Chips({ composer: { target, editor }, selection, previewHost }: ChipsProps) {
-  const files = useComposerInputStore((state) => selectAttachments(state, target.identity))
-  const hasQuotes = useContextDraftsStore(
-    (state) => target.contextTarget !== null && (state.getDrafts(target.contextTarget)?.length ?? 0) > 0,
-  )
+export const Chips = memo(function Chips({ composer: { target }, selection, previewHost }: ChipsProps) {
+  const files = useComposerInputStore((state) => selectAttachedFiles(state, target.identity))
+  const hasQuotes = useContextDraftsStore((state) => state.getDrafts(target.contextTarget).length > 0)
   const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
     <>
@@ -51,12 +48,13 @@ export const Chips = memo(function Chips({ composer: { target, editor }, selecti
         {hasQuotes && <QuotesInWords draftTarget={target.contextTarget} />}
       </p>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
-        {hasQuotes && <ContextDraftChips draftTarget={target.contextTarget} previewHost={previewHost} />}
+        {hasQuotes && <ContextDraftChips place={target} previewHost={previewHost} />}
         {(files.length > 0 || hasEditorFile) && (
           <AttachmentRow
+            identity={target.identity}
             files={files}
             model={selection?.model}
-            onRemoved={({ filename }) => editor.current && removeReference(editor.current, filename)}
+            onRemoved={({ filename }) => removeReference(target.identity, filename)}
           />
         )}
       </div>

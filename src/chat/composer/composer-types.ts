@@ -1,9 +1,9 @@
 import type { RefObject } from 'react'
 import type { SendChoice } from '../../config/choices/send-choice'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import type { QueueTarget } from '../../sessions/queue/message-queue-store'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import type { ComposerEditorHandle } from '../../kit/editor/editor-types'
-import type { ContentPlace } from './content/composer-content'
 
 /** Whom a composer writes to at one moment. A send keeps the one it began with. */
 export type ComposerTarget = ContentPlace & {
@@ -14,6 +14,8 @@ export type ComposerTarget = ContentPlace & {
   directory: string
   /** What mentioned paths are relative to; in the draft of a chat that is the active project. */
   mentionDirectory: string
+  /** The composer belongs to a chat beside the main one. */
+  isPinned: boolean
   /** The opening of the draft that is shown. */
   draftId: number | null
   /** Null in a draft, and for side questions. */

@@ -51,7 +51,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled) && !isShell
   const placeholder = usePlaceholder(target, isShell, isMobile)
   const isTextAwaited = useIsTextAwaited(target)
-  const languageContext = useLanguageContext({ inputMode, confirmedMentions: mentions, directory })
+  const languageContext = useLanguageContext({ identity, inputMode, confirmedMentions: mentions, directory })
   const containerRef = useRef<HTMLDivElement>(null)
   const suggestions = useAutocomplete({
     editorRef,
@@ -60,7 +60,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     enabled: !isShell,
     isSide,
     onMentionConfirmed: (path) => confirmMention(identity, path),
-    onRunCommand: () => void submitComposer(composer),
+    onRunCommand: (name) => void submitComposer(composer, { presetText: `/${name}` }),
   })
   const [detector] = useState(() => new InlineDoublePasteDetector())
   const offer = usePasteOffer(composer)
@@ -102,7 +102,8 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
 
   function handlePaste(event: ClipboardEvent) {
     const editor = editorRef.current
-    if (editor && !isShell) handleComposerPaste(event, { editor, detector, readScope: () => shownScope.current, offer: offer.open })
+    if (editor && !isShell)
+      handleComposerPaste(event, { identity, editor, detector, readScope: () => shownScope.current, offer: offer.open })
   }
 
   return (
@@ -208,7 +209,7 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
     open(text: string) {
       const editor = editorRef.current
       // Below what covers the field nobody could answer.
-      if (editor?.getScrollDOM()?.closest('[inert]')) return void attachPastedText(text, editor)
+      if (editor?.getScrollDOM()?.closest('[inert]')) return void attachPastedText(identity, text, editor)
       if (waiting.current) editorRef.current?.insertText(waiting.current.text, { asPaste: true })
       waiting.current = { text, identity }
       setOpen(true)
@@ -217,7 +218,7 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
       const editor = editorRef.current
       const taken = take()
       if (!taken || !editor) return
-      if (choice === 'attach') void attachPastedText(taken.text, editor)
+      if (choice === 'attach') void attachPastedText(taken.identity, taken.text, editor)
       else editor.insertText(taken.text, { asPaste: true })
       if (typed) editor.insertText(typed)
       if (isExplicit) editor.focus({ preventScroll: true })

@@ -3,8 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { type ContentPlace, isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
@@ -16,7 +15,6 @@ import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
 import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
 import { loadStoredAttachments } from './content/stored-attachments'
-import { nowhere } from './use-composer-target'
 
 const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
@@ -31,7 +29,7 @@ const leftKey = 'morvalen.messagesLeft'
 /** Whether the same message is being written, and only its address has changed. */
 function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSessionId: string | null): boolean {
   if (from.runtimeKey !== to.runtimeKey) return false
-  if (from.identity.directory === nowhere) return true
+  if (isNowhere(from.identity)) return true
   if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
   if (to.sessionId) return to.sessionId === materializedSessionId
   if (from.draftId === to.draftId) return true
@@ -41,19 +39,17 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
 
-/** Of the window's own chat. */
-let mainIdentity: DraftIdentity | null = null
+/** That of the window's own chat. */
+let mainComposer: ContentPlace | null = null
 
-/** Shows the attachments of the target, takes the message along to a new address, and brings back what an earlier page left. */
+/** Takes the message along to a new address, and brings back what an earlier page left. */
 export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
   const previous = useRef(target)
   useLayoutEffect(() => {
     const from = previous.current
     previous.current = target
-    // The store takes files for one composer at a time: a pinned one gets its turn with the focus, and keeps it for a side question.
-    const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
-    if (!isPinned) mainIdentity = target.identity
-    if (!isPinned || attachmentDraftKey === draftKey(from.identity)) selectAttachmentDraft(target.identity)
+    if (!isPinned) mainComposer = target
+    if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       redirectOutbox(from, target)
@@ -71,15 +67,14 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     () =>
       isPinned
         ? () => {
-            const { attachmentDraftKey, selectAttachmentDraft } = useComposerInputStore.getState()
-            if (mainIdentity && attachmentDraftKey === draftKey(previous.current.identity)) selectAttachmentDraft(mainIdentity)
+            if (mainComposer && isUsedComposer(previous.current)) noteUsedComposer(mainComposer)
           }
         : undefined,
     [isPinned],
   )
 
   const { runtimeKey, sessionId, directory } = target.identity
-  const isAnythingShown = directory !== nowhere
+  const isAnythingShown = !isNowhere(target.identity)
   const isConnected = useConfigStore((state) => state.isConnected)
   useEffect(() => {
     if (isPinned || !isAnythingShown) return undefined

@@ -1,10 +1,10 @@
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { registerPromptReturns } from '../../sessions/sending/revert-and-fork'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { isSameContent } from '../../sync/same-content'
 import { changeComposerText, getComposerText } from '../composer/content/composer-texts'
-import { selectAttachments } from '../composer/content/stored-attachments'
+import { takeHandoffs } from '../composer/content/handoffs'
 import { contextDraftFromPayload } from './context-drafts'
 import { readContextPayload } from './context-payload'
 
@@ -12,22 +12,21 @@ import { readContextPayload } from './context-payload'
 // restored.
 
 registerPromptReturns({
-  restoreComments(messages, target) {
-    for (const draft of readDrafts(messages)) useContextDraftsStore.getState().addDraft(target, draft)
+  restoreComments(messages, { contextTarget }) {
+    for (const draft of readDrafts(messages)) useContextDraftsStore.getState().addDraft(contextTarget, draft)
   },
 
   /** What the user has changed since is a prompt of its own, and stays. */
-  withdraw({ text, files, messages }, identity) {
+  withdraw({ text, files, messages }, { identity, contextTarget: target }) {
     const input = useComposerInputStore.getState()
-    input.consumePendingComposerRestore(identity)
-    const attached = selectAttachments(input, identity)
+    takeHandoffs(identity)
+    const attached = selectAttachedFiles(input, identity)
     const kept = attached.filter(({ dataUrl }) => !files.some(({ url }) => url === dataUrl))
     const held = getComposerText(identity).text
     const before = held === text ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
     if (before === null) return
     changeComposerText(identity, { text: before })
-    if (kept.length < attached.length) input.setAttachedFiles(kept, identity)
-    const target = { directory: identity.directory, sessionKey: identity.sessionId ?? '' }
+    if (kept.length < attached.length) input.setAttachedFiles(identity, kept)
     const { getDrafts, removeDraft } = useContextDraftsStore.getState()
     const returned = readDrafts(messages)
     for (const { id, ...draft } of getDrafts(target)) if (returned.some((one) => isSameContent(one, draft))) removeDraft(target, id)

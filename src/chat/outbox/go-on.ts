@@ -1,8 +1,9 @@
 import { translateNow } from '../../i18n/translate-now'
+import { sessionContentPlace } from '../../sessions/drafts/content-place'
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { toast } from '../../ui/toast'
-import { hasContent, sessionContentPlace } from '../composer/content/composer-content'
+import { hasContent } from '../composer/content/composer-content'
 import { readGoal } from '../sending/prepare-message'
 import { settleFailedSend } from '../sending/failed-sends'
 import { withPlace } from '../sending/send-failure'
@@ -50,6 +51,6 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
 
 /** The composer of a side question has left the screen, and there may be a side session by now: the command finds both. */
 function toSideCommand({ target, content }: OutgoingMessage): Pick<OutgoingMessage, 'target' | 'content'> {
-  const place = sessionContentPlace({ ...target.identity, sessionId: target.sessionId! }, target.inputKey)
+  const place = sessionContentPlace({ ...target.identity, sessionId: target.sessionId! })
   return { target: { ...target, ...place }, content: { ...content, text: `/btw ${content.text}` } }
 }

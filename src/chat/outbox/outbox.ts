@@ -9,6 +9,7 @@ import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
+import { type ContentPlace, sessionContentPlace } from '../../sessions/drafts/content-place'
 import { findLeftNotes, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
@@ -18,12 +19,10 @@ import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
 import {
   type ComposerContent,
-  type ContentPlace,
   giveBackContent,
   hasContent,
   noContent,
   readContent,
-  sessionContentPlace,
   takeContent,
 } from '../composer/content/composer-content'
 import type { PromptCommand } from '../composer/submit/composer-commands'
@@ -191,14 +190,12 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
     before,
     change,
     noteProgress({ sessionId, directory, attempt, isShown }) {
-      const { draft, content } = message
-      // The draft is gone, and with it what it would have told the agent.
-      const syntheticParts = [...content.syntheticParts, ...(draft?.syntheticParts ?? [])]
+      const { draft } = message
       change({
         ...(draft &&
           directory !== null && {
             draft: null,
-            ...readdress({ ...message, content: { ...content, syntheticParts } }, toSessionTarget(message.target, directory, sessionId)),
+            ...readdress(message, toSessionTarget(message.target, directory, sessionId)),
           }),
         // The message of a command gets its id from OpenCode, and shows when that has made it.
         ...((attempt?.messageId || isShown) && { state: 'shown' }),
@@ -266,15 +263,15 @@ export function readdress(
 
 /** The composer of a session that was made for the message. */
 export function toSessionTarget(target: ComposerTarget, directory: string, sessionId: string): ComposerTarget {
-  const { runtimeKey, inputKey } = target
-  const place = sessionContentPlace({ runtimeKey, directory, sessionId }, inputKey)
+  const { runtimeKey } = target
+  const place = sessionContentPlace({ runtimeKey, directory, sessionId })
   return { ...target, ...place, sessionId, draftId: null, queueTarget: queueTarget(runtimeKey, directory, sessionId) }
 }
 
 /** A composer has got another address, with its new worktree for instance: what fails now comes back there. */
-export function redirectOutbox(from: ContentPlace, { identity, contextTarget, inputKey }: ContentPlace): void {
+export function redirectOutbox(from: ContentPlace, { identity, contextTarget }: ContentPlace): void {
   for (const { message, change } of entries.values()) {
-    if (isFor(message, from)) change(readdress(message, { ...message.target, identity, contextTarget, inputKey }))
+    if (isFor(message, from)) change(readdress(message, { ...message.target, identity, contextTarget }))
   }
 }
 

@@ -22,7 +22,7 @@ export function findReturnPlace({
   identity,
   contextTarget,
   draftId,
-  inputKey,
+  isPinned,
 }: ComposerTarget): ReturnPlace | undefined {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   // What was written for a session that is gone waits in the new one of its folder.
@@ -30,7 +30,7 @@ export function findReturnPlace({
   const isNewOneShown =
     newSessionDraft.open && (isGone ? isInFolder(newSessionDraft, identity.directory) : newSessionDraft.draftId === draftId)
   const isShown = sessionId && !isGone ? sessionId === currentSessionId : isNewOneShown
-  if (isShown || inputKey !== null || runtimeKey !== getRuntimeKey()) return undefined
+  if (isShown || isPinned || runtimeKey !== getRuntimeKey()) return undefined
   if (sessionId && !isGone) {
     const title = findSession(sessionId)?.title.trim() || translateNow('sessions.sidebar.session.untitled')
     const open = () => void openInChat(() => setCurrentSession(sessionId, identity.directory))

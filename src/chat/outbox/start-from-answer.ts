@@ -2,6 +2,7 @@ import { createProjectWorktree } from '../../git/worktrees/create-worktree'
 import { generateWorktreeName } from '../../git/worktrees/worktree-names'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { translateNow } from '../../i18n/translate-now'
+import { usualBudget } from '../../kit/pickers/goal-offer'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { setWorktreeMetadata } from '../../sessions/current-session'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
@@ -20,6 +21,8 @@ export type ForkSessionChoices = {
   agent: string
   instructions: string
   createWorktree: boolean
+  /** The session goes on until all of it is done. */
+  isGoal: boolean
 }
 
 export type SourceAnswer = { sessionId: string; text: string; directory: string | null | undefined }
@@ -29,12 +32,16 @@ export async function startFromAnswer(answer: SourceAnswer, choices: ForkSession
   const attention = noteAttention()
   const source = normalizeCandidatePath(answer.directory)
   if (!source) throw new Error('Source session directory is unavailable')
-  const { providerID, modelID, agent, variant, instructions } = choices
+  const { providerID, modelID, agent, variant, instructions, isGoal } = choices
   const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
   const { sessionId, placed } = startWork({
     place: { directory: made ? folderInWorktree(made.worktree) : source, selectedProjectId: made?.project.id },
     choice: { providerID, modelID, agent, variant: variant || undefined },
-    prompt: { text: `${instructions.trim()}\n\n---\n\n${answer.text.trim()}`, isVerbatim: true },
+    prompt: {
+      text: `${instructions.trim()}\n\n---\n\n${answer.text.trim()}`,
+      isVerbatim: true,
+      goal: isGoal ? { tokenBudget: usualBudget() } : undefined,
+    },
   })
   const directory = await placed
   if (directory === null) return

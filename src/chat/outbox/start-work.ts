@@ -25,7 +25,6 @@ export type WorkPlace = {
     | 'projectContextPins'
     | 'targetFolderId'
     | 'metadata'
-    | 'syntheticParts'
   >
 >
 
@@ -73,7 +72,7 @@ export function startWork({ place: { directory: given, ...fields }, choice, prom
     draftId: draft.draftId,
     identity: { runtimeKey, directory, sessionId: null },
     contextTarget: { directory, sessionKey: 'draft' },
-    inputKey: null,
+    isPinned: false,
     queueTarget: null,
     side: null,
     isPromotedSide: false,

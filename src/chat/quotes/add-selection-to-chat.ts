@@ -1,6 +1,5 @@
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { focusChatInput } from '../../sessions/chat-scope'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { findMainComposer } from '../../sessions/drafts/content-place'
 import { addQuoteDraft, type ChatQuote } from '../../kit/quotes/chat-quote-store'
 import { readSelectedQuote, takeTextControlSelection } from '../../kit/quotes/read-selection'
 import { SelectionOfferStore } from './selection-offer-store'
@@ -8,9 +7,9 @@ import { SelectionOfferStore } from './selection-offer-store'
 /** Quotes what is selected, anywhere in the window, in the next message. */
 export function addSelectionToChat({ focusWhenEmpty = true }: { focusWhenEmpty?: boolean } = {}): void {
   if (SelectionOfferStore.addToChat()) return
-  const directory = getChatDirectory()
-  const quote = directory ? takeSelection() : null
-  if (directory && quote) addQuoteDraft({ directory, sessionKey: useSessionUiStore.getState().currentSessionId ?? 'draft' }, quote)
+  const { contextTarget } = findMainComposer()
+  const quote = contextTarget.directory ? takeSelection() : null
+  if (quote) addQuoteDraft(contextTarget, quote)
   if (quote || focusWhenEmpty) focusChatInput()
 }
 

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import { rectOfRange } from '../../kit/quotes/anchored-layer'
@@ -33,8 +33,20 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
   const readOpen = useEffectEvent(() => open)
   const isChanged = mark !== undefined && typeof open?.text === 'string' && open.text.trim() !== mark.comment
   const hasChanged = useEffectEvent(() => isChanged)
-  const save = useEffectEvent(() => isChanged && mark?.updateComment(open?.text?.trim() ?? ''))
-  useEffect(() => (isChanged ? registerCommentField(() => void save()) : undefined), [isChanged])
+  /** Saves what was changed. The mark goes with its composer, and this view with its chat. */
+  const unsaved = useRef<(() => void) | null>(null)
+  useLayoutEffect(() => {
+    if (isChanged) unsaved.current = () => mark.updateComment(open?.text?.trim() ?? '')
+  })
+  useEffect(() => {
+    if (!isChanged) return undefined
+    const save = () => unsaved.current?.()
+    const stop = registerCommentField(save)
+    return () => {
+      stop()
+      save()
+    }
+  }, [isChanged])
   const hasMarks = marks.length > 0
 
   useEffect(() => {
@@ -103,7 +115,10 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
       onAnchorLost={isChanged ? undefined : close}
       comment={mark.comment}
       text={open.text}
-      onTextChange={(text) => setOpen({ markId: mark.id, text })}
+      onTextChange={(text) => {
+        if (text === null) unsaved.current = null
+        setOpen({ markId: mark.id, text })
+      }}
       onSave={(text) => mark.updateComment(text)}
       onRemove={() => mark.remove()}
     />

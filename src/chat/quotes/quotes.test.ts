@@ -1,5 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import { describe, expect, test, vi } from 'vitest'
+import { sessionContentPlace } from '../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { answer, prompt, text as said } from '../messages/test-messages'
 import { createTranscriptModeller } from '../transcript/turns/transcript-model'
@@ -69,33 +69,17 @@ test('marks keep the order of their owners, and only changes are told', () => {
   expect(listener).toHaveBeenCalledTimes(5)
 })
 
-describe('the quote that is commented on', () => {
-  const target = { directory: '/p', sessionKey: 'ses_1' }
-  const scope = () => ({ ...target, runtimeKey: getRuntimeKey() })
-  const drafts = () => useContextDraftsStore.getState().getDrafts(target)
-  beforeEach(() => useContextDraftsStore.getState().clearDrafts(target))
-
-  test('goes to its composer with the comment; the field of an earlier quote has no say', () => {
-    const store = createChatQuoteStore()
-    store.setScope(scope())
-    store.open({ markdownText: 'old' })
-    store.open({ markdownText: 'new', messageId: 'msg_1' })
-    store.setText(' Why? ', 2)
-    store.setText('late', 1)
-    expect([store.cancel(1), store.attach(1)]).toEqual([false, false])
-    store.setScope(scope())
-    expect(store.attach(2)).toBe(true)
-    expect(drafts()).toMatchObject([{ source: 'chat-quote', fileLabel: 'msg_1', code: 'new', text: 'Why?' }])
-  })
-
-  test('needs words and a composer on this server, and ends with its session', () => {
-    const store = createChatQuoteStore()
-    store.setScope({ ...scope(), runtimeKey: 'another server' })
-    expect(store.open({ markdownText: 'a' })).toBe(false)
-    store.setScope(scope())
-    expect([store.open({ markdownText: ' \n' }), store.open({ markdownText: 'a' })]).toEqual([false, true])
-    store.setScope({ ...scope(), sessionKey: 'ses_2' })
-    expect(store.attach(1)).toBe(false)
-    expect(drafts()).toEqual([])
-  })
+test('a comment on a passage goes to the composer that it was begun for, on its server, and follows that into another folder', () => {
+  const placeIn = (directory: string, sessionId = 'ses_1') => sessionContentPlace({ runtimeKey: 'other server', directory, sessionId })
+  const store = createChatQuoteStore()
+  store.open(placeIn('/p'), { markdownText: 'old' })
+  store.open(placeIn('/p'), { markdownText: 'new', messageId: 'msg_1' })
+  store.setText(' Why? ', 2)
+  // The field of an earlier quote has no say.
+  store.setText('late', 1)
+  expect([store.cancel(1), store.follow(placeIn('/p', 'ses_2')), store.follow(placeIn('/moved'))]).toEqual([false, false, true])
+  store.attach()
+  expect(store.getState().status).toBe('closed')
+  const drafts = ['/p', '/moved'].map((directory) => useContextDraftsStore.getState().getDrafts(placeIn(directory).contextTarget))
+  expect(drafts).toMatchObject([[], [{ source: 'chat-quote', fileLabel: 'msg_1', code: 'new', text: 'Why?' }]])
 })

@@ -10,10 +10,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { getRuntimeKey } from '../../runtime/endpoint'
-import { useChatDirectory } from '../../sessions/directories/chat-directory'
-import { useChatActions, useChatScope } from '../../sessions/chat-scope'
-import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
+import { useChatActions } from '../../sessions/chat-scope'
 import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import { commentButtons } from '../../shell/chat/comment-buttons'
 import { selectionButtons } from '../../shell/chat/selection-buttons'
@@ -27,6 +24,7 @@ import type { PastedImageAttachments } from '../../kit/editor/pasted-images'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
 import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore, type OpenChatQuote } from '../../kit/quotes/chat-quote-store'
+import { useComposerTarget } from '../composer/use-composer-target'
 import { SelectionOfferStore } from './selection-offer-store'
 import { SelectionButton } from '../../kit/quotes/selection-button'
 import { setHighlight } from '../../kit/quotes/text-highlights'
@@ -37,8 +35,8 @@ const CommentEditorInput = lateView(() => import('../../kit/editor/comment-edito
 
 /** Offers text that is selected in a transcript for the next message: as a bare quote, or with a comment. */
 export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | null }) {
-  const { sessionId } = useChatScope()
-  const directory = useChatDirectory()
+  const { target } = useComposerTarget()
+  const { sessionId, directory } = target
   const { focusInput } = useChatActions()
   const [store] = useState(createChatQuoteStore)
   const state = useSyncExternalStore(store.subscribe, store.getState)
@@ -47,22 +45,22 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   const [commented, setCommented] = useState<Range | null>(null)
   const imagePaste = usePastedImageAttachments()
 
-  useEffect(() => {
-    store.setScope(sessionId && directory ? { runtimeKey: getRuntimeKey(), directory, sessionKey: sessionId } : null)
-  }, [store, sessionId, directory])
-
   const attach = useCallback(() => {
     const open = store.getState()
-    if (open.status === 'open' && store.attach(open.generation)) void imagePaste.attachCitedImages(open.text)
+    store.attach()
+    if (open.status === 'open') void imagePaste.attachCitedImages(open.scope.identity, open.text)
   }, [store, imagePaste])
-  const attachWritten = useCallback(
-    (target: ContextDraftTarget) => {
-      const open = store.getState()
-      if (open.status === 'open' && open.text.trim() && open.scope.sessionKey === target.sessionKey) attach()
-    },
-    [store, attach],
-  )
-  useEffect(() => registerCommentField(attachWritten), [attachWritten])
+  /** What was begun on another passage, or in another chat, waits in the composer that it was begun for. */
+  const leave = useCallback(() => {
+    const open = store.getState()
+    if (open.status === 'open' && open.text.trim()) attach()
+    else store.cancel()
+  }, [store, attach])
+  useEffect(() => registerCommentField((place) => store.follow(place) && leave()), [store, leave])
+  useEffect(() => {
+    if (!store.follow(target)) leave()
+  }, [store, leave, target])
+  useEffect(() => leave, [leave])
 
   let field: ReactNode = null
   if (state.status === 'open' && commented) {
@@ -73,17 +71,15 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   if (!selected || !sessionId || !directory) return field
 
   const quote = () => {
-    addQuoteDraft({ directory, sessionKey: sessionId }, selected.quote)
+    addQuoteDraft(target.contextTarget, selected.quote)
     clearSelection()
     focusInput()
   }
   const comment = (text: string) => {
     keepKeysAhead()
-    // What was begun on another passage waits in the composer.
-    attachWritten({ directory, sessionKey: sessionId })
+    leave()
     setCommented(selected.range)
-    const opened = store.open(selected.quote) && store.getState()
-    if (opened && opened.status === 'open') store.setText(text, opened.generation)
+    store.open(target, selected.quote, text)
     clearSelection()
   }
   return (
@@ -189,7 +185,7 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
     if (open.status === 'open' && open.generation === generation)
       store.setText([open.text.trimEnd(), words].filter(Boolean).join(' '), generation)
     // The comment has gone to the composer before its last words.
-    else if (!isRefused.current && scope.runtimeKey === getRuntimeKey()) addQuoteDraft(scope, quote, words)
+    else if (!isRefused.current) addQuoteDraft(scope.contextTarget, quote, words)
   }
   const cancel = () => {
     isRefused.current = true
@@ -206,6 +202,7 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
       getAnchorRect={useCallback(() => rectOfRange(range), [range])}
     >
       <CommentEditorInput
+        identity={scope.identity}
         value={text}
         enterSubmits={() => true}
         imagePaste={imagePaste}

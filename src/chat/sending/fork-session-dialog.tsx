@@ -12,8 +12,11 @@ import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '
 import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { ToggleSwitch } from '../../ui/toggle-switch'
+import { useGoalOffer } from '../../kit/pickers/goal-offer'
 import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ForkSessionChoices } from '../outbox/start-from-answer'
+
+const usualInstructions = (isGoal: boolean) => `chat.messageBody.forkDialog.instructions.${isGoal ? 'goal' : 'default'}` as const
 
 type ForkSessionDialogProps = {
   open: boolean
@@ -49,11 +52,7 @@ function ForkForm(props: ForkSessionDialogProps) {
   const { projectDirectory: directory, sourceSessionId, worktreeProjectDirectory, submitting, onOpenChange, onConfirm } = props
   const { t } = useI18n()
   const [wished, setWished] = useState((): ForkSessionChoices => {
-    return {
-      ...readFirstWish(sourceSessionId ?? null),
-      instructions: t('chat.messageBody.forkDialog.instructions.default'),
-      createWorktree: false,
-    }
+    return { ...readFirstWish(sourceSessionId ?? null), instructions: t(usualInstructions(false)), createWorktree: false, isGoal: false }
   })
   const change = (fields: Partial<ForkSessionChoices>) => setWished((held) => ({ ...held, ...fields }))
   const { choice, variants } = useOfferedChoice(wished, directory, 'forkSessionDialog')
@@ -63,11 +62,23 @@ function ForkForm(props: ForkSessionDialogProps) {
   // A worktree would lie outside of an isolated space.
   const offersWorktree = isRepository && spaceIdOfDirectory(repository) === null && !isVSCodeWebView()
 
+  const goal = useGoalOffer(directory, !isVSCodeWebView())
+  /** What the user has written themselves stays. */
+  const changeGoal = (isGoal: boolean) => {
+    const isUsual = wished.instructions === t(usualInstructions(!isGoal))
+    change({ isGoal, ...(isUsual && { instructions: t(usualInstructions(isGoal)) }) })
+  }
+
   useEffect(() => {
     refreshGitState(repository).catch(() => {})
   }, [repository])
 
-  const choices = { ...wished, ...choice, createWorktree: offersWorktree && wished.createWorktree }
+  const choices = {
+    ...wished,
+    ...choice,
+    createWorktree: offersWorktree && wished.createWorktree,
+    isGoal: goal.isOffered && goal.hasJudge && wished.isGoal,
+  }
   const isBlank = !choices.instructions.trim()
   const canConfirm = Boolean(choice.providerID && choice.modelID) && !isBlank && !submitting
 
@@ -96,6 +107,15 @@ function ForkForm(props: ForkSessionDialogProps) {
         <label className="flex w-fit items-center gap-2">
           <ToggleSwitch checked={wished.createWorktree} disabled={submitting} onCheckedChange={(on) => change({ createWorktree: on })} />
           {t('chat.messageBody.forkDialog.createWorktree')}
+        </label>
+      )}
+      {goal.isOffered && (
+        <label className="flex w-fit items-center gap-2">
+          <ToggleSwitch checked={choices.isGoal} disabled={submitting || !goal.hasJudge} onCheckedChange={changeGoal} />
+          <span>
+            {t('chat.messageBody.forkDialog.goal')}
+            {!goal.hasJudge && <span className="block text-meta text-muted-foreground">{t('chat.goal.button.noSmallModel')}</span>}
+          </span>
         </label>
       )}
       <DialogFooter>

@@ -3,13 +3,13 @@ import { createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { setCurrentSession } from '../../sessions/current-session'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { comeToRest, makeSession, openSessionWindow, readTranscript } from '../../sessions/test-session-window'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
+import { getComposerText } from '../composer/content/composer-texts'
 import { forkAfterMessage } from './fork'
 import { sendMessage } from './send-message'
 import type { InputMode } from './send-types'
@@ -195,13 +195,14 @@ test('undo and redo walk through the prompts, also those with context, and the l
     await vi.waitFor(() => expect(readTranscript(page, session).at(-1)).not.toMatch(/^user/))
     await comeToRest(page, session)
   }
-  const returned = () => useComposerInputStore.getState().consumePendingInputText()?.text
+  const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
+  const returned = () => getComposerText(identity).text
   const steps = [
     [handleSlashUndo, 'two'],
     [handleSlashUndo, 'one'],
-    [handleSlashUndo, undefined],
+    [handleSlashUndo, 'one'],
     [handleSlashRedo, 'two'],
-    [handleSlashRedo, undefined],
+    [handleSlashRedo, ''],
   ] as const
   for (const [step, text] of steps) {
     await step(session.id)

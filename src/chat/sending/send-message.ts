@@ -25,7 +25,7 @@ import { awaitOpenCodeConnection } from '../../sessions/sending/await-connection
 import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { dispatchSessionInput } from './dispatch-input'
 import type { SendPlace } from './failed-sends'
-import type { AdditionalPart, MessageToSend, SendAttachment } from './send-types'
+import type { MessageToSend, SendAttachment } from './send-types'
 import { createSessionFromDraft, type DraftedSession } from './session-from-draft'
 
 /** The one road on which input leaves the window. It shows no failure: that is the caller's, who still has the text. */
@@ -75,7 +75,6 @@ async function send(message: MessageToSend): Promise<void> {
   assertRuntimeUnchanged(runtimeKey)
   beforeSessionSend(sessionId, 'isUnseen' in place && place.isUnseen === true)
   const historyKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
-  const allParts: AdditionalPart[] = [...parts, ...session.syntheticParts]
   await dispatchSessionInput({
     runtimeKey,
     sessionId,
@@ -89,7 +88,7 @@ async function send(message: MessageToSend): Promise<void> {
     skills,
     retry,
     files: attachments.map(toFilePart),
-    additionalParts: allParts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
+    additionalParts: parts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
     knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
     appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
     onShown: () => onProgress?.({ sessionId, directory, isShown: true }),
@@ -102,7 +101,7 @@ function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice): 
   // Since the press the user may have chosen another one for the next message.
   if (!saved) rememberSessionChoice(sessionId, choice)
   const agent = choice.agent ?? saved ?? undefined
-  return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent, syntheticParts: [] }
+  return { sessionId, directory: normalizeCandidatePath(directory ?? getDirectoryForSession(sessionId)), agent }
 }
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */

@@ -10,7 +10,6 @@ import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isUnconfirmed } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { updateSettings } from '../../runtime/settings/settings-record'
-import type { SyntheticPart } from '../../sessions/attachments/attached-file'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
 import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -30,7 +29,7 @@ import { useSessionDisplayModeStore } from '../../shell/session-display-mode-sto
 import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 
-export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined; syntheticParts: SyntheticPart[] }
+export type DraftedSession = { sessionId: string; directory: string | null; agent: string | undefined }
 
 /** The draft becomes a session. Null when no draft is open. */
 export async function createSessionFromDraft(
@@ -80,7 +79,7 @@ export async function createSessionFromDraft(
   }
   // The agent may ask at once.
   await applyNewSessionPermissionMode(session.id, readStartingMode(draft))
-  return { sessionId: session.id, directory, agent: choice.agent, syntheticParts: draft.syntheticParts ?? [] }
+  return { sessionId: session.id, directory, agent: choice.agent }
 }
 
 // ---- its folder

@@ -1,7 +1,8 @@
 import type { SendChoice } from '../../config/choices/send-choice'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
-import { moveContent, sessionContentPlace } from '../composer/content/composer-content'
+import { sessionContentPlace } from '../../sessions/drafts/content-place'
+import { moveContent } from '../composer/content/composer-content'
 import { mergeQueuedSend } from '../sending/merge-queued'
 import { prepareMessage } from '../sending/prepare-message'
 import type { OutboxEntry } from '../outbox/outbox'
@@ -30,7 +31,7 @@ export async function askFirstSideQuestion({ message: { target, content } }: Out
     })
     if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)
     const identity = { runtimeKey, directory: session.directory || directory, sessionId: session.id }
-    moveContent(target, sessionContentPlace(identity, target.inputKey))
+    moveContent(target, sessionContentPlace(identity))
     setPanelState(parentSessionId, { pending: false, creating: false, pendingSend: undefined })
   } catch (error) {
     if (runtimeKey !== getRuntimeKey()) clearPanelState(parentSessionId)

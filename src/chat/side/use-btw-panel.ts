@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { parentOfSide, sideIdOf, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 
@@ -18,20 +18,15 @@ export type BtwPanelView = {
 
 type Session = SessionRecord | undefined
 
-const selectCandidate = (session: Session) => readMorvalenMetadata(session).btwSessionID ?? null
 const selectPromoted = (session: Session) => readMorvalenMetadata(session).btwPromoted === true
 const selectDirectory = (session: Session) => session?.directory || null
 const selectBoundary = (session: Session) => readMorvalenMetadata(session).btwBoundaryMessageID ?? null
-const selectOwner = (session: Session) => {
-  const { kind, originalSessionID } = readMorvalenMetadata(session)
-  return kind === 'btw' && !session?.time.archived ? originalSessionID : undefined
-}
 
 /** Reads single values only, so that the composer is not drawn again for every change of a session. */
 export function useBtwPanel(parentSessionId: string | null | undefined, directory: string | null | undefined): BtwPanelView {
-  const candidate = useSessionRecordSelector(parentSessionId, directory, selectCandidate)
+  const candidate = useSessionRecordSelector(parentSessionId, directory, sideIdOf)
   const parentPromoted = useSessionRecordSelector(parentSessionId, directory, selectPromoted)
-  const owner = useSessionRecordSelector(candidate, directory, selectOwner)
+  const owner = useSessionRecordSelector(candidate, directory, parentOfSide)
   const ownDirectory = useSessionRecordSelector(candidate, directory, selectDirectory)
   const boundary = useSessionRecordSelector(candidate, directory, selectBoundary)
   const state = useBtwPanelStore(({ byParent }) => (parentSessionId ? byParent[parentSessionId] : undefined))

@@ -13,8 +13,8 @@ import type { DraftStarterItem } from './starter-items'
 import { adding, moving, removing } from './starter-lists'
 import { useDraftStarters } from './use-draft-starters'
 
-function submit({ submitText, ref }: DraftStarterItem): void {
-  useComposerInputStore.getState().requestPresetSubmit(submitText, ref.type)
+function submit({ submitText }: DraftStarterItem): void {
+  useComposerInputStore.getState().requestPresetSubmit(submitText)
 }
 
 export function StarterRow() {

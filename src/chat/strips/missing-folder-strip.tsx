@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import { pathBaseName } from '../../lib/paths'
+import { normalizePath, pathBaseName } from '../../lib/paths'
 import { followMissingFolder } from '../../runtime/opencode/directory-availability'
+import { findSessionProjectRoot } from '../../sessions/directories/session-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { returnFromArchive } from '../../sessions/operations/return-from-archive'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -16,11 +17,18 @@ export function MissingFolderStrip({ sessionId, directory }: StripProps) {
   return directory && !isSettingUp && <FolderState sessionId={sessionId} directory={directory} />
 }
 
-function FolderState({ sessionId, directory }: { sessionId: string; directory: string }) {
+function FolderState(props: { sessionId: string; directory: string }) {
+  return useFolderMissing(props.directory) && <MissingFolder {...props} />
+}
+
+function MissingFolder({ sessionId, directory }: { sessionId: string; directory: string }) {
   const { t } = useI18n()
-  const isMissing = useFolderMissing(directory)
+  const [projectRoot] = useState(() => {
+    const session = useGlobalSessions.getState().entityById.get(sessionId)
+    return normalizePath((session && findSessionProjectRoot(session)) ?? directory)
+  })
+  const isProjectMissing = useFolderMissing(projectRoot)
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))
-  if (!isMissing) return null
   const moveToProject = async () => {
     const session = useGlobalSessions.getState().entityById.get(sessionId)
     if (session?.time.archived) {
@@ -34,12 +42,20 @@ function FolderState({ sessionId, directory }: { sessionId: string; directory: s
   }
   return (
     <StripRow role="status" icon="error-warning" className="text-warning">
-      <span className="grow truncate" title={directory}>
-        {t('chat.missingFolder.text', { folder: pathBaseName(directory) })}
-      </span>
-      <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>
-        {t('chat.missingFolder.move')}
-      </StripButton>
+      {isProjectMissing ? (
+        <span className="grow" title={projectRoot}>
+          {t('chat.missingFolder.project', { folder: pathBaseName(projectRoot) })}
+        </span>
+      ) : (
+        <>
+          <span className="grow truncate" title={directory}>
+            {t('chat.missingFolder.text', { folder: pathBaseName(directory) })}
+          </span>
+          <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>
+            {t('chat.missingFolder.move')}
+          </StripButton>
+        </>
+      )}
     </StripRow>
   )
 }

@@ -1,14 +1,14 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
-import { withoutNamedFiles } from '../../lib/prompt/named-files'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue, returnToQueue } from '../../sessions/queue/message-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { listAncestors } from '../../sync/session-family'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
@@ -29,6 +29,9 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
+  const isHelped = useSessionStatusStore(({ activeSessionIds }) =>
+    [...activeSessionIds].some((id) => listAncestors(id).has(target.sessionId)),
+  )
   const isStill = useSessionSpace(target.directory)?.isRunning === false
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
@@ -55,9 +58,6 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     })
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
-    const { attachedFiles, setAttachedFiles } = useComposerInputStore.getState()
-    const attachments = withoutNamedFiles(message.content, message.attachments ?? [], ({ dataUrl }) => dataUrl)
-    if (attachments.length > 0) setAttachedFiles([...attachedFiles, ...attachments])
     editor.current(message)
   }
 
@@ -84,7 +84,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : 'next'
+  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : isHelped ? 'subagent' : 'next'
   const moment = isArchived ? 'archived' : isStill ? 'space' : isReverted ? 'reverted' : (waitsFor ?? next)
   const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
   return (

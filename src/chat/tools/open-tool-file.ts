@@ -1,7 +1,9 @@
 import { useContext, useMemo } from 'react'
 import { containingDirectory, relativePath, resolvePath } from '../../lib/paths'
 import { RuntimeApisContext } from '../../runtime/apis'
+import { useChatScope } from '../../sessions/chat-scope'
 import { getChatDirectory, useChatDirectory } from '../../sessions/directories/chat-directory'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -16,6 +18,7 @@ export type FileOpener = {
 
 export function useFileOpener(): FileOpener {
   const directory = useChatDirectory() ?? ''
+  const { sessionId } = useChatScope()
   const editor = useContext(RuntimeApisContext)?.editor
   const showsFiles = useContextSurfaceViews(({ surfaces }) => surfaces.file !== undefined)
   const showsDiffs = useContextSurfaceViews(({ surfaces }) => surfaces.diff !== undefined)
@@ -25,7 +28,10 @@ export function useFileOpener(): FileOpener {
       return {
         isEditor: false,
         openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
-        openDiff: showsDiffs ? (path, { isOfLastTurn }) => openDiffInPanel(directory, path, isOfLastTurn) : undefined,
+        openDiff: showsDiffs
+          ? (path, { isOfLastTurn }) =>
+              openDiffInPanel(directory, path, isOfLastTurn && sessionId === useSessionUiStore.getState().currentSessionId)
+          : undefined,
       }
     }
     return {
@@ -36,10 +42,10 @@ export function useFileOpener(): FileOpener {
         void editor.openDiff('', absolute, `${relativePath(absolute, directory)} (changes)`, change)
       },
     }
-  }, [directory, editor, showsFiles, showsDiffs])
+  }, [directory, sessionId, editor, showsFiles, showsDiffs])
 }
 
-/** The chat may stand beside that of another folder, whose panels are on screen. */
+/** The chat may stand beside that of another folder, whose panels are on screen. They know the last turn of the main chat only. */
 function openDiffInPanel(directory: string, path: string, isOfLastTurn = false): void {
   const file = relativePath(resolvePath(directory, path), directory)
   useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, file, directory, { scope: isOfLastTurn ? 'turn' : undefined })

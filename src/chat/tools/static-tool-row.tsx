@@ -6,9 +6,12 @@ import { normalizeToolName } from '../../lib/tool-names'
 import type { ToolPart } from '../../runtime/opencode/records'
 import { firstText, getToolInputPath, isFinishedToolStatus, metadataOf } from '../../runtime/opencode/tool-calls/tool-call-readers'
 import { summarizeToolCall } from '../../runtime/opencode/tool-calls/tool-call-summary'
+import { noteAttention } from '../../sessions/attention'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { countOverlays } from '../../ui/dialogs/overlay-stack'
 import { Spinner } from '../../ui/spinner'
 import { TextEffect } from '../../ui/text/text-effect'
 import { toast } from '../../ui/toast'
@@ -42,8 +45,15 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
       ? () => {
           if (isLoading) return
           setLoading(true)
+          const attention = noteAttention()
+          const readAbove = () => [countOverlays(), getOpenMainSurface(useUIStore.getState())].join()
+          const before = readAbove()
           void loadCallPopup(part, subject || displayName, directory)
-            .then(onShowPopup, () => toast.error(t('chat.toolPart.outputLoadFailed')))
+            .then(
+              // Whoever has gone on keeps the keys, and what has been opened since stays in front.
+              (popup) => !attention.hasMoved() && readAbove() === before && onShowPopup(popup),
+              () => toast.error(t('chat.toolPart.outputLoadFailed')),
+            )
             .finally(() => setLoading(false))
         }
       : undefined

@@ -1,11 +1,9 @@
 import type { Translate } from '../../i18n/translate'
 import { createAttachmentRecords } from '../../sessions/attachments/attachment-records'
 import { leavePanelForChatInput } from '../../sessions/chat-scope'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { identityOfDraftKey } from '../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { findUsedComposer, isNowhere, isUsedComposer } from '../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { toast } from '../../ui/toast'
 import { runScript, waitUntilSettled } from '../agent/page-waits'
 import { writePageScript } from '../agent/page-scripts/run-in-page'
@@ -18,8 +16,8 @@ import { describeMarks, pageMarks } from './page-marks'
 
 /** Whatever is marked goes into the message that was being written when the marking began. */
 export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Translate): Promise<void> {
-  const target = findMessage()
-  if (!target) return void toast.error(t('contextPanel.browser.annotate.noSession'))
+  const place = findUsedComposer()
+  if (isNowhere(place.identity)) return void toast.error(t('contextPanel.browser.annotate.noSession'))
   const theme = readTheme()
   const labels = {
     element: t('contextPanel.browser.annotate.tool.element'),
@@ -48,9 +46,9 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
   const capture = await capturePage(tab.view)
   const picture = capture && (await drawMarks(capture, marks, theme.primary))
   const files = picture ? await createAttachmentRecords(picture).catch(() => undefined) : undefined
-  if (files) useComposerInputStore.getState().restoreAttachedFiles(files, target.draft)
+  if (files) useComposerInputStore.getState().addAttachedFiles(place.identity, files)
   const description = describeMarks(marks, { intro: t('contextPanel.browser.annotate.intro'), hasPicture: files !== undefined })
-  useContextDraftsStore.getState().addDraft(target.context, {
+  useContextDraftsStore.getState().addDraft(place.contextTarget, {
     source: 'preview-annotation',
     fileLabel: marks.pageUrl || 'browser',
     startLine: 1,
@@ -60,7 +58,7 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     text: '',
   })
   toast.success(t('contextPanel.browser.annotate.attached'))
-  if (isSameMessage(target, findMessage())) leavePanelForChatInput(target.context.directory, target.otherId)
+  if (isUsedComposer(place)) leavePanelForChatInput(place.contextTarget.directory, place.identity)
 }
 
 /** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
@@ -86,24 +84,6 @@ async function letMark(
       stop.abort()
     }
   }
-}
-
-type Message = NonNullable<ReturnType<typeof findMessage>>
-
-function findMessage() {
-  const directory = getChatDirectory()
-  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  const { attachmentDraftKey } = useComposerInputStore.getState()
-  if (!directory || (!currentSessionId && !newSessionDraft.open)) return null
-  // The composer that was used last: it may be that of a side conversation, or of a chat in a panel.
-  const draft = attachmentDraftKey === null ? null : identityOfDraftKey(attachmentDraftKey)
-  const otherId = draft && draft.sessionId !== currentSessionId ? draft.sessionId : null
-  const context = otherId ? { directory: draft!.directory, sessionKey: otherId } : { directory, sessionKey: currentSessionId ?? 'draft' }
-  return { context, draft, otherId }
-}
-
-function isSameMessage(one: Message, other: Message | null): boolean {
-  return one.context.sessionKey === other?.context.sessionKey && one.context.directory === other.context.directory
 }
 
 /** The colours of the application, for a page that knows none of its variables. */

@@ -1,12 +1,12 @@
 import { useOutbox } from '../../chat/outbox/outbox'
 import { handOverText } from '../../chat/composer/content/handed-text'
 import { isRecord } from '../../lib/is-record'
-import { normalizePath } from '../../lib/paths'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { findMainChat } from '../../sessions/drafts/content-place'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 
 const longestWait = 15_000
@@ -14,7 +14,8 @@ const longestWait = 15_000
 /** What this page has not given to the server yet is lost, or waits, when its window closes. */
 function isAtRest(): boolean {
   return (
-    useOutbox.getState().messages.length === 0 && !useComposerInputStore.getState().attachedFiles.some(({ isConverting }) => isConverting)
+    useOutbox.getState().messages.length === 0 &&
+    ![...useComposerInputStore.getState().attachments.values()].flat().some(({ isConverting }) => isConverting)
   )
 }
 
@@ -30,14 +31,13 @@ export type HandOver = 'done' | 'sending' | 'failed'
 /** The main window goes on with this chat, and this one closes. */
 export async function openInMainWindow(): Promise<HandOver> {
   if (!(await waitUntilAtRest())) return 'sending'
-  const { currentSessionId: sessionId, currentSessionDirectory, newSessionDraft: draft } = useSessionUiStore.getState()
+  const { currentSessionId: sessionId, newSessionDraft: draft } = useSessionUiStore.getState()
   const directory = getChatDirectory() ?? ''
   const isChat = draft.open && draft.target === 'chat'
   const target = sessionId
     ? { sessionId, directory }
     : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? chatsProjectId : draft.selectedProjectId }
-  const folder = isChat ? chatsProjectId : (sessionId && normalizePath(currentSessionDirectory)) || normalizePath(directory)
-  const takeBack = await handOverText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId })
+  const takeBack = await handOverText(findMainChat().identity)
   if (!takeBack) return 'failed'
   // The main window may have gone to another server meanwhile.
   const answer = await invokeDesktopCommand('desktop_focus_main_window', { ...target, runtimeKey: getRuntimeKey() }).catch(() => null)

@@ -1,5 +1,4 @@
 import type { z } from 'zod'
-import type { ContentPlace } from '../../chat/composer/content/composer-content'
 import {
   type Capability,
   extensionErrors,
@@ -31,7 +30,8 @@ import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { loadPackageFile } from '../embedding/load-package-file'
 import { closePopover, noteActivity, openPopover, usePopover } from '../popovers/open-popover'
-import { attachItem, findShownComposer, sendPrompt, writeIntoComposer } from '../services/composer'
+import { type ContentPlace, findMainComposer } from '../../sessions/drafts/content-place'
+import { attachItem, sendPrompt, writeIntoComposer } from '../services/composer'
 import { linkExtensionItem } from '../services/link-item'
 import { mostInAMinute } from '../services/most-in-a-minute'
 import { openExtensionCommit } from '../services/open-commit'
@@ -143,11 +143,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   },
   compose: {
     needsUser: true,
-    run: (payload, { guestId, composer = findShownComposer() }) => writeIntoComposer(composer, guestId, payload),
+    run: (payload, { guestId, composer = findMainComposer() }) => writeIntoComposer(composer, guestId, payload),
   },
   attach: {
     needsUser: true,
-    run: (item, { guestId, composer = findShownComposer(), onAttach }) => {
+    run: (item, { guestId, composer = findMainComposer(), onAttach }) => {
       requireWebAddress(item.url)
       if (onAttach) onAttach(item)
       else attachItem(composer.contextTarget, guestId, item)
@@ -156,7 +156,7 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   prompt: {
     right: ({ send }) => (send ? 'prompt' : undefined),
     needsUser: true,
-    run: (payload, { guestId, sessionId, directory, composer = findShownComposer() }) => {
+    run: (payload, { guestId, sessionId, directory, composer = findMainComposer() }) => {
       if (!sessionId) throw new ExtensionHostError('NO_SESSION', 'No open session.')
       if (payload.sessionId !== undefined && payload.sessionId !== sessionId)
         throw new ExtensionHostError('NO_SESSION', 'Another session is open by now.')

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import type { ContentPlace } from '../../chat/composer/content/composer-content'
 import { randomId } from '../../lib/random-id'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { ExtensionFrame, type FrameTask } from '../frames/extension-frame'
 import type { ActionPayload, ExtensionItem, FrameNote, HostMessage } from '../frames/frame-messages'
 import { findComposer } from '../services/composer'

@@ -1,14 +1,12 @@
-import { type ContentPlace, noContent, sessionContentPlace } from '../../chat/composer/content/composer-content'
+import { noContent } from '../../chat/composer/content/composer-content'
 import { changeComposerText, getComposerText, joinTexts } from '../../chat/composer/content/composer-texts'
-import { nowhere } from '../../chat/composer/use-composer-target'
 import { type Outcome, putIntoOutbox } from '../../chat/outbox/outbox'
 import { deliver } from '../../chat/outbox/post-message'
 import { readWindowChoice } from '../../config/choices/send-choice'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { type ContentPlace, findChatOf, findMainComposer, sessionContentPlace } from '../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { queueTarget, getQueueForTarget } from '../../sessions/queue/message-queue-store'
 import { readRevert } from '../../sessions/sending/revert-marker'
@@ -18,21 +16,10 @@ import { isSendRefusedIn } from '../../shell/chat/send-checks'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { ExtensionHostError, type ExtensionItem, type RequestPayload } from '../frames/frame-messages'
 
-/** The composer of the main column as it is at this moment: what is handed over later still belongs there. */
-export function findShownComposer(): ContentPlace {
-  const { currentSessionId: sessionId, currentSessionDirectory, newSessionDraft: draft } = useSessionUiStore.getState()
-  const runtimeKey = getRuntimeKey()
-  const directory = normalizePath(currentSessionDirectory ?? useDirectoryStore.getState().currentDirectory ?? '')
-  if (sessionId) return sessionContentPlace({ runtimeKey, directory, sessionId }, null)
-  const folder = !draft.open ? nowhere : draft.target === 'chat' ? chatsProjectId : directory
-  return { identity: { runtimeKey, directory: folder, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
-}
-
 /** The composer of a session, whatever is on screen by now. Null: of the draft that is there at this moment. */
 export function findComposer(sessionId: string | null, directory: string | null): ContentPlace {
-  const shown = findShownComposer()
-  if (sessionId === null || shown.identity.sessionId === sessionId) return shown
-  return sessionContentPlace({ runtimeKey: getRuntimeKey(), directory: normalizePath(directory ?? ''), sessionId }, null)
+  if (sessionId === null || sessionId === useSessionUiStore.getState().currentSessionId) return findMainComposer()
+  return findChatOf(sessionId, directory)
 }
 
 /** Nothing that the user wrote is replaced: only what the same extension has put there before. */
@@ -85,7 +72,7 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
   const queue = queueTarget(runtimeKey, folder, sessionId)
   if (getQueueForTarget(queue).length > 0) throw new ExtensionHostError('SESSION_BUSY', 'Other messages wait in this session.')
   if (isSendRefusedIn({ directory: folder, sessionId })) return { sent: 'failed' }
-  const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId }, null)
+  const place = sessionContentPlace({ runtimeKey, directory: folder, sessionId })
   const target = {
     ...place,
     runtimeKey,
@@ -95,6 +82,7 @@ export async function sendPrompt({ text }: RequestPayload<'prompt'>, sessionId: 
     draftId: null,
     queueTarget: queue,
     side: null,
+    isPinned: false,
     isPromotedSide: false,
   }
   // Words of an extension name no files, snippets or commands of the user.

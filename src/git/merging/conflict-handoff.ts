@@ -1,7 +1,7 @@
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import type { ConflictDetails, GitOperation, WaitingPick } from '../../contract/git-history'
 import { getWholeGitDiff } from '../api/changes-api'
-import type { Handoff } from './hand-to-agent'
+import type { Handoff } from '../../sessions/drafts/composer-input-store'
 import { getConflictDetails } from './merging-api'
 
 const continueCommands: Record<GitOperation, string> = {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { ConflictDetails } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
+import type { Handoff } from '../../sessions/drafts/composer-input-store'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
@@ -12,7 +13,7 @@ import { toast } from '../../ui/toast'
 import { useGitStore } from '../state/git-store'
 import { askAndAbort } from './ask-and-abort'
 import { buildConflictHandoff } from './conflict-handoff'
-import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-agent'
+import { aimAtCurrentSession, handToNewSession } from './hand-to-agent'
 import { getConflictDetails } from './merging-api'
 
 /** Hands the conflicts of a folder to the agent. */
@@ -85,7 +86,7 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
             {t('gitView.conflict.continueLater')}
           </Button>
           {hasSession && (
-            <Button size="sm" variant="outline" disabled={!details} onClick={() => void handOver(handToCurrentSession)}>
+            <Button size="sm" variant="outline" disabled={!details} onClick={() => void handOver(aimAtCurrentSession())}>
               {t('gitView.conflict.resolveCurrentSession')}
             </Button>
           )}

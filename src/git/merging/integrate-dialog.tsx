@@ -6,6 +6,7 @@ import { byCount } from '../../i18n/plural-forms'
 import type { TranslationKey } from '../../i18n/translate'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { normalizePath, resolvePath } from '../../lib/paths'
+import type { Handoff } from '../../sessions/drafts/composer-input-store'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
@@ -28,7 +29,7 @@ import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { chooseSide } from './choose-side'
 import { buildPickHandoff } from './conflict-handoff'
-import { handToCurrentSession, handToNewSession, type Handoff } from './hand-to-agent'
+import { aimAtCurrentSession, handToNewSession } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
 import { leavePickFolder } from './leave-pick-folder'
 import { SideItems } from './side-items'
@@ -296,7 +297,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
           {t('gitView.operation.continue')}
         </Button>
         {hasConflicts && hasSession && (
-          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void handOver(handToCurrentSession)}>
+          <Button size="sm" variant="outline" disabled={isBusy} onClick={() => void handOver(aimAtCurrentSession())}>
             {t('gitView.conflict.resolveCurrentSession')}
           </Button>
         )}

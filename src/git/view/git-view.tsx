@@ -148,7 +148,7 @@ function Repository({ directory, visible }: GitViewProps) {
         <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />
       )}
       {/* A merge may change no file, and still has to be committed. */}
-      {status.isClean && !status.attentionReason && (
+      {status.isClean && !status.attentionReason && !statusError && (
         <div className="flex min-h-40 shrink-0">
           <CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} />
         </div>

@@ -26,24 +26,22 @@ export function findProjectForPath(path: string | null | undefined): ProjectReco
   return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)?.project ?? null
 }
 
-type DraftTexts = { title?: string; initialPrompt?: string }
-
 /** Makes a worktree of the draft's project, on a branch with a name of its own. */
-export async function startQuickWorktree(texts: DraftTexts = {}): Promise<string | null> {
+export async function startQuickWorktree(): Promise<string | null> {
   const draft = readDraft()
   // A second press asks for the same one.
   if (draft.open && draft.pendingWorktreeRequestId) return null
   const { projects, getActiveProject } = useProjectsStore.getState()
   const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
   if (!project) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
-  return startDraftWorktree(project, {}, texts)
+  return startDraftWorktree(project, {})
 }
 
 /**
  * Points the draft of a new session at a worktree that is made for it. The draft waits for it from this moment on, so that nothing
  * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
  */
-export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish, texts: DraftTexts = {}): Promise<string | null> {
+export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): Promise<string | null> {
   const { open, pendingWorktreeRequestId, target, selectedProjectId } = readDraft()
   // A draft that waits for another worktree keeps it, and what was written for it.
   const isFree = open && !pendingWorktreeRequestId
@@ -52,7 +50,7 @@ export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish, t
   }
   const formerDirectory = (isFree && readDraft().directoryOverride) || project.path
   const awaited = noteAwaitedWorktree({ projectId: project.id, formerDirectory, wish })
-  const waiting = { ...texts, ...draftAwaiting(awaited) }
+  const waiting = draftAwaiting(awaited)
   if (isFree) overrideNewSessionDraftTarget(waiting)
   else openNewSessionDraft(waiting)
   return finishDraftWorktree(awaited)

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -9,6 +10,8 @@ import { useCommentLanguageContext } from './use-language-context'
 import { useSnippetTrigger } from './use-snippet-trigger'
 
 type CommentEditorInputProps = {
+  /** The composer that the comment is for. */
+  identity: DraftIdentity
   value: string
   onChange(text: string): void
   onSubmit(): void
@@ -27,10 +30,23 @@ type CommentEditorInputProps = {
 
 /** The field of a comment: it takes the focus, offers snippets and cites pasted images. */
 export function CommentEditorInput(props: CommentEditorInputProps) {
-  const { value, onChange, onSubmit, onCancel, enterSubmits, imagePaste, placeholder, onBlur, maxLines = 5, className, takesFocus } = props
+  const {
+    identity,
+    value,
+    onChange,
+    onSubmit,
+    onCancel,
+    enterSubmits,
+    imagePaste,
+    placeholder,
+    onBlur,
+    maxLines = 5,
+    className,
+    takesFocus,
+  } = props
   const editorRef = useRef<ComposerEditorHandle>(null)
   const isMobile = useUIStore((state) => state.isMobile)
-  const languageContext = useCommentLanguageContext(imagePaste.pendingFilenames)
+  const languageContext = useCommentLanguageContext(identity, imagePaste.pendingFilenames)
   const snippets = useSnippetTrigger(
     value,
     () => editorRef.current?.getSelection().start ?? 0,
@@ -58,7 +74,8 @@ export function CommentEditorInput(props: CommentEditorInputProps) {
 
   const handlePaste = (event: ClipboardEvent) => {
     const editor = editorRef.current
-    const edit = editor && event.clipboardData && imagePaste.takePastedImages(event.clipboardData, editor.getValue(), editor.getSelection())
+    const edit =
+      editor && event.clipboardData && imagePaste.takePastedImages(identity, event.clipboardData, editor.getValue(), editor.getSelection())
     // A composer around this field must not take the paste for its own.
     event.stopPropagation()
     if (!edit) return

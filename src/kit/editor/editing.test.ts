@@ -41,11 +41,12 @@ it('keeps an insertion apart from words, but not from punctuation', () => {
 
 it('attaches only the pasted images that the saved comment still cites', async () => {
   const images = createPastedImages()
+  const identity = { runtimeKey: 'r', directory: '/p', sessionId: 'a' }
   const files = ['1', '22'].map((bytes) => new File([bytes], 'image.png', { type: 'image/png' }))
-  const edit = images.takePastedImages({ files, getData: () => '' } as unknown as DataTransfer, 'see', { start: 3, end: 3 })
+  const edit = images.takePastedImages(identity, { files, getData: () => '' } as unknown as DataTransfer, 'see', { start: 3, end: 3 })
   expect(edit?.insertion).toBe(' [image.png] [image-2.png] ')
-  await images.attachCitedImages('see [image-2.png]')
-  expect(vi.mocked(attachFiles).mock.calls.flatMap(([files]) => files.map(({ name, size }) => [name, size]))).toEqual([['image-2.png', 2]])
+  await images.attachCitedImages(identity, 'see [image-2.png]')
+  expect(vi.mocked(attachFiles).mock.calls).toMatchObject([[identity, [{ name: 'image-2.png', size: 2 }]]])
   expect(images.pendingFilenames.size).toBe(0)
 })
 

@@ -1,6 +1,7 @@
 import { translateNow } from '../../i18n/translate-now'
 import { attachFiles } from '../../sessions/attachments/add-attached-file'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { toast } from '../../ui/toast'
 import type { EditorSelection } from './editor-types'
 import { attachmentReferenceText, clipboardFiles, combinePastedText, fileWithName, fitInsertion, uniqueAttachmentNames } from './paste-text'
@@ -32,11 +33,11 @@ export function createPastedImages(keeper?: ImageKeeper) {
     add,
     discardPastedImages,
 
-    /** The edit that takes the place of the paste; null when there is no image in it. */
-    takePastedImages(data: DataTransfer, text: string, { start, end }: EditorSelection) {
+    /** The edit that takes the place of the paste; null when there is no image in it. `identity`: the composer that the comment is for. */
+    takePastedImages(identity: DraftIdentity, data: DataTransfer, text: string, { start, end }: EditorSelection) {
       const files = clipboardFiles(data).filter(({ type }) => type.startsWith('image/'))
       if (files.length === 0) return null
-      const attached = useComposerInputStore.getState().attachedFiles.map(({ filename }) => filename)
+      const attached = selectAttachedFiles(useComposerInputStore.getState(), identity).map(({ filename }) => filename)
       const names = uniqueAttachmentNames(files, [...attached, ...pendingFilenames])
       const named = files.map((file, index) => fileWithName(file, names[index]!))
       named.forEach(add)
@@ -46,11 +47,11 @@ export function createPastedImages(keeper?: ImageKeeper) {
     },
 
     /** The images are in the composer at once: its message may leave right after. */
-    async attachCitedImages(text: string): Promise<void> {
+    async attachCitedImages(identity: DraftIdentity, text: string): Promise<void> {
       const cited = [...images.values()].filter(({ name }) => text.includes(attachmentReferenceText([name])))
       discardPastedImages()
       if (cited.length === 0) return
-      const outcomes = await attachFiles(cited)
+      const outcomes = await attachFiles(identity, cited)
       if (outcomes.includes('refused')) toast.error(translateNow('chat.chatInput.toast.clipboardAttachFailed'))
     },
   }

@@ -4,7 +4,8 @@ import { selectCommandsForDirectory, useCommandsStore } from '../../config/catal
 import { useConfigStore } from '../../config/config-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../config/catalogues/skills-store'
 import { useSnippetsStore } from '../../config/catalogues/snippets-store'
-import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useThemeSystem } from '../../theme/theme-system'
 import type { ComposerLanguageContext } from './editor-types'
 import { listOwnCommands } from './suggestions/built-in-commands'
@@ -12,10 +13,15 @@ import { mentionableAgents } from './suggestions/mentionable-agents'
 
 const nothing: ReadonlySet<string> = new Set()
 
-/** What every prompt field recognises: snippets and attachments. */
-export function useCommentLanguageContext(pendingAttachmentFilenames?: ReadonlySet<string>): ComposerLanguageContext {
+/** What every prompt field recognises: snippets, and the attachments of the composer that it is for. */
+export function useCommentLanguageContext(
+  identity: DraftIdentity | null,
+  pendingAttachmentFilenames?: ReadonlySet<string>,
+): ComposerLanguageContext {
   const snippets = useSnippetsStore((state) => state.snippets)
-  const attachmentFilenames = useComposerInputStore(useShallow((state) => state.attachedFiles.map(({ filename }) => filename)))
+  const attachmentFilenames = useComposerInputStore(
+    useShallow((state) => (identity ? selectAttachedFiles(state, identity).map(({ filename }) => filename) : [])),
+  )
   const fileIconVariant = useThemeSystem().currentTheme.metadata.variant
   return useMemo(
     () => ({
@@ -32,11 +38,15 @@ export function useCommentLanguageContext(pendingAttachmentFilenames?: ReadonlyS
   )
 }
 
-type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'confirmedMentions'> & { directory: string | null | undefined }
+type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'confirmedMentions'> & {
+  /** Null: nothing can be attached. */
+  identity: DraftIdentity | null
+  directory: string | null | undefined
+}
 
 /** What the composer recognises in a folder. Its commands, skills and snippets are read as soon as OpenCode answers. */
-export function useLanguageContext({ inputMode, confirmedMentions, directory }: ComposerWords): ComposerLanguageContext {
-  const common = useCommentLanguageContext()
+export function useLanguageContext({ identity, inputMode, confirmedMentions, directory }: ComposerWords): ComposerLanguageContext {
+  const common = useCommentLanguageContext(identity)
   const agents = useConfigStore((state) => state.agents)
   const isReady = useConfigStore((state) => state.isInitialized && state.isConnected)
   const commands = useCommandsStore((state) => selectCommandsForDirectory(state, directory))

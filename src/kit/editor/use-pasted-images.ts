@@ -61,8 +61,8 @@ async function loadStoredImages(): Promise<void> {
 void loadStoredImages()
 
 /** A message takes along what stands in open fields, whether or not they are drawn. */
-registerCommentField((target) => {
-  for (const { id } of useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []) {
-    void ofComments.get(id)?.attachCitedImages(getOpenCommentText(id))
+registerCommentField(({ identity, contextTarget }) => {
+  for (const { id } of useOpenCommentsStore.getState().comments[openCommentsKey(contextTarget)] ?? []) {
+    void ofComments.get(id)?.attachCitedImages(identity, getOpenCommentText(id))
   }
 })

@@ -1,24 +1,17 @@
 import { createStore } from 'zustand'
-import { getRuntimeKey } from '../../runtime/endpoint'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { QuoteAnchor } from '../../sync/comment-draft-storage'
 
 export type ChatQuote = { markdownText: string; messageId?: string; anchor?: QuoteAnchor }
 
-/** The composer that a quote may go to. */
-export type ChatQuoteScope = ContextDraftTarget & { runtimeKey: string }
-
-/** `text` is the comment that is being written. */
-export type OpenChatQuote = { status: 'open'; scope: ChatQuoteScope; quote: ChatQuote; text: string; generation: number }
+/** `scope`: the composer that it was begun for. `text`: the comment that is being written. */
+export type OpenChatQuote = { status: 'open'; scope: ContentPlace; quote: ChatQuote; text: string; generation: number }
 export type ChatQuoteState = { status: 'closed' } | OpenChatQuote
 
 export type ChatQuoteStore = ReturnType<typeof createChatQuoteStore>
 
 const closed: ChatQuoteState = { status: 'closed' }
-
-function isSameScope(one: ChatQuoteScope, other: ChatQuoteScope): boolean {
-  return one.runtimeKey === other.runtimeKey && one.directory === other.directory && one.sessionKey === other.sessionKey
-}
 
 /** Puts a quote into a composer, where it waits for the next prompt. */
 export function addQuoteDraft(target: ContextDraftTarget, { markdownText, messageId = '', anchor }: ChatQuote, comment = ''): void {
@@ -31,7 +24,6 @@ export function addQuoteDraft(target: ContextDraftTarget, { markdownText, messag
 export function createChatQuoteStore() {
   const store = createStore<ChatQuoteState>(() => closed)
   const replace = (state: ChatQuoteState) => store.setState(state, true)
-  let scope: ChatQuoteScope | null = null
   let generations = 0
 
   const findOpen = (generation?: number) => {
@@ -43,15 +35,16 @@ export function createChatQuoteStore() {
     getState: store.getState,
     subscribe: store.subscribe,
 
-    setScope(next: ChatQuoteScope | null): void {
-      scope = next
-      const own = findOpen()?.scope
-      if (own && !(next && isSameScope(own, next))) replace(closed)
+    open({ identity, contextTarget }: ContentPlace, quote: ChatQuote, text = ''): void {
+      replace({ status: 'open', scope: { identity, contextTarget }, quote, text, generation: ++generations })
     },
 
-    open(quote: ChatQuote): boolean {
-      if (scope?.runtimeKey !== getRuntimeKey() || !scope.directory || !scope.sessionKey || !quote.markdownText.trim()) return false
-      replace({ status: 'open', scope, quote, text: '', generation: ++generations })
+    /** Answers whether the quote is for this composer, whose chat may have got another folder since. */
+    follow({ identity, contextTarget }: ContentPlace): boolean {
+      const open = findOpen()
+      const own = open?.scope.identity
+      if (!own || own.runtimeKey !== identity.runtimeKey || own.sessionId !== identity.sessionId) return false
+      if (own.directory !== identity.directory) replace({ ...open, scope: { identity, contextTarget } })
       return true
     },
 
@@ -66,14 +59,11 @@ export function createChatQuoteStore() {
       if (state && state.text !== text) replace({ ...state, text })
     },
 
-    /** Closes the quote. Answers whether it has gone to its composer: after a change of server that is gone. */
-    attach(generation: number): boolean {
-      const state = findOpen(generation)
-      if (!state) return false
-      const isReachable = state.scope.runtimeKey === getRuntimeKey()
-      if (isReachable) addQuoteDraft(state.scope, state.quote, state.text)
+    /** Closes the quote: it waits in its composer from now on, whatever the window shows. */
+    attach(): void {
+      const state = findOpen()
+      if (state) addQuoteDraft(state.scope.contextTarget, state.quote, state.text)
       replace(closed)
-      return isReachable
     },
   }
 }

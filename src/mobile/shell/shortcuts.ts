@@ -7,7 +7,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
-import { findDraftTarget, wishOfNewSession } from '../../sessions/drafts/session-draft'
+import { findDraftTarget, identityOfNewSession, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { returnToChat } from '../../shell/show-chat'
 import { hasProjects, untilKnown } from './until-known'
@@ -39,8 +39,12 @@ async function takeShortcut(isForThisServer: boolean): Promise<void> {
   )
   const place = projectId ? placeOf(findProject()) : isTold ? placeOfNewSession() : null
   if (text && place && isForThisServer && runtime.isCurrent()) return begin(place, text)
-  window.dispatchEvent(new CustomEvent('morvalen:open-draft-session', { detail: { projectId: findProject()?.id ?? null } }))
-  if (text) useComposerInputStore.getState().setPendingInputText(text, 'append')
+  const selectedProjectId = findProject()?.id
+  if (text)
+    useComposerInputStore
+      .getState()
+      .handOver(identityOfNewSession(selectedProjectId ? { selectedProjectId } : wishOfNewSession()), { text })
+  window.dispatchEvent(new CustomEvent('morvalen:open-draft-session', { detail: { projectId: selectedProjectId ?? null } }))
 }
 
 function placeOf(project: ProjectRecord | null | undefined): WorkPlace | null {

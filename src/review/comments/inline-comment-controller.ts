@@ -1,10 +1,9 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { translateNow } from '../../i18n/translate-now'
-import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { focusChatInput, useChatScope } from '../../sessions/chat-scope'
-import { useChatDirectory } from '../../sessions/directories/chat-directory'
+import { focusChatInput } from '../../sessions/chat-scope'
+import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import {
   closeOpenComment,
@@ -44,9 +43,7 @@ export type InlineCommentController = {
 
 /** The chat that is on screen. Comments stay with the one that they were begun in. */
 export function useCommentTarget(): ContextDraftTarget {
-  const sessionKey = useChatScope().sessionId ?? 'draft'
-  const directory = normalizePath(useChatDirectory())
-  return useMemo(() => ({ directory, sessionKey }), [directory, sessionKey])
+  return useChatContentPlace().contextTarget
 }
 
 const nothing: readonly never[] = []

@@ -12,6 +12,7 @@ import {
   wantComment,
   writeOpenComment,
 } from '../../sessions/drafts/open-comments-store'
+import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
 import { bringIntoView } from './bring-into-view'
@@ -32,6 +33,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const formRef = useRef<HTMLDivElement>(null)
   // Another view of the same file may show it too.
   const text = useOpenCommentsStore(({ texts }) => texts[id] ?? '')
+  const { identity } = useChatContentPlace()
   const imagePaste = usePastedImageAttachments(id)
   const isEmpty = !text.trim()
   const range = formatCommentRange(comment, t)
@@ -73,7 +75,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const save = () => {
     if (isEmpty) return
     onSave(text)
-    void imagePaste.attachCitedImages(text)
+    void imagePaste.attachCitedImages(identity, text)
   }
   const placeholder = isMobile
     ? t('inlineComment.input.placeholderShort')
@@ -89,6 +91,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
       {...keepFocus}
     >
       <CommentEditorInput
+        identity={identity}
         value={text}
         enterSubmits={(key) => !isMobile || isHardwareKey(key)}
         takesFocus={() => isCommentWanted(id)}

@@ -1,5 +1,6 @@
 import type { AttachedFile } from './attached-file'
 import { createAttachmentRecords, nameOnceConverted } from './attachment-records'
+import type { DraftIdentity } from '../drafts/composer-drafts'
 import { newAttachmentId, useComposerInputStore } from '../drafts/composer-input-store'
 
 // A file belongs to the message that it was chosen for, whatever the window shows when it is ready, and also when the message
@@ -24,8 +25,8 @@ const attempts = 3
 /** What becomes of each chip, wherever it is by then. Nothing comes of a file that can't be attached. */
 const conversions = new WeakMap<AttachedFile, Promise<AttachedFile[]>>()
 
-/** Shows all of them at once in the selected draft, and then converts one after another. */
-export async function attachFiles(files: readonly File[]): Promise<AttachingOutcome[]> {
+/** Shows all of them at once in the draft, and then converts one after another. */
+export async function attachFiles(identity: DraftIdentity, files: readonly File[]): Promise<AttachingOutcome[]> {
   const chips = files.map((file): AttachedFile => ({
     id: newAttachmentId(),
     file,
@@ -36,7 +37,7 @@ export async function attachFiles(files: readonly File[]): Promise<AttachingOutc
     size: file.size,
     source: 'local',
   }))
-  useComposerInputStore.setState(({ attachedFiles }) => ({ attachedFiles: [...attachedFiles, ...chips] }))
+  useComposerInputStore.getState().addAttachedFiles(identity, chips)
   return finishChips(chips)
 }
 
@@ -47,8 +48,8 @@ export async function finishChips(files: readonly AttachedFile[]): Promise<Attac
     if (!chip.isConverting) continue
     let outcome: AttachingOutcome = 'gone'
     const findDraft = () => {
-      const { attachedFiles, attachmentDrafts } = useComposerInputStore.getState()
-      return [attachedFiles, ...attachmentDrafts.values()].find((list) => list.some(({ id }) => id === chip.id))
+      const { attachments } = useComposerInputStore.getState()
+      return [...attachments.values()].find((list) => list.some(({ id }) => id === chip.id))
     }
     await convert(chip, findDraft, (records) => {
       if (!findDraft()) return

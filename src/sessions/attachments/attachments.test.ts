@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { attachFiles } from './add-attached-file'
 import { prepareAttachmentFile } from './attachment-records'
 import { findUnsupportedModalities } from '../../lib/prompt/attachment-types'
-import { useComposerInputStore } from '../drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../drafts/composer-input-store'
 
 vi.mock('heic-to/csp', () => ({ heicTo: async () => new Blob(['jpeg']) }))
 // Node.js has no FileReader.
@@ -73,12 +73,13 @@ it('tells what a model cannot read', () => {
 })
 
 describe('adding a file', () => {
-  const attached = () => useComposerInputStore.getState().attachedFiles
-  beforeEach(() => useComposerInputStore.getState().clearAttachedFiles())
+  const identity = { runtimeKey: 'r', directory: '/p', sessionId: 'a' }
+  const attached = () => selectAttachedFiles(useComposerInputStore.getState(), identity)
+  beforeEach(() => useComposerInputStore.getState().setAttachedFiles(identity, []))
 
   it('keeps the images of two documents apart that are converted at the same time', async () => {
     const bytes = zipSync({ 'content.xml': strToU8('<draw:image xlink:href="p.gif"/>'), 'p.gif': strToU8('GIF89a') })
-    expect(await Promise.all([0, 1].map(() => attachFiles([new File([bytes], 'a.odt')])))).toEqual([['attached'], ['attached']])
+    expect(await Promise.all([0, 1].map(() => attachFiles(identity, [new File([bytes], 'a.odt')])))).toEqual([['attached'], ['attached']])
     // Whichever is converted first keeps the usual name.
     expect(
       attached()
@@ -92,8 +93,8 @@ describe('adding a file', () => {
 
   it('adds nothing to a message that was sent meanwhile, nor of a damaged document', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
-    const late = attachFiles([file('a.txt', 'text/plain')])
-    useComposerInputStore.getState().clearAttachedFiles()
-    expect([await late, await attachFiles([file('a.docx', '')]), attached()]).toEqual([['gone'], ['refused'], []])
+    const late = attachFiles(identity, [file('a.txt', 'text/plain')])
+    useComposerInputStore.getState().setAttachedFiles(identity, [])
+    expect([await late, await attachFiles(identity, [file('a.docx', '')]), attached()]).toEqual([['gone'], ['refused'], []])
   })
 })

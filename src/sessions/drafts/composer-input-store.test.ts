@@ -1,77 +1,34 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { AttachedFile } from '../attachments/attached-file'
+import { attachEditorFile } from '../attachments/attach-from-editor'
 import type { DraftIdentity } from './composer-drafts'
-import { getAttachmentGeneration, useComposerInputStore } from './composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from './composer-input-store'
 
 const store = () => useComposerInputStore.getState()
 const draft = (sessionId: string | null): DraftIdentity => ({ runtimeKey: 'r', directory: '/p', sessionId })
 const file = (id: string, fields: Partial<AttachedFile> = {}) => ({ id, filename: id, ...fields }) as AttachedFile
-const attached = () =>
-  store()
-    .attachedFiles.map(({ id }) => id)
+const attached = (sessionId: string) =>
+  selectAttachedFiles(store(), draft(sessionId))
+    .map(({ id }) => id)
     .join()
 
-beforeEach(() => useComposerInputStore.setState({ attachedFiles: [], attachmentDraftKey: null, attachmentDrafts: new Map() }))
+beforeEach(() => useComposerInputStore.setState({ attachments: new Map(), handoffs: new Map() }))
 
-test('every draft has its own attachments', () => {
-  store().setAttachedFiles([file('early')])
-  store().selectAttachmentDraft(draft('a'))
-  expect(attached()).toBe('early')
-  store().selectAttachmentDraft(draft('b'))
-  expect(attached()).toBe('')
-  store().restoreAttachedFiles([file('b1'), file('b2')], draft('b'))
-  store().restoreAttachedFiles([file('early'), file('late')], draft('a'))
-  store().selectAttachmentDraft(draft('a'))
-  expect(attached()).toBe('early,late')
-  expect([...store().attachmentDrafts.values()].map((files) => files.length)).toEqual([2])
-
+test('every draft has its own attachments, and takes them along', () => {
+  store().addAttachedFiles(draft('a'), [file('a1')])
+  store().addAttachedFiles(draft('b'), [file('b1'), file('b2')])
+  store().addAttachedFiles(draft('a'), [file('a1'), file('a2')])
+  store().replaceAttachedFile('b2', [file('b3'), file('b4')])
+  expect([attached('a'), attached('b')]).toEqual(['a1,a2', 'b1,b3,b4'])
   store().moveAttachedFiles(draft('a'), draft('b'))
-  expect(attached()).toBe('')
-  store().selectAttachmentDraft(draft('b'))
-  expect(attached()).toBe('b1,b2,early,late')
-  store().setAttachedFiles([file('x')], null)
-  expect(attached()).toBe('b1,b2,early,late')
-})
-
-test('what was attached before any draft is dropped for one that has attachments', () => {
-  store().restoreAttachedFiles([file('own')], draft('a'))
-  store().setAttachedFiles([file('early')])
-  store().selectAttachmentDraft(draft('a'))
-  expect(attached()).toBe('own')
-})
-
-test('whatever is still being read loses its place when the list is another one', () => {
-  store().selectAttachmentDraft(draft('a'))
-  const before = getAttachmentGeneration()
-  store().restoreAttachedFiles([], draft('a'))
-  store().removeAttachedFile('unknown')
-  expect(getAttachmentGeneration()).toBe(before)
-  store().clearAttachedFiles()
-  store().selectAttachmentDraft(null)
-  expect(getAttachmentGeneration()).toBe(before + 2)
+  expect([attached('a'), attached('b')]).toEqual(['', 'b1,b3,b4,a1,a2'])
 })
 
 test('a document goes with all that was made of it; a file of the editor comes once', () => {
-  store().setAttachedFiles([file('text', { sourceDocumentId: 'd' }), file('image', { sourceDocumentId: 'd' }), file('other')])
+  store().setAttachedFiles(draft('a'), [file('text', { sourceDocumentId: 'd' }), file('image', { sourceDocumentId: 'd' }), file('other')])
   store().removeAttachedFile('image')
-  expect(attached()).toBe('other')
-  store().addVSCodeFileAttachment('C:\\a b.txt', 'a b.txt')
-  store().addVSCodeFileAttachment('C:\\a b.txt', 'a b.txt')
-  expect(store().attachedFiles.map(({ dataUrl }) => dataUrl)).toEqual([undefined, 'file:///C:/a%20b.txt'])
-})
-
-test('a hand-off reaches only the composer that it is meant for', () => {
-  const { consumePendingInputText, consumePendingComposerRestore, consumePendingSyntheticParts } = store()
-  store().setPendingInputText('hello', 'append', 'side')
-  expect(consumePendingInputText()).toBeNull()
-  expect(consumePendingInputText('side')).toEqual({ text: 'hello', mode: 'append' })
-  expect(consumePendingInputText('side')).toBeNull()
-
-  const restore = { target: draft('a'), text: 'again', files: [] }
-  useComposerInputStore.setState({ pendingComposerRestore: restore })
-  expect([null, draft('b'), draft('a')].map(consumePendingComposerRestore)).toEqual([null, null, restore])
-
-  const parts = [{ text: 'hidden', synthetic: true as const }]
-  store().setPendingSyntheticParts(parts, 'side')
-  expect([null, 'side', 'side'].map(consumePendingSyntheticParts)).toEqual([null, parts, null])
+  expect(attached('a')).toBe('other')
+  for (const id of ['a', 'a', 'b']) attachEditorFile(draft(id), 'C:\\a b.txt', 'a b.txt')
+  const addresses = ['a', 'b'].map((id) => selectAttachedFiles(store(), draft(id)).map(({ dataUrl }) => dataUrl))
+  expect(addresses).toEqual([[undefined, 'file:///C:/a%20b.txt'], ['file:///C:/a%20b.txt']])
 })

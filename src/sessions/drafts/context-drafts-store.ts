@@ -14,7 +14,12 @@ import {
 import { registerSessionForgetting } from '../../sync/forget-session'
 
 /** The chat whose next prompt takes the comments along; "draft" stands for a session that is yet to be made. */
-export type ContextDraftTarget = { directory: string; sessionKey: string }
+export type ContextDraftTarget = {
+  /** The server that it is on; missing: the window's. */
+  runtimeKey?: string
+  directory: string
+  sessionKey: string
+}
 
 export type ContextDraftsState = StoredCommentDrafts & {
   /** The draft gets an id of its own. */
@@ -50,7 +55,8 @@ const storage = createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, 
 export const useContextDraftsStore = create<ContextDraftsState>()(
   persist<ContextDraftsState, [], [], StoredCommentDrafts>(
     (set, get) => {
-      const keyOf = ({ directory, sessionKey }: ContextDraftTarget) => contextDraftsKey(getRuntimeKey(), directory, sessionKey)
+      const keyOf = ({ runtimeKey = getRuntimeKey(), directory, sessionKey }: ContextDraftTarget) =>
+        contextDraftsKey(runtimeKey, directory, sessionKey)
       const write = (key: string, list: readonly InlineCommentDraft[]) => {
         const { [key]: held = noDrafts, ...drafts } = get().drafts
         const { [key]: _time, ...touchedAt } = get().touchedAt

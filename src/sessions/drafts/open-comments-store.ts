@@ -36,7 +36,8 @@ export const useOpenCommentsStore = create<OpenComments>()(
 // What was finished or given up in one window must not wait in another.
 globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useOpenCommentsStore.persist.rehydrate())
 
-export const openCommentsKey = ({ directory, sessionKey }: ContextDraftTarget) => contextDraftsKey(getRuntimeKey(), directory, sessionKey)
+export const openCommentsKey = ({ runtimeKey = getRuntimeKey(), directory, sessionKey }: ContextDraftTarget) =>
+  contextDraftsKey(runtimeKey, directory, sessionKey)
 
 const { getState, setState } = useOpenCommentsStore
 

@@ -1,10 +1,11 @@
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import type { ContentPlace } from './content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from './context-drafts-store'
 import { closeOpenComment, getOpenCommentText, type OpenComment, openCommentsKey, useOpenCommentsStore } from './open-comments-store'
 
 // Comments leave their fields for the composer, where they wait for the next message.
 
-type Save = (target: ContextDraftTarget) => void
+type Save = (place: ContentPlace) => void
 
 const otherFields = new Set<Save>()
 
@@ -23,8 +24,9 @@ export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _fo
 }
 
 /** Before a message leaves: whoever sends it means what stands in the open fields, too. */
-export function saveOpenComments(target: ContextDraftTarget): void {
-  for (const save of [...otherFields]) save(target)
+export function saveOpenComments(place: ContentPlace): void {
+  const { contextTarget: target } = place
+  for (const save of [...otherFields]) save(place)
   for (const comment of useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []) {
     const text = getOpenCommentText(comment.id).trim()
     if (text && !isSentUnchanged(comment, useContextDraftsStore.getState().getDrafts(target))) saveOpenComment(target, comment, text)

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { pause } from '../../lib/pause'
 import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
-import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { createFilesApi } from '../../runtime/files/files-api'
 import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -46,8 +46,9 @@ const draft = () => useSessionUiStore.getState().newSessionDraft
 const soon = () => pause(5)
 
 test('the folder of a chat is made once and goes with its draft', async () => {
-  openNewSessionDraft({ target: 'chat', initialPrompt: 'Hello' })
-  expect(useComposerInputStore.getState().consumePendingInputText()?.text).toBe('Hello')
+  openNewSessionDraft({ target: 'chat', initialPrompt: { text: 'Hello' } })
+  const identity = { runtimeKey: getRuntimeKey(), directory: chatsProjectId, sessionId: null }
+  expect(useComposerInputStore.getState().takeHandoffs(identity)).toMatchObject([{ text: 'Hello' }])
   const [one, two] = await Promise.all([prepareChatDraftDirectory(), prepareChatDraftDirectory()])
   expect([one, createDirectory.mock.calls.length, draft().preparedChatDirectory]).toEqual([two, 1, one])
   setNewSessionDraftTarget({ projectId: 'p' })

@@ -1,5 +1,5 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
-import { normalizeCandidatePath } from '../../lib/paths'
+import { normalizeCandidatePath, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -13,8 +13,9 @@ import {
   prepareChatDirectory,
 } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
-import { draftIdentity, isDraftWritten } from './composer-drafts'
-import { useComposerInputStore } from './composer-input-store'
+import { type DraftIdentity, draftIdentity, isDraftWritten } from './composer-drafts'
+import { type Handoff, useComposerInputStore } from './composer-input-store'
+import { findMainChat } from './content-place'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
 import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
@@ -40,12 +41,10 @@ type GivenFields = Pick<
   | 'preserveDirectoryOverride'
   | 'parentID'
   | 'title'
-  | 'initialPrompt'
-  | 'syntheticParts'
   | 'targetFolderId'
   | 'projectContextPins'
 >
-export type DraftOptions = DraftWish & Partial<GivenFields>
+export type DraftOptions = DraftWish & Partial<GivenFields> & { initialPrompt?: Pick<Handoff, 'text' | 'hidden'> }
 
 // ---- opening
 
@@ -108,6 +107,12 @@ export function findDraftTarget(wish: DraftWish): DraftTarget {
   })
 }
 
+/** Names the composer in which a new session with this wish is begun. */
+export function identityOfNewSession(wish: DraftWish): DraftIdentity {
+  const { target, directory } = findDraftTarget(wish)
+  return { runtimeKey: getRuntimeKey(), directory: target === 'chat' ? chatsProjectId : normalizePath(directory), sessionId: null }
+}
+
 /** Shows the draft of a new session instead of a session. */
 export function openNewSessionDraft(options: DraftOptions = {}): void {
   const {
@@ -116,6 +121,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
     selectedProjectId: _wishedProject,
     directoryOverride: _wishedFolder,
     follows: _followed,
+    initialPrompt,
     ...given
   } = options
   if (!automatic) writePersistedSession(null)
@@ -137,9 +143,9 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   dropPreparedChatDirectory()
   useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
   changeRuntimeMemory({ sessionId: null, directory, draft })
-  if (draft.initialPrompt) useComposerInputStore.getState().setPendingInputText(draft.initialPrompt)
   applyDraftDefaults(draft, null)
   goToDirectory(directory)
+  if (initialPrompt) useComposerInputStore.getState().handOver(findMainChat().identity, { ...initialPrompt, replacesLast: true })
   repairDraftDirectory(draft).catch(() => {})
 }
 

@@ -9,7 +9,6 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { runtimeFetch } from '../../runtime/request'
 import { useUIStore } from '../../shell/ui-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
-import { draftIdentity, readDraft } from '../drafts/composer-drafts'
 import { useComposerInputStore } from '../drafts/composer-input-store'
 import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { setCurrentSession } from '../current-session'
@@ -310,6 +309,15 @@ test('a session whose folder is gone comes back in the root of its project', asy
 
 // ---- history
 
+/** The prompts that have come back into its composer. */
+function returnedTo({ id, directory }: SessionRecord): string[] {
+  const identity = { runtimeKey: getRuntimeKey(), directory, sessionId: id }
+  return useComposerInputStore
+    .getState()
+    .takeHandoffs(identity)
+    .map(({ text }) => text)
+}
+
 test('reverting brings the prompt back into the composer, clearing brings the messages back', async () => {
   const session = await makeSession('Revert')
   await writeFile(join(server.project, 'note.txt'), 'x')
@@ -325,7 +333,7 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   await revertToMessage(session.id, ids[3]!)
   // What was attached to the prompt goes with it.
   expect(revertOf(session)?.messageID).toBe(ids[2])
-  expect(useComposerInputStore.getState().consumePendingInputText()).toEqual({ text: 'second', mode: 'replace' })
+  expect(returnedTo(session)).toEqual(['second'])
   await clearSessionRevert(session.id)
   expect(revertOf(session)).toBeUndefined()
   reading.mockRestore()
@@ -335,8 +343,7 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   const reverting = revertToMessage(session.id, ids[3]!)
   setCurrentSession(other.id, other.directory)
   await reverting
-  expect(useComposerInputStore.getState().pendingInputText).toBeNull()
-  expect(readDraft(draftIdentity(getRuntimeKey(), session.directory, session.id)).text).toBe('second')
+  expect([returnedTo(other), returnedTo(session)]).toEqual([[], ['second']])
   await clearSessionRevert(session.id)
   setCurrentSession(session.id, session.directory)
 
@@ -344,7 +351,7 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(new Error('refused'))
   await expect(revertToMessage(session.id, ids[0]!)).rejects.toThrow('refused')
   expect(revertOf(session)).toBeUndefined()
-  expect(useComposerInputStore.getState().pendingInputText).toBeNull()
+  expect(returnedTo(session)).toEqual([])
 })
 
 test('reverting stops a session that is at work', async () => {
@@ -380,7 +387,7 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   expect(await read(await forkSessionAfterMessage(session.id, ids.at(-1)!))).toBe('user,assistant,synthetic,user,assistant')
   const fork = await forkSessionAtMessage(session.id, ids[3]!)
   expect(await read(fork)).toBe('user,assistant')
-  expect(useComposerInputStore.getState().pendingComposerRestore).toMatchObject({ text: 'second', target: { sessionId: fork!.id } })
+  expect(returnedTo(fork!)).toEqual(['second'])
   const { goal: forkedGoal, ...others } = known(fork!).metadata!.morvalen as { goal: object }
   expect(forkedGoal).toMatchObject({ ...goal, status: 'paused', statusReason: 'paused in fork' })
   expect(others).toEqual({})

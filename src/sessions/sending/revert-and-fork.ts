@@ -11,8 +11,9 @@ import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
 import { listFamilyIds } from '../../sync/session-family'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
-import { type DraftIdentity, draftIdentity, readDraft, writeDraft } from '../drafts/composer-drafts'
-import { type RestoredFile, toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
+import { toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
+import { type ContentPlace, findChatOf } from '../drafts/content-place'
+import { handToChat } from '../drafts/hand-to-chat'
 import { finishForkGoal } from '../metadata/fork-metadata'
 import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { useGlobalSessions } from '../lists/global-sessions'
@@ -24,16 +25,15 @@ import { getDirectoryForSession } from '../directories/session-directory'
 import { readSessionGoal } from '../metadata/session-goal'
 import { rememberSessionDirectory } from '../session-memory'
 import { updateSessionMetadata } from '../metadata/session-metadata'
-import { useSessionUiStore } from '../session-ui-store'
 
 const tailSize = 30
 
 /** What becomes of a prompt in the composers: entered by the room that has them. */
 export type PromptReturns = {
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
-  restoreComments(messages: readonly MessageRecord[], target: { directory: string; sessionKey: string }): void
+  restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
   /** The prompt stands in the transcript again. What its composer still holds of it would be sent twice. */
-  withdraw(prompt: ReturnedPrompt, identity: DraftIdentity): void
+  withdraw(prompt: ReturnedPrompt, place: ContentPlace): void
 }
 
 export type ReturnedPrompt = { text: string; files: readonly FilePart[]; messages: readonly MessageRecord[] }
@@ -130,8 +130,8 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   runtime.assertCurrent()
   // Only now: what the user is typing must not be lost to a revert that fails.
   withdraw(former, sessionId, place)
-  if (prompt) restorePrompt(sessionId, prompt, place)
-  promptReturns?.restoreComments(listPromptMessages(held, messageID), { directory, sessionKey: sessionId })
+  if (prompt) restorePrompt(sessionId, prompt, directory)
+  promptReturns?.restoreComments(listPromptMessages(held, messageID), findChatOf(sessionId, directory))
 }
 
 /** Subagents in the background outlive the run that began them. What they report would wake the agent, unseen behind the boundary. */
@@ -151,9 +151,8 @@ function findReturnedPrompt(sessionId: string, { store }: Place): ReturnedPrompt
   return prompt ? { ...readTypedPrompt(prompt, part[prompt.id]), messages: listPromptMessages(messages, prompt.id) } : null
 }
 
-function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { runtime, directory }: Place): void {
-  const identity = draftIdentity(runtime.runtimeKey, directory, sessionId)
-  if (prompt && identity) promptReturns?.withdraw(prompt, identity)
+function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { directory }: Place): void {
+  if (prompt) promptReturns?.withdraw(prompt, findChatOf(sessionId, directory))
 }
 
 async function findMessage(sessionId: string, messageID: string, { directory, store }: Place): Promise<void> {
@@ -169,20 +168,11 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
   writeRecord(store, revert ? { ...rest, revert } : rest)
 }
 
-function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readTypedPrompt>, { runtime, directory }: Place): void {
-  const { setPendingInputText, restoreAttachedFiles } = useComposerInputStore.getState()
-  const target = draftIdentity(runtime.runtimeKey, directory, sessionId)
-  const restored = toRestoredFiles(files)
-  restoreAttachedFiles(restored.map(toRestoredAttachment), target)
-  if (!text || !target) return
-  if (useSessionUiStore.getState().currentSessionId === sessionId) return setPendingInputText(text, 'replace')
-  // The main column shows another session by now, and the user may be typing there. This one's composer may be open beside it.
-  if (!readDraft(target).text) writeDraft(target, text, [])
-  useComposerInputStore.setState({ pendingComposerRestore: { target, text, files: restored } })
-}
-
-function toRestoredFiles(files: readonly FilePart[]): RestoredFile[] {
-  return files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
+function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readTypedPrompt>, directory: string): void {
+  const chat = findChatOf(sessionId, directory)
+  const restored = files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
+  useComposerInputStore.getState().addAttachedFiles(chat.identity, restored.map(toRestoredAttachment))
+  if (text || restored.length > 0) handToChat(chat, { text })
 }
 
 /** Shows the reverted messages again, also those of the sessions that worked for this one. */
@@ -266,11 +256,10 @@ export async function forkSessionAtMessage(sessionId: string, messageID: string)
   const fork = await forkBefore(sessionId, findPromptStart(messages, messageID), place)
   if (!runtime.isCurrent()) return null
 
-  const target = draftIdentity(runtime.runtimeKey, fork.directory || directory, fork.id)
-  if (!target) throw new Error('Forked session has no composer directory')
+  const folder = fork.directory || directory
   registerFork(fork, place)
-  restorePrompt(fork.id, { text, files }, { ...place, directory: target.directory })
-  promptReturns?.restoreComments(listPromptMessages(messages, messageID), { directory: target.directory, sessionKey: fork.id })
+  restorePrompt(fork.id, { text, files }, folder)
+  promptReturns?.restoreComments(listPromptMessages(messages, messageID), findChatOf(fork.id, folder))
   await finishFork(sessionId, fork, place)
   return fork
 }

@@ -1,10 +1,8 @@
 import type { CiRun, RepositoryReference, TrackerComment } from '../../contract/trackers'
 import { translateNow } from '../../i18n/translate-now'
-import { normalizePath } from '../../lib/paths'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { findMainComposer, isNowhere } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { toast } from '../../ui/toast'
 import { itemLabel } from '../items/item-looks'
@@ -12,10 +10,8 @@ import { writeCheck } from './write-check'
 
 /** The chat on screen, whose next message takes along what is given to it. Tells the user when there is none. */
 export function findChat(): ContextDraftTarget | null {
-  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  const directory = normalizePath(getChatDirectory())
-  const sessionKey = currentSessionId ?? (newSessionDraft.open ? 'draft' : null)
-  if (directory && sessionKey) return { directory, sessionKey }
+  const { identity, contextTarget } = findMainComposer()
+  if (contextTarget.directory && !isNowhere(identity)) return contextTarget
   toast.error(translateNow('gitView.pr.toast.noActiveSession'), {
     description: translateNow('gitView.pr.toast.noActiveSessionDescription'),
   })

@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { sessionContentPlace } from '../../../sessions/drafts/content-place'
 import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
 import { createTestBrowser } from '../../../shell/test-browser'
 
 afterEach(() => vi.unstubAllGlobals())
 
 const identity = { runtimeKey: 'local', directory: '/work', sessionId: 'a' }
-const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' }, inputKey: null }
+const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' } }
 
 async function openPage(browser = createTestBrowser(), tab = new Map<string, string>()) {
   browser.openWindow(tab)
@@ -68,13 +69,45 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([page.shown().text, attached()]).toEqual(['failed meanwhile\n\nunlike this\n\nfailed meanwhile', ['p.png']])
 
   page.clearText(identity)
-  useComposerInputStore.getState().clearAttachedFiles(identity)
+  useComposerInputStore.getState().setAttachedFiles(identity, [])
   page.stepThroughHistory(identity, -1)
   const taken = page.takeContent(place)
   expect(attached()).toEqual([])
   page.giveBackContent(place, taken)
   page.type('like this one')
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
+})
+
+const hiddenOf = (content: { syntheticParts: readonly { text: string }[] }) => content.syntheticParts.map(({ text }) => text)
+
+test.each([
+  ['is sent as it is', ['Resolve the conflicts in a.ts'], ['diff']],
+  ['is changed and added to', ['Please resolve the conflicts in a.ts', 'Please resolve the conflicts in a.ts, then test'], ['diff']],
+  ['is deleted', ['', 'Bake bread'], []],
+  ['is written over at once', ['R', 'Review my code'], []],
+  ['goes, and what was written beside it stays', ['Resolve the conflicts in a.ts\n\nBake bread', 'Bake bread'], []],
+])('what is hidden behind a text goes with it when that %s', async (_what, edits, hidden) => {
+  const page = await openPage()
+  const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
+  useComposerInputStore.getState().handOver(identity, { text: 'Resolve the conflicts in a.ts', hidden: ['diff'] })
+  expect(page.shown().text).toBe('Resolve the conflicts in a.ts')
+  for (const text of edits) page.type(text)
+  expect(hiddenOf(page.readContent(sessionContentPlace({ ...identity, sessionId: 'b' })))).toEqual([])
+  expect(hiddenOf(page.takeContent(place))).toEqual(hidden)
+})
+
+test('what is hidden behind a text comes back with it, moves along, and goes out with no earlier prompt', async () => {
+  const page = await openPage()
+  const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
+  page.type('Bake bread')
+  useComposerInputStore.getState().handOver(identity, { text: 'Resolve the conflicts', hidden: ['diff'] })
+  page.stepThroughHistory(identity, -1)
+  expect(page.takeContent(place)).toMatchObject({ text: 'newer', syntheticParts: [] })
+  page.giveBackContent(place, page.takeContent(place))
+  const elsewhere = sessionContentPlace({ ...identity, directory: '/worktree' })
+  page.moveContent(place, elsewhere)
+  expect(page.readContent(elsewhere)).toMatchObject({ text: 'Bake bread\n\nResolve the conflicts', syntheticParts: [{ text: 'diff' }] })
+  expect(page.readContent(place)).toMatchObject({ text: '', syntheticParts: [] })
 })
 
 test('a message that comes back joins what was typed since, and never as a part of a shell command', async () => {
@@ -170,8 +203,8 @@ test('what was written for a session follows it into another folder', async () =
   before.type('half a thought')
   const page = await before.reload()
   const { gatherFromFormerFolders } = await import('./former-folders')
-  const moved = page.sessionContentPlace({ ...identity, directory: '/worktree' }, null)
-  await gatherFromFormerFolders(page.sessionContentPlace({ ...identity, directory: '/worktree', sessionId: 'b' }, null))
+  const moved = sessionContentPlace({ ...identity, directory: '/worktree' })
+  await gatherFromFormerFolders(sessionContentPlace({ ...identity, directory: '/worktree', sessionId: 'b' }))
   await gatherFromFormerFolders(moved)
   expect([page.shown().text, page.getComposerText(moved.identity).text]).toEqual(['', 'half a thought'])
 })
@@ -181,7 +214,7 @@ test('comments stay with their files when the draft goes to another project and 
   const { useContextDraftsStore: store } = await import('../../../sessions/drafts/context-drafts-store')
   const { openCommentsKey, openNewComment, useOpenCommentsStore } = await import('../../../sessions/drafts/open-comments-store')
   const draftIn = (directory: string) => {
-    return { identity: { ...identity, directory, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' }, inputKey: null }
+    return { identity: { ...identity, directory, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' } }
   }
   const [shop, pier] = [draftIn('/shop'), draftIn('/pier')]
   const comment = { fileLabel: 'src/list.ts', startLine: 1, endLine: 1, code: 'x', language: 'ts' }
@@ -289,7 +322,7 @@ test('what is written or comes back for a deleted session is in the next one of 
   getDrafts().addDraft({ directory: '/work', sessionKey: 'gone' }, comment)
   forgetDeletedSession(gone)
   expect(getDrafts().getDrafts({ directory: '/work', sessionKey: 'draft' })).toMatchObject([comment])
-  page.giveBackContent(page.sessionContentPlace(gone, null), { ...page.noContent, text: 'refused' })
+  page.giveBackContent(sessionContentPlace(gone), { ...page.noContent, text: 'refused' })
   expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nand a side question\n\nrefused')
 })
 

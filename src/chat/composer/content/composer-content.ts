@@ -1,11 +1,13 @@
 import { longestObjective } from '../../../contract/session-goals'
+import { withoutNamedFiles } from '../../../lib/prompt/named-files'
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { clearDraft, type DraftIdentity, registerDraftCheck, registerDraftRescue } from '../../../sessions/drafts/composer-drafts'
-import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { type ContentPlace, sessionContentPlace } from '../../../sessions/drafts/content-place'
 import { followFolder } from '../../../sessions/drafts/commented-files'
-import { contextDraftsKey, type ContextDraftTarget, useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
+import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
 import { inReadingOrder } from '../../../sessions/drafts/reading-order'
 import { saveOpenComments } from '../../../sessions/drafts/save-open-comments'
@@ -27,16 +29,10 @@ import {
   saveComposerTexts,
   writtenText,
 } from './composer-texts'
+import { takeHandoffs } from './handoffs'
+import { hideBehind } from './hidden-parts'
 import { dropRecalledFiles, isRecalledFile, toOwnFile } from './recalled-files'
-import { restoreAttachments, selectAttachments } from './stored-attachments'
-
-/** Where the parts of one composer's next message are kept. */
-export type ContentPlace = {
-  identity: DraftIdentity
-  contextTarget: ContextDraftTarget
-  /** Of the hidden parts and of texts that other views hand over; null in the main column. */
-  inputKey: string | null
-}
+import { restoreAttachments } from './stored-attachments'
 
 /** All that goes out with one message. */
 export type ComposerContent = {
@@ -57,22 +53,17 @@ export type ComposerContent = {
 
 export const noContent: ComposerContent = { text: '', mentions: [], inputMode: 'normal', attachments: [], drafts: [], syntheticParts: [] }
 
-export function sessionContentPlace(identity: DraftIdentity & { sessionId: string }, inputKey: string | null): ContentPlace {
-  return { identity, contextTarget: { directory: identity.directory, sessionKey: identity.sessionId }, inputKey }
-}
-
-export function readContent({ identity, contextTarget, inputKey }: ContentPlace): ComposerContent {
-  const { text, mentions, inputMode, precedes, goal } = getComposerText(identity)
+export function readContent({ identity, contextTarget }: ContentPlace): ComposerContent {
+  const { text, mentions, inputMode, precedes, goal, recall, hidden } = getComposerText(identity)
   // A shell command takes nothing along: the rest waits for the next prompt.
   if (inputMode === 'shell') return { ...noContent, text, inputMode }
-  const input = useComposerInputStore.getState()
   return {
     text,
     mentions: [...mentions],
     inputMode,
-    attachments: selectAttachments(input, identity),
+    attachments: selectAttachedFiles(useComposerInputStore.getState(), identity),
     drafts: inReadingOrder(useContextDraftsStore.getState().getDrafts(contextTarget)),
-    syntheticParts: input.getPendingSyntheticParts(inputKey) ?? [],
+    syntheticParts: recall ? [] : hidden.flatMap(({ parts }) => parts),
     precedes,
     goal,
   }
@@ -84,8 +75,9 @@ export function hasContent({ text, attachments, drafts }: ComposerContent): bool
 
 /** What was set aside for an earlier prompt comes back. A shell command is one alone: the next words may be for the agent. */
 export function clearText(identity: DraftIdentity): void {
-  const { recall, mentions } = getComposerText(identity)
-  changeComposerText(identity, { text: recall?.setAside ?? '', mentions: recall ? mentions : new Set(), inputMode: 'normal', recall: null })
+  const { recall, mentions, hidden } = getComposerText(identity)
+  const written = recall ? { text: recall.setAside, mentions, hidden } : { text: '', mentions: new Set<string>(), hidden: [] }
+  changeComposerText(identity, { ...written, inputMode: 'normal', recall: null })
   saveComposerTexts()
 }
 
@@ -94,60 +86,56 @@ export function clearText(identity: DraftIdentity): void {
  * this message. `presetText` goes out in place of the text, which stays.
  */
 export function takeContent(place: ContentPlace, presetText?: string, leavesOpenComments = false): ComposerContent {
-  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place.contextTarget)
+  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place)
   if (presetText !== undefined) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
   // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
   if (content.goal) changeComposerText(place.identity, { goal: undefined })
   if (presetText === undefined) clearText(place.identity)
-  const input = useComposerInputStore.getState()
-  if (content.attachments.length > 0) input.clearAttachedFiles(place.identity)
-  if (content.syntheticParts.length > 0) input.consumePendingSyntheticParts(place.inputKey)
+  useComposerInputStore.getState().setAttachedFiles(place.identity, [])
   if (content.drafts.length > 0) useContextDraftsStore.getState().clearDrafts(place.contextTarget)
-  return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal' }
+  return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal', syntheticParts: [] }
 }
 
 /** Beside whatever the composer has got since; also when the window shows another chat or another server by now. */
 export function giveBackContent(origin: ContentPlace, content: ComposerContent): void {
   const isGone = origin.identity.sessionId !== null && isForgottenSession(origin.identity.sessionId)
-  const { identity, contextTarget, inputKey } = isGone ? placeAfterDeletion(origin.identity) : origin
-  restoreComposerText(identity, content.text, content.mentions, content.inputMode)
+  const { identity, contextTarget } = isGone ? placeAfterDeletion(origin.identity) : origin
+  const { text, mentions, inputMode, syntheticParts } = content
+  restoreComposerText(identity, text, mentions, inputMode, hideBehind(text, syntheticParts))
   if (content.goal) changeComposerText(identity, { goal: content.goal })
-  const input = useComposerInputStore.getState()
   restoreAttachments(content.attachments, identity)
-  if (content.syntheticParts.length > 0) {
-    input.setPendingSyntheticParts([...content.syntheticParts, ...(input.getPendingSyntheticParts(inputKey) ?? [])], inputKey)
-  }
   if (content.drafts.length === 0) return
   // Issues are read anew when they are sent.
   const own = content.drafts.map((draft) => (draft.source === 'reference' ? { ...draft, code: '' } : draft))
   const drafts = followFolder(own, origin.contextTarget.directory, contextTarget.directory)
-  const key = contextDraftsKey(identity.runtimeKey, contextTarget.directory, contextTarget.sessionKey)
-  useContextDraftsStore.setState(({ drafts: held, touchedAt }) => {
-    const since = (held[key] ?? []).filter(({ id }) => !drafts.some((draft) => draft.id === id))
-    return { drafts: { ...held, [key]: [...drafts, ...since] }, touchedAt: { ...touchedAt, [key]: Date.now() } }
-  })
+  useContextDraftsStore.getState().restoreDrafts({ ...contextTarget, runtimeKey: identity.runtimeKey }, drafts)
 }
 
 /** A queued message is to be edited: its words and its context come back beside what the composer holds. */
 export function ingestQueuedMessage(
-  { identity, contextTarget, inputKey }: ContentPlace,
-  { content, context = [], goal }: QueuedMessage,
+  { identity, contextTarget }: ContentPlace,
+  { content, context = [], attachments = [], goal }: QueuedMessage,
   followers: readonly string[],
 ): void {
-  restoreComposerText(identity, content)
+  const hidden = context
+    .filter((entry) => entry.kind !== 'instruction' && !readQuote(entry))
+    .map(({ text }) => ({ text, synthetic: true as const }))
+  restoreComposerText(identity, content, [], 'normal', hideBehind(content, hidden))
   if (goal) changeComposerText(identity, { goal: toWish(goal, content) })
   changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
-  const input = useComposerInputStore.getState()
+  const files = withoutNamedFiles(content, attachments, ({ dataUrl }) => dataUrl)
+  useComposerInputStore.getState().addAttachedFiles(identity, files)
   for (const entry of context) {
-    const payload = entry.kind === 'context' ? readContextPayload(entry) : null
-    const draft = payload && contextDraftFromPayload(payload)
+    const draft = readQuote(entry)
     if (draft) useContextDraftsStore.getState().addDraft(contextTarget, draft)
-    else if (entry.kind !== 'instruction') {
-      input.setPendingSyntheticParts([...(input.getPendingSyntheticParts(inputKey) ?? []), { text: entry.text, synthetic: true }], inputKey)
-    }
   }
+}
+
+function readQuote(entry: NonNullable<QueuedMessage['context']>[number]) {
+  const payload = entry.kind === 'context' ? readContextPayload(entry) : null
+  return payload && contextDraftFromPayload(payload)
 }
 
 /** A goal that was the message itself is the message as it will be. */
@@ -160,14 +148,14 @@ function placeAfterDeletion({ runtimeKey, directory }: DraftIdentity): ContentPl
   const isChat = isInChatDirectory(directory)
   const identity = { runtimeKey, directory: isChat ? chatsProjectId : directory, sessionId: null }
   const folder = (isChat && getChatDirectoryRoot()) || directory
-  return { identity, contextTarget: { directory: folder, sessionKey: 'draft' }, inputKey: null }
+  return { identity, contextTarget: { directory: folder, sessionKey: 'draft' } }
 }
 
 registerDraftRescue((identity) => {
   const { runtimeKey, directory, sessionId } = identity
   if (!sessionId) return
   const ids = [sessionId, pendingSideId(sessionId)]
-  const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id }, null)).filter((place) => isWrittenIn(place))
+  const written = ids.map((id) => sessionContentPlace({ runtimeKey, directory, sessionId: id })).filter((place) => isWrittenIn(place))
   const isShown = useSessionUiStore.getState().currentSessionId === sessionId
   if (written.length === 0) {
     // The session goes while somebody reads it.
@@ -180,7 +168,7 @@ registerDraftRescue((identity) => {
     const text = readWrittenText(place.identity)
     moveBesideText(place, next)
     clearDraft(place.identity, true)
-    restoreComposerText(next.identity, writtenText(text), text.mentions, text.inputMode)
+    restoreComposerText(next.identity, writtenText(text), text.mentions, text.inputMode, text.hidden)
   }
   notify('info', 'chat.toast.sessionGoneTextKept')
 })
@@ -188,14 +176,14 @@ registerDraftRescue((identity) => {
 function isWrittenIn({ identity, contextTarget }: ContentPlace, text = readWrittenText(identity)): boolean {
   return (
     writtenText(text).trim() !== '' ||
-    selectAttachments(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file)) ||
+    selectAttachedFiles(useComposerInputStore.getState(), identity).some((file) => !isRecalledFile(file)) ||
     useContextDraftsStore.getState().getDrafts(contextTarget).length > 0
   )
 }
 
 registerDraftCheck((identity) => {
   const { directory, sessionId } = identity
-  const place = { identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' }, inputKey: null }
+  const place = { identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' } }
   // What another window has just sent is not there any more.
   return isWrittenIn(place, getComposerText(identity))
 })
@@ -210,6 +198,7 @@ export function onContentMoved(listener: (from: ContentPlace, to: ContentPlace) 
 
 /** Between two composers of the window's server. */
 export function moveContent(from: ContentPlace, to: ContentPlace): void {
+  takeHandoffs(from.identity)
   for (const listener of moveListeners) listener(from, to)
   moveComposerText(from.identity, to.identity)
   moveBesideText(from, to)

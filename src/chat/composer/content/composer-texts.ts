@@ -13,6 +13,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { holdReloads } from '../../../ui/typed-text'
 import type { GoalWish, InputMode } from '../../sending/send-types'
 import { readText, removeText, writeText } from '../../../runtime/browser-storage'
+import { type HiddenParts, keepHiddenParts, shiftHiddenParts } from './hidden-parts'
 
 // The text of every composer that this window has shown. It lives here and not in a view, so that a send that fails can give
 // it back wherever the user is by then, and so that a key press draws nothing but the editor.
@@ -24,6 +25,8 @@ export type ComposerText = {
   inputMode: InputMode
   /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before. */
   recall: { index: number; shown: string; setAside: string } | null
+  /** Of the user's own text, also while an earlier prompt is shown. */
+  hidden: readonly HiddenParts[]
   /** The queued messages that were to follow what is being edited here. */
   precedes?: readonly string[]
   /** The goal that the session is to work towards from this message on. */
@@ -43,7 +46,7 @@ type Slot = {
   emptied: { value: ComposerText; at: number } | null
 }
 
-const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null }
+const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null, hidden: [] }
 
 /** A crash costs the typing of so many milliseconds. */
 const saveDelay = 250
@@ -104,7 +107,9 @@ export function useComposerText<Value>(identity: DraftIdentity, select: (value: 
 
 export function changeComposerText(identity: DraftIdentity, change: Partial<ComposerText>): void {
   const slot = slotOf(identity)
+  const { text, recall, hidden } = slot.value
   const value = { ...slot.value, ...change }
+  if (!change.hidden && !recall && !value.recall) value.hidden = keepHiddenParts(hidden, text, value.text)
   slot.value = value.text ? value : { ...value, precedes: undefined }
   slot.isChanged = true
   slot.changedAt = Date.now()
@@ -139,12 +144,16 @@ export function restoreComposerText(
   text: string,
   mentions: Iterable<string> = [],
   inputMode: InputMode = 'normal',
+  hidden: readonly HiddenParts[] = [],
 ): void {
-  if (!text) return
+  if (!text && hidden.length === 0) return
   const held = getComposerText(identity)
   const written = writtenText(held)
+  const joined = joinTexts(written, text)
+  const isThere = written === text && hidden.length > 0
   changeComposerText(identity, {
-    text: joinTexts(written, text),
+    text: joined,
+    hidden: [...(isThere ? [] : held.hidden), ...shiftHiddenParts(hidden, joined.length - text.length)],
     mentions: new Set([...held.mentions, ...mentions]),
     // Words that were meant for the agent never become a part of a shell command.
     inputMode: !written.trim() || held.inputMode === inputMode ? inputMode : 'normal',
@@ -155,9 +164,9 @@ export function restoreComposerText(
 
 export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   const moved = getComposerText(from)
-  if (slotOf(from) === slotOf(to) || !(writtenText(moved) || moved.goal)) return
+  if (slotOf(from) === slotOf(to) || !(writtenText(moved) || moved.goal || moved.hidden.length > 0)) return
   changeComposerText(from, { ...emptyComposerText, goal: undefined })
-  restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode)
+  restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode, moved.hidden)
   if (moved.goal) changeComposerText(to, { goal: moved.goal })
 }
 
@@ -207,7 +216,7 @@ function keepApart(slot: Slot, text: string): boolean {
 
 function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
   const isShell = text.startsWith(shellMark)
-  return { text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal', recall: null }
+  return { ...emptyComposerText, text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal' }
 }
 
 /** Takes over what an earlier page or another window stored, unless this window has something newer. */
@@ -224,7 +233,8 @@ function adoptStored(slot: Slot): void {
     return
   }
   const show = (text: string) => {
-    slot.value = { ...toValue(text, mentions), goal }
+    const { text: before, hidden } = slot.value
+    slot.value = { ...toValue(text, mentions), goal, hidden: keepHiddenParts(hidden, before, text) }
   }
   if (!stored) slot.emptied = { value: slot.value, at: Date.now() }
   slot.stored = stored

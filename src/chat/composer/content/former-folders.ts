@@ -1,16 +1,17 @@
 import { identityOfDraftKey, loadPersistedDrafts } from '../../../sessions/drafts/composer-drafts'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import { type ContentPlace, moveContent, sessionContentPlace } from './composer-content'
+import { type ContentPlace, sessionContentPlace } from '../../../sessions/drafts/content-place'
+import { moveContent } from './composer-content'
 import { loadStoredAttachments } from './stored-attachments'
 
 /** Drafts are kept by folder, and a session can be moved to another one while its composer isn't on screen. */
 export async function gatherFromFormerFolders(place: ContentPlace, isShown = () => true): Promise<void> {
   const { runtimeKey, directory, sessionId } = place.identity
   if (!sessionId) return
-  const keys = new Set([...Object.keys(loadPersistedDrafts().drafts), ...useComposerInputStore.getState().attachmentDrafts.keys()])
+  const keys = new Set([...Object.keys(loadPersistedDrafts().drafts), ...useComposerInputStore.getState().attachments.keys()])
   for (const former of [...keys].filter((key) => key.includes(sessionId)).map(identityOfDraftKey)) {
     if (former.runtimeKey !== runtimeKey || former.sessionId !== sessionId || former.directory === directory) continue
     await loadStoredAttachments(former)
-    if (isShown()) moveContent(sessionContentPlace({ ...former, sessionId }, place.inputKey), place)
+    if (isShown()) moveContent(sessionContentPlace({ ...former, sessionId }), place)
   }
 }

@@ -1,11 +1,10 @@
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
-import { normalizePath } from '../../../lib/paths'
-import { getRuntimeKey } from '../../../runtime/endpoint'
-import { chatsProjectId } from '../../../sessions/directories/chat-directories'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
-import { findDraftTarget, wishOfNewSession } from '../../../sessions/drafts/session-draft'
+import { findMainChat } from '../../../sessions/drafts/content-place'
+import { identityOfNewSession, wishOfNewSession } from '../../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenText } from './composer-texts'
+import type { HiddenParts } from './hidden-parts'
 
 // What is written in two windows may be two texts, so that the words of one don't show in the other by themselves. When another
 // window is to go on with one, they are handed over. Attachments are the same in all windows.
@@ -20,6 +19,7 @@ export type HandedText = {
   text: string
   mentions: string[]
   inputMode: 'normal' | 'shell'
+  hidden?: readonly HiddenParts[]
 }
 
 /** Takes what is written there out of this window. Answers how to take it back; null where the browser keeps nothing: it stays here. */
@@ -27,14 +27,12 @@ export async function handOverText(identity: DraftIdentity): Promise<(() => Prom
   const written = getComposerText(identity)
   const text = writtenText(written)
   if (!text) return async () => {}
-  const handed: HandedText = { id: 'text', ...identity, text, mentions: [...written.mentions], inputMode: written.inputMode }
+  const { mentions, inputMode, hidden } = written
+  const handed: HandedText = { id: 'text', ...identity, text, mentions: [...mentions], inputMode, hidden }
   if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null })
   saveComposerTexts()
-  return async () => {
-    const taken = await takeHandedText()
-    if (taken) goOnWith(taken)
-  }
+  return () => goOnWith(handed)
 }
 
 /** What another window was writing, and where. */
@@ -42,24 +40,19 @@ export async function readHandedText(): Promise<HandedText | null> {
   return (await readRecords<HandedText>(owner))[0] ?? null
 }
 
-/** From then on it stands nowhere else. */
-export async function takeHandedText(): Promise<HandedText | null> {
-  const handed = await readHandedText()
-  if (handed) await deleteRecords(owner)
-  return handed
-}
-
-/** Puts it where it was meant to go, behind what is written here. */
-export function goOnWith({ runtimeKey, directory, sessionId, text, mentions, inputMode }: HandedText): void {
-  restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode)
+/**
+ * Puts it where it was meant to go, behind what is written here. Until then the browser keeps it, for the window may be closed while it
+ * asks its user something. What another window has taken meanwhile is there.
+ */
+export async function goOnWith(handed: HandedText, { runtimeKey, directory, sessionId }: DraftIdentity = handed): Promise<void> {
+  const { text, mentions, inputMode, hidden } = handed
+  if ((await readHandedText())?.text !== text) return
+  restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode, hidden)
+  await deleteRecords(owner)
 }
 
 /** For a window that did not go there: the text waits where its own next session is written. */
-export function keepForNewSession({ text, mentions, inputMode }: HandedText): void {
-  const { newSessionDraft: draft } = useSessionUiStore.getState()
-  const { target, directory } = draft.open
-    ? { target: draft.target, directory: draft.directoryOverride }
-    : findDraftTarget(wishOfNewSession())
-  const folder = target === 'chat' ? chatsProjectId : normalizePath(directory)
-  restoreComposerText({ runtimeKey: getRuntimeKey(), directory: folder, sessionId: null }, text, mentions, inputMode)
+export function keepForNewSession(handed: HandedText): Promise<void> {
+  const isOpen = useSessionUiStore.getState().newSessionDraft.open
+  return goOnWith(handed, isOpen ? findMainChat().identity : identityOfNewSession(wishOfNewSession()))
 }

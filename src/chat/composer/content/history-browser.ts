@@ -31,14 +31,14 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   const input = useComposerInputStore.getState()
   dropRecalledFiles(identity)
   const referred = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
-  input.restoreAttachedFiles(referred.map(toRecalledFile), identity)
+  input.addAttachedFiles(identity, referred.map(toRecalledFile))
   followRecalledFiles(identity)
 
   const sent = findSentFiles((entry?.attachments ?? []).filter(({ source }) => source === 'sent'))
   const attach = (files: FilePart[]) => {
     if (!recall || getComposerText(identity).recall !== recall) return
     const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
-    input.restoreAttachedFiles(restored.map(toRecalledFile), identity)
+    input.addAttachedFiles(identity, restored.map(toRecalledFile))
     followRecalledFiles(identity)
   }
   if (Array.isArray(sent)) attach(sent)

@@ -1,6 +1,6 @@
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
-import { newAttachmentId, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { getComposerText, subscribeComposerTexts } from './composer-texts'
 
 // The files of an earlier prompt that is only being looked at. They come and go with it: no later page and no other window sees
@@ -40,8 +40,6 @@ function settleRecalledFiles(identity: DraftIdentity): boolean {
 export const dropRecalledFiles = (identity: DraftIdentity) => replaceRecalledFiles(identity, () => [])
 
 function replaceRecalledFiles(identity: DraftIdentity, replace: (file: AttachedFile) => AttachedFile[]): void {
-  const { attachmentDraftKey, attachedFiles, attachmentDrafts, replaceAttachedFile } = useComposerInputStore.getState()
-  const key = draftKey(identity)
-  const files = key === attachmentDraftKey ? attachedFiles : (attachmentDrafts.get(key) ?? [])
-  for (const file of files.filter(isRecalledFile)) replaceAttachedFile(file.id, replace(file))
+  const input = useComposerInputStore.getState()
+  for (const file of selectAttachedFiles(input, identity).filter(isRecalledFile)) input.replaceAttachedFile(file.id, replace(file))
 }

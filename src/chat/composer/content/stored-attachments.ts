@@ -2,7 +2,7 @@ import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draf
 import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
-import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { reportRefusedFiles } from '../../attachments/attach-files'
 import { isRecalledFile } from './recalled-files'
@@ -12,7 +12,6 @@ import { isRecalledFile } from './recalled-files'
 /** An attachment. Its file is kept only while that is all there is of it. */
 export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number }
 
-type InputState = ReturnType<typeof useComposerInputStore.getState>
 type Notice = { key: string; removedIds: string[] }
 
 /** By draft key, the ids that this window knows to be stored. */
@@ -35,17 +34,6 @@ export function fromStoredAttachments(records: readonly StoredAttachment[]): Att
     .map(({ order: _order, file, ...fields }) => ({ ...fields, file: file ?? new File([], fields.filename, { type: fields.mimeType }) }))
 }
 
-function listsOf({ attachmentDrafts, attachmentDraftKey, attachedFiles }: InputState): ReadonlyMap<string, AttachedFile[]> {
-  return attachmentDraftKey === null ? attachmentDrafts : new Map(attachmentDrafts).set(attachmentDraftKey, attachedFiles)
-}
-
-const noFiles: AttachedFile[] = []
-
-export function selectAttachments(state: InputState, identity: DraftIdentity | null): AttachedFile[] {
-  const key = identity && draftKey(identity)
-  return key === state.attachmentDraftKey ? state.attachedFiles : (state.attachmentDrafts.get(key ?? '') ?? noFiles)
-}
-
 /** Adds what an earlier page or another window attached. */
 export async function loadStoredAttachments(identity: DraftIdentity): Promise<void> {
   const key = draftKey(identity)
@@ -59,7 +47,7 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
 
 /** Adds those that the draft does not have. */
 export function restoreAttachments(files: AttachedFile[], identity: DraftIdentity): void {
-  useComposerInputStore.getState().restoreAttachedFiles(files, identity)
+  useComposerInputStore.getState().addAttachedFiles(identity, files)
   const chips = files.filter(({ isConverting }) => isConverting)
   void finishChips(chips).then((outcomes) => {
     reportRefusedFiles(chips.filter((_chip, index) => outcomes[index] === 'refused').map(({ filename }) => filename))
@@ -79,11 +67,9 @@ function store(key: string, files: readonly AttachedFile[]): void {
   void changeRecords(ownerOf(key), toStoredAttachments(added), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
 }
 
-useComposerInputStore.subscribe((state, previous) => {
-  const isSame = state.attachedFiles === previous.attachedFiles && state.attachmentDrafts === previous.attachmentDrafts
-  if (isSame || !useUIStore.getState().persistDraftMessages) return
-  const lists = listsOf(state)
-  for (const key of new Set([...lists.keys(), ...listsOf(previous).keys()])) store(key, lists.get(key) ?? [])
+useComposerInputStore.subscribe(({ attachments }, { attachments: before }) => {
+  if (attachments === before || !useUIStore.getState().persistDraftMessages) return
+  for (const key of new Set([...attachments.keys(), ...before.keys()])) store(key, attachments.get(key) ?? [])
 })
 
 otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: MessageEvent<Notice>) => {
@@ -94,16 +80,14 @@ otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: Messag
     const input = useComposerInputStore.getState()
     removals += 1
     storedIds.set(key, new Set([...known].filter((id) => !removedIds.includes(id))))
-    input.setAttachedFiles(
-      selectAttachments(input, identity).filter(({ id }) => !removedIds.includes(id)),
-      identity,
-    )
+    const kept = selectAttachedFiles(input, identity).filter(({ id }) => !removedIds.includes(id))
+    input.setAttachedFiles(identity, kept)
   }
   void loadStoredAttachments(identity)
 })
 
 subscribeDraftClears((identity) => {
-  useComposerInputStore.getState().clearAttachedFiles(identity)
+  useComposerInputStore.getState().setAttachedFiles(identity, [])
   storedIds.delete(draftKey(identity))
   void deleteRecords(ownerOf(draftKey(identity)))
 })

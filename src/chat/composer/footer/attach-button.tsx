@@ -43,21 +43,25 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
           </DropdownMenuContent>
         </DropdownMenu>
       )}
-      <FileInput ref={inputRef} />
+      <FileInput ref={inputRef} target={target} />
     </>
   )
 }
 
 /** A click on it asks for the files. */
-export function FileInput({ ref }: { ref: Ref<HTMLInputElement> }) {
+export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target: ComposerTarget }) {
+  const askedFor = useRef(target)
   return (
     <input
       ref={ref}
       type="file"
       multiple
       hidden
+      onClick={() => void (askedFor.current = target)}
       onChange={({ currentTarget: input }) => {
-        void attachPickedFiles([...(input.files ?? [])])
+        // The window may show another chat by now. A draft takes its message along when it only gets another folder.
+        const isSameDraft = target.draftId !== null && target.draftId === askedFor.current.draftId
+        void attachPickedFiles((isSameDraft ? target : askedFor.current).identity, [...(input.files ?? [])])
         // The same file can be chosen again.
         input.value = ''
       }}

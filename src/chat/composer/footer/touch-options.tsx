@@ -31,7 +31,7 @@ export function TouchOptions({ target }: { target: ComposerTarget }) {
           <PermissionModeIcon mode={mode} />
         </FooterButton>
       )}
-      <FileInput ref={filesRef} />
+      <FileInput ref={filesRef} target={target} />
       <TouchOptionsSheet
         target={target}
         permissions={permissions}

@@ -1,3 +1,4 @@
+import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { useUIStore } from '../../../shell/ui-store'
 import { isLargePastedText } from '../../attachments/large-paste'
 import type { ComposerEditorHandle } from '../../../kit/editor/editor-types'
@@ -6,6 +7,7 @@ import { attachPastedFiles, attachPastedText, insertFitted } from './attach-past
 import type { InlineDoublePasteDetector } from './double-paste'
 
 export type PasteTarget = {
+  identity: DraftIdentity
   editor: ComposerEditorHandle
   /** Whose text the editor shows. */
   readScope(): string
@@ -21,7 +23,7 @@ function isLinkPaste(pasted: string, selected: string): boolean {
 
 /** Takes what is pasted into a prompt, not into a shell command. What it leaves alone the editor pastes. */
 export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget): void {
-  const { editor, detector } = target
+  const { identity, editor, detector } = target
   const data = event.clipboardData
   if (!data) return
   const text = data.getData('text/plain')
@@ -37,20 +39,20 @@ export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget):
   } else if (files.length > 0) {
     event.preventDefault()
     // Beside copied files the text is only their names.
-    void attachPastedFiles(editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
+    void attachPastedFiles(identity, editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
   }
 }
 
-function pasteLargeText(event: ClipboardEvent, text: string, { editor, readScope, detector, offer }: PasteTarget): void {
+function pasteLargeText(event: ClipboardEvent, text: string, { identity, editor, readScope, detector, offer }: PasteTarget): void {
   const { largeTextPasteBehavior: behavior } = useUIStore.getState()
   const snapshot = () => ({ scope: readScope(), value: editor.getValue(), selection: editor.getSelection() })
   const first = behavior === 'inline-double-paste' ? detector.beginPaste(text, snapshot(), performance.now()) : null
   if (behavior === 'inline' || (behavior === 'inline-double-paste' && !first)) return
   event.preventDefault()
   if (first) {
-    void attachPastedText(text).then((reference) => {
+    void attachPastedText(identity, text).then((reference) => {
       if (reference && detector.isUntouched(first, snapshot())) insertFitted(editor, reference, { start: first.from, end: first.to })
     })
-  } else if (behavior === 'attach') void attachPastedText(text, editor)
+  } else if (behavior === 'attach') void attachPastedText(identity, text, editor)
   else offer(text)
 }

@@ -1,6 +1,5 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { draggedPathType } from '../../../lib/dragged-file'
-import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { Composer } from '../composer-types'
 import { confirmMention } from '../content/composer-texts'
 import { attachPastedFiles, insertFitted } from './attach-pasted'
@@ -42,13 +41,12 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
       if (!isForComposer(event) || !editor) return
       event.preventDefault()
       event.stopPropagation()
-      useComposerInputStore.getState().selectAttachmentDraft(target.identity)
       editor.focus()
       const path = event.dataTransfer.getData(draggedPathType)
       if (path && path !== '.') {
         confirmMention(target.identity, path)
         insertFitted(editor, `@${path}`)
-      } else if (event.dataTransfer.files.length > 0) void attachPastedFiles(editor, [...event.dataTransfer.files])
+      } else if (event.dataTransfer.files.length > 0) void attachPastedFiles(target.identity, editor, [...event.dataTransfer.files])
     },
   }
   return { isDragOver, handlers }

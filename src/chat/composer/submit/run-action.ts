@@ -21,16 +21,21 @@ const failures: Record<Exclude<ActionCommand['name'], 'timeline'>, TranslationKe
   fork: 'chat.chatInput.toast.forkFailed',
 }
 
-/** Attachments and quotes stay in the composer. The text comes back when the action fails. */
-export async function runAction(composer: Composer, command: ActionCommand | EnteredAction): Promise<void> {
+/**
+ * Attachments and quotes stay in the composer. The text comes back when the action fails. `isPreset`: the command was chosen, and what is
+ * written there is no part of it.
+ */
+export async function runAction(composer: Composer, command: ActionCommand | EnteredAction, isPreset = false): Promise<void> {
   const { sessionId, identity, directory } = composer.target
   if (sessionId === null && !('entered' in command && command.entered.worksInDraft))
     return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
-  clearText(identity)
+  if (!isPreset) clearText(identity)
+  const giveBack = () => !isPreset && restoreComposerText(identity, text, mentions)
   if ('entered' in command) {
     const outcome = await command.entered.run({ sessionId, directory }, command.argument)
-    return outcome === false ? restoreComposerText(identity, text, mentions) : undefined
+    if (outcome === false) giveBack()
+    return
   }
   if (sessionId === null) return
   const { name, argument } = command
@@ -45,7 +50,7 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
     }
     composer.onSent()
   } catch (error) {
-    restoreComposerText(identity, text, mentions)
+    giveBack()
     if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
     else showActionFailure(failures[name], error)
   }

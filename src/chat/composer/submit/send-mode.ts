@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
 import { create } from 'zustand'
 import { draftKey } from '../../../sessions/drafts/composer-drafts'
+import type { ContentPlace } from '../../../sessions/drafts/content-place'
 import type { Composer } from '../composer-types'
-import type { ContentPlace } from '../content/composer-content'
 
 /** Another way to send what is written for a new session, such as to several models at once. The mode chooses the models, too. */
 export type SendMode = {

@@ -23,7 +23,7 @@ import { reportLateArrivals } from '../../sending/failed-sends'
 import { installTrouble, noTrouble, offline, setTrouble } from '../../sending/test-trouble'
 import { revertSessionToMessage } from '../../sending/undo-redo'
 import type { Composer } from '../composer-types'
-import { sessionContentPlace } from '../content/composer-content'
+import { sessionContentPlace } from '../../../sessions/drafts/content-place'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { queueComposerMessage, submitComposer } from './submit-composer'
 
@@ -62,9 +62,17 @@ beforeEach(async () => {
   session = await makeSession('At work', { model: { providerID: 'demonstration', modelID: 'steady' } })
   await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=120 rate=1' })
   const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
-  const place = { ...identity, ...sessionContentPlace(identity, null) }
+  const place = { ...identity, ...sessionContentPlace(identity) }
   composer = {
-    target: { ...place, mentionDirectory: session.directory, draftId: null, queueTarget: identity, side: null, isPromotedSide: false },
+    target: {
+      ...place,
+      mentionDirectory: session.directory,
+      draftId: null,
+      queueTarget: identity,
+      side: null,
+      isPinned: false,
+      isPromotedSide: false,
+    },
     editor: { current: null },
     readChoice: () => ({ providerID: 'demonstration', modelID: 'instant' }),
     offerToReadback: () => false,

@@ -28,11 +28,15 @@ import { openSideConversation } from '../../side/side-question'
  */
 export async function submitComposer(composer: Composer, request: ComposerSendRequest = {}): Promise<void> {
   const { target } = composer
-  if (!request.queuedOnly && request.presetText === undefined && mayBecomeOpenCodes(readContent(target), target)) {
-    const { text } = readContent(target)
+  const { queuedOnly, presetText } = request
+  const { text, inputMode } = readContent(target)
+  if (
+    !queuedOnly &&
+    mayBecomeOpenCodes(presetText === undefined ? { text, inputMode } : { text: presetText, inputMode: 'normal' }, target)
+  ) {
     await useCommandsStore.getState().loadCommands(target.directory)
     // The message was sent a second time, or somebody writes on.
-    if (readContent(target).text !== text) return
+    if (presetText === undefined && readContent(target).text !== text) return
   }
   return submitAtOnce(composer, request)
 }
@@ -68,7 +72,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   // The words behind "/fork" are a message.
   const sendsWords = command?.kind === 'action' && command.name === 'fork' && command.argument !== ''
   if ((command?.kind !== 'action' || sendsWords) && isSendRefusedIn(target)) return
-  if (command?.kind === 'action') return runAction(composer, command)
+  if (command?.kind === 'action') return runAction(composer, command, presetText !== undefined)
   if (!hasModel(composer, request, queuedOnly ? queued : [])) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
@@ -127,7 +131,7 @@ function post(
   const { sessionId } = target.identity
   // Now, and not when the message leaves: what is chosen from here on is for the next one.
   if (sessionId && plan.choice && plan.road !== 'side' && !queuedOnly)
-    rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: target.inputKey === null && !target.side?.isActive })
+    rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: !target.isPinned && !target.side?.isActive })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })

@@ -63,7 +63,7 @@ const showCommand = '/show'
 function DemonstrationNote() {
   const { t } = useI18n()
   if (!useIsDemonstration()) return null
-  const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand, 'command')
+  const send = () => useComposerInputStore.getState().requestPresetSubmit(showCommand)
   const [before, after = ''] = t('chat.start.demonstration').split('{command}')
   // No line may begin with the comma.
   const [mark = ''] = /^\p{P}*/u.exec(after) ?? []

@@ -125,6 +125,8 @@ export const composer = {
   'chat.messageBody.forkDialog.instructions.label': 'Instructions',
   'chat.messageBody.forkDialog.instructions.placeholder': 'What should the new session do with this answer?',
   'chat.messageBody.forkDialog.instructions.default': 'Carry out what the answer below describes.',
+  'chat.messageBody.forkDialog.instructions.goal': 'Carry out everything that the answer below describes, and check that it works.',
+  'chat.messageBody.forkDialog.goal': 'Go on until it is done',
   'chat.messageBody.forkDialog.createWorktree': 'In a worktree of its own',
   'chat.messageBody.forkDialog.thinkingLevel': 'Thinking',
   'chat.messageBody.forkDialog.agent': 'Agent',

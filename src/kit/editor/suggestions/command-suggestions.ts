@@ -5,7 +5,7 @@ import { readWords } from '../../../i18n/words'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
 import { hasRoomFor } from '../../../shell/chat/composer-commands'
-import { listOwnCommands } from './built-in-commands'
+import { isCoveredCommandName, listOwnCommands } from './built-in-commands'
 
 export type CommandSuggestion = {
   id: string
@@ -29,6 +29,8 @@ export function listCommandSuggestions(
   })
   // On the side they would be about the session behind it.
   const served = chat === 'side' ? commands.filter(({ name }) => !own.some((command) => command.name === name)) : commands
+  /** The composer's own runs in its place, and not by that agent. */
+  const isCovered = (name: string) => isCoveredCommandName(name) && offered.some((command) => command.name === name)
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
       return { id: `morvalen:${name}`, name, source: 'morvalen', description: readWords(descriptionKey, t), isBuiltIn }
@@ -39,8 +41,7 @@ export function listCommandSuggestions(
         name,
         source: 'opencode',
         description,
-        scope,
-        agent,
+        ...(!isCovered(name) && { scope, agent }),
         isBuiltIn: !scope && isBuiltInCommand({ name }),
       }
     }),

@@ -41,13 +41,17 @@ it.each([
 })
 
 it('offers each command once, and those of a session only in one', () => {
-  const served = [{ name: 'ship' }, { name: 'undo', description: 'Theirs', agent: 'plan' }, { name: 'ship' }]
+  const theirs = { description: 'Theirs', agent: 'plan', scope: 'project' as const }
+  const served = [{ name: 'ship' }, { name: 'undo', ...theirs }, { name: 'ship' }, { name: 'init', ...theirs }]
   const list = (chat: 'session' | 'draft' | 'side' | 'none') => listCommandSuggestions(served, chat, () => 'Ours')
-  expect(list('none').map(({ name }) => name)).toEqual(['ship', 'undo'])
+  expect(list('none').map(({ name }) => name)).toEqual(['ship', 'undo', 'init'])
   expect(list('side').map(({ name }) => name)).toEqual(['ship'])
   expect(list('draft').filter(({ name }) => ['debug', 'compact'].includes(name))).toMatchObject([{ name: 'debug' }])
   expect(list('session').filter(({ name }) => name === 'undo')).toEqual([list('session')[1]])
-  expect(list('session')[1]).toMatchObject({ name: 'undo', description: 'Ours', agent: 'plan' })
+  // What runs is said of it.
+  expect(list('draft').find(({ name }) => name === 'undo')).toMatchObject(theirs)
+  expect(list('session')[1]).toEqual({ id: 'morvalen:undo', name: 'undo', source: 'morvalen', description: 'Ours', isBuiltIn: true })
+  expect(list('session')[0]).toMatchObject({ name: 'init', agent: 'plan' })
 })
 
 it('ranks paths by the longest word, folders first among equals', () => {

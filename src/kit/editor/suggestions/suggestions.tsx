@@ -16,8 +16,8 @@ type SuggestionsProps = {
   isSide: boolean
   onComplete(completion: string): void
   onMentionFile(path: string): void
-  /** What stands in the field is a whole command. */
-  onRunCommand(): void
+  /** Of a command that needs no more words. Its own goes out of the text. */
+  onRunCommand?(name: string): void
   onClose(): void
 }
 
@@ -31,8 +31,9 @@ export function Suggestions({ trigger, isSide, onComplete, onMentionFile, onRunC
           {...list}
           isSide={isSide}
           onCommandSelect={({ name }, completes) => {
-            onComplete(`/${name}`)
-            if (!completes && listOwnCommands().some((command) => command.name === name && command.runsAtOnce)) onRunCommand()
+            const runs = !completes && listOwnCommands().some((command) => command.name === name && command.runsAtOnce)
+            if (runs && onRunCommand) onRunCommand(name)
+            else onComplete(`/${name}`)
           }}
         />
       )

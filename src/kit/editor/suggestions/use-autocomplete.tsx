@@ -16,8 +16,8 @@ type AutocompleteOptions = {
   /** The field belongs to a side conversation. */
   isSide?: boolean
   onMentionConfirmed(path: string): void
-  /** A command was chosen that needs no more words. */
-  onRunCommand(): void
+  /** A command was chosen that needs no more words. What else is written stays. Missing: nothing runs from here. */
+  onRunCommand?(name: string): void
 }
 
 /** The suggestion lists of a prompt editor: when one opens, which keys it takes, and what a choice writes. */
@@ -69,13 +69,17 @@ export function useAutocomplete({
     return () => window.removeEventListener('resize', place)
   }, [trigger, followsCaret, editorRef, containerRef])
 
-  const complete = (completion: string) => {
+  const complete = (completion: string, isWritten = true) => {
     const editor = editorRef.current
     if (!editor || !trigger) return
     const { from, to, insert } = completeTrigger(editor.getValue(), trigger, completion)
-    editor.replaceRange(from, to, insert)
+    editor.replaceRange(from, to, isWritten ? insert : '')
     editor.focus({ preventScroll: true })
     closeAutocomplete()
+  }
+  const runCommand = (name: string) => {
+    complete(`/${name}`, false)
+    onRunCommand?.(name)
   }
   const mentionFile = (path: string) => {
     onMentionConfirmed(path)
@@ -86,9 +90,9 @@ export function useAutocomplete({
   const list = {
     isSide,
     style: followsCaret ? placement : undefined,
-    onComplete: complete,
+    onComplete: (completion: string) => complete(completion),
     onMentionFile: mentionFile,
-    onRunCommand,
+    onRunCommand: onRunCommand && runCommand,
     onClose: closeAutocomplete,
   }
   return {

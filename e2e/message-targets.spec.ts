@@ -1,0 +1,91 @@
+import type { Locator, Page } from '@playwright/test'
+import { type Chat, chatOf, handOver, readPrompts } from './composer'
+import { expect, openWindow, test } from './workspace'
+
+const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
+
+/** Selects the words in an answer, and waits for what can be done with them. */
+async function select(column: Locator, words: string): Promise<void> {
+  const paragraph = column.getByRole('paragraph').filter({ hasText: words }).first()
+  await expect(paragraph).toBeVisible()
+  await paragraph.evaluate((root, wanted) => {
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode() && !walker.currentNode.nodeValue?.includes(wanted));
+    const start = walker.currentNode.nodeValue!.indexOf(wanted)
+    getSelection()!.setBaseAndExtent(walker.currentNode, start, walker.currentNode, start + wanted.length)
+  }, words)
+  await expect(column.page().getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
+}
+
+test('a comment and its picture wait for the chat that they were begun in, whatever was touched or opened since', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  for (const session of [first, second]) {
+    await agent.show(session, 'edit')
+    await agent.idle(session)
+  }
+  await openWindow(page, first)
+  const column = page.locator('[data-chat-column="main"]')
+  const [main, side] = ['main', 'pinned'].map((name) => chatOf(page.locator(`[data-chat-column="${name}"]`))) as [Chat, Chat]
+  await main.ready()
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await side.field.fill('For the side')
+
+  await select(column, 'two decimals')
+  await page.getByRole('button', { name: 'Comment', exact: true }).click()
+  await commentOf(page).getByRole('textbox').fill('Like this')
+  await handOver(commentOf(page).getByRole('textbox'), 'paste', { images: ['look.png'] })
+  await side.field.click()
+  await commentOf(page).getByRole('button', { name: 'Add to message' }).click()
+  await expect(main.attachments).toHaveCount(1)
+  await expect(side.attachments).toHaveCount(0)
+
+  // Halfway through the next comment the main column goes on to another session.
+  await select(column, 'Amounts')
+  await page.getByRole('button', { name: 'Comment', exact: true }).click()
+  await commentOf(page).getByRole('textbox').fill('And these')
+  await handOver(commentOf(page).getByRole('textbox'), 'paste', { images: ['more.png'] })
+  await page.getByText('Beside', { exact: true }).first().click()
+  await expect(page).toHaveURL(new RegExp(second))
+  await expect(commentOf(page)).toBeHidden()
+  await expect(main.attachments).toHaveCount(0)
+  await expect(main.field).toHaveText('For the side')
+  await page.getByText('In front', { exact: true }).first().click()
+  await expect(main.attachments).toHaveCount(2)
+  await main.send('See above')
+  await expect.poll(async () => (await readPrompts(agent, first)).at(-1)).toMatchObject({ text: 'See above' })
+  expect((await readPrompts(agent, first)).at(-1)!.files).toHaveLength(2)
+})
+
+test('with a side conversation unfolded a quote shows there, and a prompt that is taken back goes to the session itself', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession({ title: 'Main' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.send('/btw ')
+  await expect(chat.card).toHaveAttribute('data-btw-composer')
+  await select(page.locator('[data-chat-column="main"]'), 'two decimals')
+  await page.keyboard.press('ControlOrMeta+l')
+  const quotes = chat.card.getByRole('button', { name: /^Quotes/ })
+  await expect(quotes).toBeVisible()
+  await chat.field.fill('Half a question')
+
+  await chat.prompts.filter({ hasText: 'Paint the boat' }).getByRole('button', { name: 'Revert to this message' }).press('Enter')
+  await expect(chat.card).not.toHaveAttribute('data-btw-composer')
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(quotes).toHaveCount(0)
+  await chat.field.fill('')
+  await chat.send('/btw ')
+  await expect(chat.field).toHaveText('Half a question')
+  await expect(quotes).toBeVisible()
+})
