@@ -134,6 +134,20 @@ export function createSessionOperations(core: ClientCore) {
       return convertSession(await runOpenCodeOperation('session.fork', () => session.fork({ sessionID, before })))
     },
 
+    /** A fork that began with the messages before `before`, or with all of them, and is not among these sessions. */
+    async findFork(
+      sessionID: string,
+      { directory, before, known }: { directory?: Directory; before?: string; known: ReadonlySet<string> },
+    ): Promise<SessionRecord | null> {
+      const input = { directory: resolveDirectory(directory) ?? undefined, limit: sessionPageSize }
+      const { data } = await runOpenCodeOperation('session.list', () => clientFor(directory).session.list(input))
+      const found = data.find(({ id, fork }) => {
+        if (fork?.sessionID !== sessionID || known.has(id)) return false
+        return fork.boundary.type === 'before' ? fork.boundary.messageID === before : before === undefined
+      })
+      return found ? convertSession(found) : null
+    },
+
     /** The files go back to how they were before the message, too. */
     stageRevert(sessionID: string, messageID: string, directory?: Directory): Promise<SessionRevert> {
       const input = { sessionID, messageID, files: true }

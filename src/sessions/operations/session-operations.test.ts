@@ -426,3 +426,25 @@ test('old sessions go, those that matter stay', async () => {
   // "Fork me" has a side conversation, "Tagged" is pinned.
   expect(describeLists(page).active).toEqual(['Fork me', 'Pinned', ...recent, 'Shown', 'Tagged'])
 })
+
+test('a fork whose answer was lost is found, at the latest by the second press, and not made twice', async () => {
+  const session = await makeSession('Forked')
+  await send(session, 'first')
+  await comeToRest(page, session)
+  const lost = new TypeError('fetch failed')
+  const { forkSession } = opencodeClient
+  const asked = vi.spyOn(opencodeClient, 'forkSession').mockImplementation(async (...input) => {
+    await forkSession(...input)
+    throw lost
+  })
+  const messageId = messageIds(session).at(-1)!
+  const found = await forkSessionAfterMessage(session.id, messageId)
+  expect(found?.title).toBe('Forked (fork)')
+
+  const looked = vi.spyOn(opencodeClient, 'findFork').mockRejectedValueOnce(lost)
+  await expect(forkSessionAfterMessage(session.id, messageId)).rejects.toBe(lost)
+  const second = await forkSessionAfterMessage(session.id, messageId)
+  expect([asked.mock.calls.length, second?.title, second?.id === found?.id]).toEqual([2, 'Forked (fork)', false])
+  asked.mockRestore()
+  looked.mockRestore()
+})

@@ -1,7 +1,7 @@
 import { withCode } from '../../lib/error-code'
 import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isUnconfirmed, OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
@@ -226,9 +226,33 @@ export async function refreshSessionMessages(sessionId: string): Promise<void> {
 
 // ---- forking
 
-function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
-  // A message that was sent reaches its session a moment later, and only then can be found in it.
-  return retryWhile('MessageNotFoundError', runtime, () => opencodeClient.forkSession(sessionId, { directory, before }))
+/** By source and end, forks that may have been made although nobody heard of it, with the sessions that were known before. */
+const doubtfulForks = new Map<string, ReadonlySet<string>>()
+
+async function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
+  const key = [runtime.runtimeKey, sessionId, before].join('\n')
+  const known = doubtfulForks.get(key) ?? new Set(useGlobalSessions.getState().entityById.keys())
+  const findMade = async () => {
+    const fork = await opencodeClient.findFork(sessionId, { directory, before, known })
+    if (fork) doubtfulForks.delete(key)
+    return fork
+  }
+  // A second press must not make a second copy.
+  const made = doubtfulForks.has(key) && (await findMade())
+  runtime.assertCurrent()
+  if (made) return made
+  try {
+    // A message that was sent reaches its session a moment later, and only then can be found in it.
+    const fork = await retryWhile('MessageNotFoundError', runtime, () => opencodeClient.forkSession(sessionId, { directory, before }))
+    doubtfulForks.delete(key)
+    return fork
+  } catch (error) {
+    if (!isUnconfirmed(error) || !runtime.isCurrent()) throw error
+    doubtfulForks.set(key, known)
+    const fork = await findMade().catch(() => null)
+    if (!fork) throw error
+    return fork
+  }
 }
 
 /** A new session that holds everything up to the end of this message's turn. Null when the window has changed its server. */
