@@ -1,6 +1,7 @@
 import type { RefObject } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
+import { isServerOnThisDevice } from '../../../runtime/server-place'
 import { useLayoutViews } from '../../../shell/layout-views'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
@@ -54,8 +55,8 @@ type ProjectMenuItemsProps = {
 export function ProjectMenuItems({ project, isRepo, label, rootsRef }: ProjectMenuItemsProps) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
-  // The folder opens on the machine of the server, which is not the phone.
-  const canOpenFolder = !useUIStore((state) => state.isMobile) && getRuntimeApis()?.files?.revealPath !== undefined
+  // The folder opens on the screen of the server.
+  const canOpenFolder = isServerOnThisDevice() && getRuntimeApis()?.files?.revealPath !== undefined
   const hasWorktreesPage = useLayoutViews((state) => state.pages.worktreesPageProjectId !== undefined)
   const hasSpacesPage = useLayoutViews((state) => state.pages.spacesPageProjectId !== undefined)
   const usesSpaces = useUIStore((state) => state.isolatedSpacesEnabled)
