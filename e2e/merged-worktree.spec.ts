@@ -33,7 +33,7 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   await openWindow(page, main)
   await expect(page.getByRole('img', { name: /#1 / }).first()).toBeVisible()
   // Nobody has been there for a while.
-  await page.clock.fastForward('15:00')
+  await page.clock.fastForward('01:05:00')
   await expect(page.getByText('so the worktree done was removed')).toBeVisible()
   await expect(page.getByText('so the sessions in unfinished were archived')).toBeVisible()
   expect([done, unfinished, open].map((path) => existsSync(path))).toEqual([false, true, true])

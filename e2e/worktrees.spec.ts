@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
+import type { Request } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
 import { openChat, readPromptTexts, shownSession } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -154,4 +156,49 @@ test('conflicts of commits for another branch are settled by key, also in submod
   await page.keyboard.press('Enter')
   await expect(page.getByText('1 commit is on main now')).toBeVisible()
   expect(await git(project, 'ls-tree', 'main', 'library', 'tools')).toMatch(/3{40}\tlibrary\n.*2{40}\ttools/)
+})
+
+test('two projects in folders of one repository each work in their own place of a worktree, and panels follow a session that is moved elsewhere', async ({
+  page,
+  workspace: { project, agent, saveSettings },
+}) => {
+  const [web, api] = [join(project, 'apps/web'), join(project, 'apps/api')]
+  for (const [folder, file] of [
+    [web, 'page.ts'],
+    [api, 'routes.ts'],
+  ] as const) {
+    await mkdir(folder, { recursive: true })
+    await writeFile(join(folder, file), '')
+  }
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Apps')
+  await saveSettings({ projects: [web, api].map((path) => ({ id: projectIdForPath(path), path })), activeProjectId: projectIdForPath(api) })
+  await agent.createSession({ title: 'Of web', directory: web })
+  await agent.createSession({ title: 'Of api', directory: api })
+
+  const chat = await openChat(page)
+  const isListing = (request: Request) => request.url().includes('/project-repositories') && request.postData()!.includes(web)
+  const listed = page.waitForRequest(isListing).then((request) => request.response())
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await expect(branch).not.toContainText(/main|Creating/)
+  // From now on the other project shows it in its list.
+  await listed
+  await chat.send('Try something')
+  const sessionID = await shownSession(page)
+  const { directory } = (await agent.client.session.get({ sessionID })).location
+  expect([directory.endsWith('/apps/api'), existsSync(join(directory, 'routes.ts')), directory.startsWith(project)]).toEqual([
+    true,
+    true,
+    false,
+  ])
+  await agent.idle(sessionID)
+  await togglePanel(page, 'Files')
+  await expect(panelOf(page).getByText('routes.ts')).toBeVisible()
+
+  // Each folder has its own panels.
+  await agent.client.session.move({ sessionID, directory: web })
+  await expect(panelOf(page)).toBeHidden()
+  await togglePanel(page, 'Files')
+  await expect(panelOf(page).getByText('page.ts')).toBeVisible()
 })

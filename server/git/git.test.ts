@@ -56,8 +56,8 @@ function addRemote(): string {
 }
 
 test('ignored files are named before ignored folders, which count as one', async () => {
-  room.put({ 'project/.gitignore': '.env\nbuild/\n', 'project/build/a': '', 'project/build/b': '', 'project/new/.env': '' })
-  expect(await read('ignored')).toEqual({ paths: ['new/.env', 'build/'], count: 2 })
+  room.put({ 'project/.gitignore': '.env\nbuild/\ndata/\n', 'project/build/a': '', 'project/data/b': '', 'project/new/.env': '' })
+  expect(await read('ignored')).toEqual({ paths: ['new/.env', 'build/', 'data/'], count: 3, uniqueCount: 2 })
 })
 
 test('the status names every change from the top of the repository, and runs nothing of it', async () => {

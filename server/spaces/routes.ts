@@ -68,7 +68,8 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   })
   // Chats of deleted spaces stay in the archive, also when spaces are switched off.
   http.get(`${path}/deleted`, () => {
-    return answerJson(Object.fromEntries(book.deleted.map(({ id, name }) => [spaceDirectory(id), { name }])) satisfies DeletedSpaces)
+    const deleted = book.deleted.map(({ id, name, projectDirectory }) => [spaceDirectory(id), { name, projectDirectory }])
+    return answerJson(Object.fromEntries(deleted) satisfies DeletedSpaces)
   })
   http.use(`${path}/*`, refuseWhileOff)
   http.use(path, refuseWhileOff)

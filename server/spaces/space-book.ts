@@ -60,7 +60,9 @@ const spaceRecord = z.object({
 export type SpaceRecord = z.output<typeof spaceRecord>
 
 /** A space that was deleted, as long as there are chats of it. */
-const deletedSpace = spaceRecord.pick({ id: true, name: true, directory: true, sessions: true })
+const deletedSpace = spaceRecord
+  .pick({ id: true, name: true, directory: true, sessions: true })
+  .extend({ projectDirectory: z.string().optional() })
 export type DeletedSpace = z.output<typeof deletedSpace>
 
 const book = z.object({
@@ -180,8 +182,9 @@ export class SpaceBook {
   /** `sessions`: the chats of it that stay. */
   remove(id: string, sessions: readonly unknown[]): Promise<void> {
     return this.file.change((value) => {
-      const { name, directory } = value.spaces.find((space) => space.id === id)!
-      const deleted = sessions.length > 0 ? [...value.deleted, { id, name, directory, sessions: [...sessions] }] : value.deleted
+      const { name, directory, projectDirectory } = value.spaces.find((space) => space.id === id)!
+      const space = { id, name, directory, projectDirectory, sessions: [...sessions] }
+      const deleted = sessions.length > 0 ? [...value.deleted, space] : value.deleted
       return { ...value, spaces: value.spaces.filter((space) => space.id !== id), deleted }
     })
   }

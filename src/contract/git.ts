@@ -93,7 +93,12 @@ export function hasUncommittedChanges({ files }: Pick<GitStatus, 'files'>): bool
 }
 
 /** GET /ignored: the first of the files that git ignores, and how many there are. A whole folder is one entry, and ends in "/". */
-export const ignoredFilesSchema = z.object({ paths: z.array(z.string()), count: z.number() })
+export const ignoredFilesSchema = z.object({
+  paths: z.array(z.string()),
+  count: z.number(),
+  /** Without the folders of packages and builds, which can be made again. */
+  uniqueCount: z.number().optional(),
+})
 export type IgnoredFiles = z.output<typeof ignoredFilesSchema>
 
 /** GET /branches. Those of remotes are called `remotes/<remote>/<branch>`. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, lstatSync, type Stats } from 'node:fs'
 import { lstat, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ChangedFile, ChangedLines, ConflictSide, GitStatus, IgnoredFiles, LineCounts } from '../../../src/contract/git'
 import { compareNames } from '../../../src/lib/compare-names'
@@ -102,7 +102,19 @@ export async function readIgnoredFiles({ root }: Checkout): Promise<IgnoredFiles
   const output = await askGit(root, ['status', '--porcelain', '--no-renames', '--untracked-files=all', '--ignored=matching', '-z'])
   const paths = output.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
   paths.sort((one, other) => Number(one.endsWith('/')) - Number(other.endsWith('/')))
-  return { paths: paths.slice(0, mostIgnoredPaths), count: paths.length }
+  return { paths: paths.slice(0, mostIgnoredPaths), count: paths.length, uniqueCount: paths.filter((path) => !isRemade(path)).length }
+}
+
+/** What an installation or a build puts there. Other folders may hold what is nowhere else. */
+const remadeFolders = new Set(
+  (
+    'node_modules vendor Pods .venv venv __pycache__ .pytest_cache .mypy_cache .ruff_cache .tox .gradle .cache .parcel-cache .turbo ' +
+    '.next .nuxt .svelte-kit .angular .vite dist build target coverage DerivedData'
+  ).split(' '),
+)
+
+function isRemade(path: string): boolean {
+  return path.endsWith('/') && remadeFolders.has(basename(path))
 }
 
 const unfinishedWork = [

@@ -17,6 +17,8 @@ const surroundings: DraftSurroundings = {
   isChatFolder: (path) => path?.startsWith('/chats') ?? false,
 }
 
+const space = '/spaces/s-abcdefghijkl'
+
 type Case = [rule: string, wish: DraftWish, changes: Partial<DraftSurroundings>, expected: [string, string | null, string | null]]
 
 test.each<Case>([
@@ -47,6 +49,8 @@ test.each<Case>([
   ],
   ['after a chat', { follows: '/chats/x', automatic: true }, {}, ['chat', null, null]],
   ['after a session outside of all projects', { follows: '/elsewhere' }, {}, ['chat', null, null]],
+  ['after a space that is not listed yet', { follows: space }, {}, ['project', null, space]],
+  ['in a space that is not listed yet', {}, { currentDirectory: space }, ['project', null, space]],
   ['an editor knows no chats', { target: 'chat' }, { isInEditor: true }, ['project', 'a', '/a/src']],
   [
     'nothing is known yet',
@@ -57,5 +61,5 @@ test.each<Case>([
 ])('%s', (_rule, wish, changes, [target, projectId, directory]) => {
   const chosen = chooseDraftTarget(wish, { ...surroundings, ...changes })
   expect([chosen.target, chosen.project?.id ?? null, chosen.directory]).toEqual([target, projectId, directory])
-  expect(chosen.isStray).toBe(['a folder that belongs to nothing makes a chat', 'after a session outside of all projects'].includes(_rule))
+  expect(chosen.isStray).toBe(/belongs to nothing|outside of all projects$|not listed/.test(_rule) && !wish.directoryOverride)
 })

@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../directories/chat-directories'
 import { findProjectForDirectory } from '../projects/find-project'
@@ -58,8 +59,11 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   if (followed) {
     const project = isChatFolder(followed) ? null : ownerOf(followed)
     if (project) return { target: 'project', project, directory: followed, isStray: false }
+    if (spaceIdOfDirectory(followed)) return unlisted(followed)
     return { target: 'chat', project: null, directory: null, isStray: !isChatFolder(followed) }
   }
+
+  if (isStray && spaceIdOfDirectory(current)) return unlisted(current)
 
   const target = chooseKind()
   if (target === 'chat') return { target, project: null, directory: null, isStray: isStray || projects.length === 0 }
@@ -67,6 +71,11 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   const project = wished ?? chooseProject()
   const directory = requested ?? wished?.path ?? current ?? unlessChat(lastTarget?.directory) ?? project?.path
   return { target, project, directory: normalizeCandidatePath(directory), isStray: false }
+
+  /** An isolated space that this window has not heard of yet. A chat in its place would work on the user's own machine. */
+  function unlisted(directory: string | null): DraftTarget {
+    return { target: 'project', project: null, directory, isStray: true }
+  }
 
   function chooseKind(): NewSessionDraft['target'] {
     if (surroundings.isInEditor) return 'project'

@@ -11,12 +11,18 @@ import { useComposerInputStore } from './composer-input-store'
 import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
 import { useProjectsStore } from '../projects/projects-store'
+import { useGlobalSessions } from '../lists/global-sessions'
+import { useDeletedSpaces } from '../spaces/deleted-spaces'
+import type { WorktreeRecord } from '../worktrees/worktree-records'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import {
+  type DraftOptions,
   openNewSessionDraft,
   prepareChatDraftDirectory,
   resolvePendingDraftWorktreeTarget,
   setDraftProjectContextPin,
   setNewSessionDraftTarget,
+  wishOfNewSession,
 } from './session-draft'
 import { useSessionUiStore } from '../session-ui-store'
 
@@ -116,4 +122,28 @@ test('a draft waits for its own worktree only', () => {
   setDraftProjectContextPin('note', 'n', true)
   closeNewSessionDraft()
   expect(draft()).toBe(closed)
+})
+
+test('a new session does not stay in a worktree whose last session goes, unless it was put there', () => {
+  const worktree = { path: '/trees/fix', places: { '/p': '/trees/fix/web' } } as unknown as WorktreeRecord
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/p', [worktree]]]))
+  const directory = '/trees/fix/web'
+  const last = { id: 'last', directory, title: '', time: { created: 1, updated: 1 } } as SessionRecord
+  const openAfter = (options: DraftOptions) => {
+    useGlobalSessions.getState().setSessionLists({ activeSessions: [last], archivedSessions: [] }, 'ready')
+    openNewSessionDraft(options)
+    expect(draft().directoryOverride).toBe(directory)
+    useGlobalSessions.getState().archiveSessions(['last'])
+    return draft().directoryOverride
+  }
+  expect(openAfter({ follows: directory })).toBe('/p')
+  expect(openAfter({ directoryOverride: directory })).toBe(directory)
+})
+
+test('after a chat of a deleted space the next session is in its project', () => {
+  const id = 's-abcdefghijkl'
+  useDeletedSpaces.setState({ spaces: { [`/spaces/${id}`]: { name: 'Attic', projectDirectory: '/p' } } })
+  setCurrentSession('s', `/spaces/${id}`)
+  openNewSessionDraft(wishOfNewSession())
+  expect(draft()).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
 })

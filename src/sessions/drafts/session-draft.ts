@@ -1,4 +1,4 @@
-import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { spaceIdOfDirectory, spaceDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -21,6 +21,7 @@ import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
 import { findSessionProjectRoot } from '../directories/session-project'
 import { useGlobalSessions } from '../lists/global-sessions'
+import { useDeletedSpaces } from '../spaces/deleted-spaces'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
@@ -56,11 +57,18 @@ export function createDraftId(): number {
   return lastDraftId
 }
 
+/** The chats of a deleted space can only be read: what comes next goes into its project. */
+function leaveDeletedSpace(directory: string | null): string | null {
+  const id = spaceIdOfDirectory(directory)
+  const space = id === null ? undefined : useDeletedSpaces.getState().spaces[spaceDirectory(id)]
+  return normalizeCandidatePath(space?.projectDirectory) ?? directory
+}
+
 /** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
 export function wishOfNewSession(): DraftWish {
   const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
   if (currentSessionId === null) return {}
-  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
+  const directory = leaveDeletedSpace(normalizeCandidatePath(useDirectoryStore.getState().currentDirectory))
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
   const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
   // On another device the session may have been archived, and its worktree removed.
@@ -100,7 +108,7 @@ export function findDraftTarget(wish: DraftWish): DraftTarget {
     projects,
     activeProjectId,
     worktrees: useSessionUiStore.getState().availableWorktreesByProject,
-    currentDirectory: normalizeCandidatePath(currentDirectory),
+    currentDirectory: leaveDeletedSpace(normalizeCandidatePath(currentDirectory)),
     lastTarget: readLastDraftTarget(),
     isInEditor: isVSCodeWebView(),
     isChatFolder: (path) => isChatDirectoryPath(path, homeDirectory),
@@ -142,6 +150,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   }
   dropPreparedChatDirectory()
   useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
+  follower = options.follows ? draft : null
   changeRuntimeMemory({ sessionId: null, directory, draft })
   applyDraftDefaults(draft, null)
   goToDirectory(directory)
@@ -174,11 +183,10 @@ export function openDraftWhereNothingIs(): void {
     const awaited = awaitWorktreeAgain()
     const follows = isSessionGone && !awaited ? useDirectoryStore.getState().currentDirectory : null
     openNewSessionDraft({ automatic: true, ...(awaited ? draftAwaiting(awaited) : { follows }) })
-    follower = follows ? useSessionUiStore.getState().newSessionDraft : null
   }
 }
 
-/** The draft that came by itself after a session, as it was then. */
+/** A draft whose place nobody chose: it is where a session was that it came after. As it was then. */
 let follower: NewSessionDraft | null = null
 
 // It doesn't stay behind in a worktree whose last session goes. What was written for an isolated space goes nowhere else by itself.

@@ -109,6 +109,7 @@ export function removeProject(projectId: string): void {
     manualProjectOrder: manualProjectOrder.filter((id) => id !== projectId),
   })
 
+  if (activeProjectId !== projectId) return
   const active = useProjectsStore.getState().getActiveProject()
   if (active) useDirectoryStore.getState().setDirectory(active.path)
   else void useDirectoryStore.getState().goToNoProjectDirectory()

@@ -2,6 +2,7 @@ import { logDebug } from '../debug-log'
 import { useDirectoryStore } from '../directories/directory-store'
 import type { EditorFolder } from './editor-folders'
 import { projectsFromWorkspaceFolders } from './editor-projects'
+import { useSessionUiStore } from '../session-ui-store'
 import { normalizeProjects, type ProjectRecord } from './project-records'
 import { areProjectsOfEditor, useProjectsStore } from './projects-store'
 
@@ -18,7 +19,9 @@ export function synchronizeFromSettings(
     adoptActiveProject,
   })
   const active = useProjectsStore.getState().getActiveProject()
-  if (active && active.id !== left) useDirectoryStore.getState().setDirectory(active.path)
+  // Another device may have closed the project of the session on screen: whoever reads that goes on.
+  const isSessionShown = useSessionUiStore.getState().currentSessionId !== null
+  if (active && active.id !== left && !isSessionShown) useDirectoryStore.getState().setDirectory(active.path)
 }
 
 /** The editor opened or closed folders, or shows another one. Answers the project of the one it shows. */

@@ -71,7 +71,7 @@ export function SessionTabMenuItems({ session, commands, findFocus, hasOtherTabs
 /** A chat moves into a project; a session of a project into one of its worktrees. */
 function MoveMenuItem({ session, commands }: Pick<SessionTabMenuItemsProps, 'session' | 'commands'>) {
   const directory = resolveSessionDirectory(session)
-  const obstacle = useMoveObstacle(session.id)
+  const obstacle = useMoveObstacle(session)
   const hasProjects = useProjectsStore(({ projects }) => projects.length > 0)
   const isOutsideGit = useGitStore(({ directories }) => directories.get(directory ?? '')?.isGitRepo === false)
   const isChat = isInChatDirectory(directory)

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { setCurrentSession } from '../../sessions/current-session'
+import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { readRememberedSession, rememberSession } from '../../sessions/projects/remembered-sessions'
@@ -46,11 +47,16 @@ export function ProjectSessionMemory({ chats, projectSections }: MemorySources) 
     handledId.current = id
     if (isFirst || useSessionUiStore.getState().newSessionDraft.open || useUIStore.getState().isNewWorktreeDialogOpen) return
 
+    const ownerId = findOwnerId(currentSessionId, { chats, projectSections })
+    const { currentSessionDirectory } = useSessionUiStore.getState()
+    // Another device has closed its project. Whoever closes one here has left the folder with it.
+    if (currentSessionId && ownerId === null && currentSessionDirectory === useDirectoryStore.getState().currentDirectory) return
+
     const sessions = sessionsOf(section)
     const choice = chooseProjectSwitchSelection({
       activeProjectId: id,
       currentSessionId,
-      currentSessionOwnerProjectId: findOwnerId(currentSessionId, { chats, projectSections }),
+      currentSessionOwnerProjectId: ownerId,
       projectSessionIds: sessions.map((session) => session.id),
       rememberedSessionId: readRememberedSession(id),
     })

@@ -8,6 +8,7 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { useDeletedSpace, useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { moveThroughRows } from '../../ui/row-keys'
@@ -27,11 +28,14 @@ function usePlaceLabel(): (session: SessionRecord) => string {
   const { t } = useI18n()
   const home = useDirectoryStore((state) => state.homeDirectory)
   const deletedSpaces = useDeletedSpaces((state) => state.spaces)
+  const spaces = useSessionSpaces((state) => state.spaces)
   return (session) => {
     const directory = archiveDirectoryOf(session)
     const spaceId = spaceIdOfDirectory(directory)
     const space = spaceId && deletedSpaces[spaceDirectory(spaceId)]
     if (space) return t('sessions.archivePage.deletedSpace', { name: space.name })
+    const kept = spaceId && spaces.find(({ id }) => id === spaceId)
+    if (kept) return `${pathBaseName(kept.projectDirectory)} · ${kept.name}`
     if (!directory) return t('sessions.archivePage.otherProjects')
     if (chatDirectoryRootOf(resolveSessionDirectory(session))) return t('sessions.sidebar.activity.chats')
     // Worktrees lie wherever the server keeps them. Their project and their own name say more.

@@ -1,5 +1,7 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { resolveSessionDirectory } from '../../sync/session-records'
 
 /**
  * The sessions that worked for these, parents before their children. A row's own tree won't do for what goes with a session:
@@ -22,6 +24,18 @@ export function listDescendants(sessionIds: readonly string[], { includeArchived
     }
   }
   return found
+}
+
+/** What worked for the session goes along. A subagent that was sent to work somewhere else stays there. */
+export function listCompanions(root: SessionRecord): SessionRecord[] {
+  const sourceDirectory = resolveSessionDirectory(root)
+  return listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
+}
+
+/** Whoever is in the middle of a task would leave behind what it has written. */
+export function isMovingTreeAtWork(root: SessionRecord, { activeSessionIds } = useSessionStatusStore.getState()): boolean {
+  if (activeSessionIds.size === 0) return false
+  return [root, ...listCompanions(root)].some(({ id }) => activeSessionIds.has(id))
 }
 
 /** Without those that worked for others of them: people count the rows that they see. */

@@ -17,7 +17,7 @@ import { useWantedBranchPull } from '../../shell/branch-pulls'
 import { lateView } from '../../ui/late-view'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { isCompactContext, type SessionRow } from '../model/sidebar-row'
-import { branchOfRow, directoryOfRow, projectLabelOfRow } from './row-facts'
+import { branchOfRow, directoryOfRow, projectLabelOfRow, worktreeNameOfRow } from './row-facts'
 import type { RowState, SessionStatus } from './row-state'
 import { Mark, RequestLabel, StatusGlyph } from './session-status'
 
@@ -99,7 +99,9 @@ export function SecondLine({ row, state }: RowProps) {
       {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
       {/* The branches of one run begin alike. */}
       <span dir={isOfRun ? 'rtl' : undefined} className="truncate">
-        <bdi dir={isOfRun ? 'ltr' : undefined}>{space?.name ?? branch ?? (state.awaitsGit ? '' : projectLabel)}</bdi>
+        <bdi dir={isOfRun ? 'ltr' : undefined}>
+          {space?.name ?? branch ?? worktreeNameOfRow(row) ?? (state.awaitsGit ? '' : projectLabel)}
+        </bdi>
       </span>
       <span className="grow" />
       {works.length > 0 && <LinkedWorkMark works={works} canOpen={state.isSelected === undefined} />}

@@ -1,4 +1,4 @@
-import { normalizeCandidatePath } from '../../lib/paths'
+import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
@@ -12,6 +12,12 @@ export function directoryOfRow({ node, groupDirectory }: SessionRow): string | n
 export function branchOfRow({ node, secondaryMeta }: SessionRow): string | null {
   const branch = (secondaryMeta?.branchLabel ?? node.worktree?.branch)?.trim()
   return branch && branch !== 'HEAD' ? branch : null
+}
+
+/** The name of its folder, for one in which no branch is checked out. */
+export function worktreeNameOfRow({ node, secondaryMeta }: SessionRow): string | undefined {
+  const worktree = secondaryMeta?.worktree ?? node.worktree
+  return worktree ? pathBaseName(worktree.path) : undefined
 }
 
 export function projectLabelOfRow({ secondaryMeta }: SessionRow, project: ProjectRecord | undefined): string | undefined {

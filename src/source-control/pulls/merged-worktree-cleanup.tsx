@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useKnownHosts } from '../../accounts/accounts-store'
+import { isPhoneShell } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { cleanMergedWorktrees } from './merged-worktrees'
 
@@ -8,7 +9,7 @@ const interval = 5 * 60_000
 
 /** For those who have switched it on. */
 export function MergedWorktreeCleanup(): null {
-  const isWanted = useUIStore((state) => state.mergedWorktreeCleanupEnabled && !state.isMobile)
+  const isWanted = useUIStore((state) => state.mergedWorktreeCleanupEnabled && !state.isMobile) && !isPhoneShell()
   const hasAccount = useKnownHosts()?.some(({ accounts }) => accounts.length > 0)
   useEffect(() => {
     if (!isWanted || !hasAccount) return undefined

@@ -25,7 +25,9 @@ test.each<[string, Partial<WorktreeGitStatus>, boolean]>([
   ['has only commits that are elsewhere', { commit: 'later', ownCommits: 0 }, true],
   ['can’t be compared', { commit: null, ownCommits: null }, false],
   ['has uncommitted changes', { isDirty: true }, false],
-  ['has settings that git ignores', { ignored: { paths: ['.env'], count: 1 } }, false],
+  ['has settings that git ignores', { ignored: { paths: ['.env'], count: 1, uniqueCount: 1 } }, false],
+  ['has packages that can be installed again', { ignored: { paths: ['node_modules/'], count: 9, uniqueCount: 0 } }, true],
+  ['has folders of which an older server says no more', { ignored: { paths: ['node_modules/'], count: 1 } }, false],
   ['runs a command', { commands: ['npm run dev'] }, false],
   ['has unsaved text', { unsavedCount: 1 }, false],
 ])('a worktree that %s', (_name, change, expected) => {

@@ -4,13 +4,14 @@ import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type Worktre
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
-import { callServer } from '../../runtime/call-server'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { isArchived } from '../../sessions/lists/session-lists'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../../sync/session-records'
+import { listSessionsIn } from '../../sessions/lists/session-queries'
+import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
+import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
+import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { archiveSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -24,11 +25,11 @@ import { toast } from '../../ui/toast'
 
 type Candidate = { project: { path: string }; worktree: WorktreeRecord; pull: PullStatus }
 
-/** Whoever has looked at a session just now may come back to it, also in another window. */
-const quietTime = 10 * 60_000
+/** Whoever has looked at a session not long ago may come back to it, also in another window. */
+const quietTime = 60 * 60_000
 const mostAtOnce = 200
 
-/** Asks the hosts: what a browser has kept may be about an older branch of the same name. */
+/** Only those that were made here. Asks the hosts: what a browser has kept may be about an older branch of the same name. */
 async function listCandidates(): Promise<Candidate[]> {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const worktrees = useProjectsStore
@@ -36,9 +37,9 @@ async function listCandidates(): Promise<Candidate[]> {
     .projects.flatMap((project) => {
       const own = availableWorktreesByProject.get(normalizePath(project.path)) ?? []
       return own
-        .filter(
-          ({ path, branch, worktreeStatus }) => branch && worktreeStatus === 'ready' && normalizePath(path) !== normalizePath(project.path),
-        )
+        .filter(({ branch, worktreeStatus, worktreeSource }) => {
+          return branch && worktreeStatus === 'ready' && worktreeSource === 'created-for-session'
+        })
         .map((worktree) => ({ project, worktree }))
     })
     .slice(0, mostAtOnce)
@@ -54,21 +55,20 @@ async function listCandidates(): Promise<Candidate[]> {
 /** All that is committed there came with the pull request, or is elsewhere, and nothing else would be lost. */
 export function isDone(status: WorktreeGitStatus, { headSha }: Pick<PullStatus, 'headSha'>): boolean {
   const isMergedWhole = status.commit === headSha || status.ownCommits === 0
-  return isMergedWhole && isWorktreeSafeToRemove({ ...status, ownCommits: 0 })
-}
-
-function listSessionsIn(path: string) {
-  return listKnownSessions().filter((session) => !isArchived(session) && isPathWithin(resolveSessionDirectory(session) ?? '', path))
+  const { count, uniqueCount = count } = status.ignored
+  return isMergedWhole && isWorktreeSafeToRemove({ ...status, ownCommits: 0, ignored: { paths: [], count: uniqueCount } })
 }
 
 function isInUse(path: string): boolean {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { activeSessionIds } = useSessionStatusStore.getState()
+  const { queues } = useMessageQueueStore.getState()
   const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
   return (
     shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
     listSessionsIn(path).some(({ id, time }) => {
-      return id === currentSessionId || activeSessionIds.has(id) || Date.now() - time.updated < quietTime
+      const isAwaited = activeSessionIds.has(id) || Boolean(queues[id]?.messages.length)
+      return id === currentSessionId || isAwaited || Date.now() - time.updated < quietTime
     })
   )
 }
@@ -104,19 +104,24 @@ async function clean(candidate: Candidate): Promise<void> {
     toldAsFailed.add(keyOf(candidate))
     toast.failure(translateNow(`sessions.mergedCleanup.toast.${title}`, names), error)
   }
-  // Sessions that stay need their folder.
+  if (goes) {
+    try {
+      // Another branch may have been checked out there, which is meant to stay.
+      const ownBranch = (await readWorktreeBootstrap(path))?.ownBranch
+      runtime.assertCurrent()
+      const branches = { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true }
+      await removeWorktree(project, worktree, { ...branches, onlyIfIdle: true, state: status.state })
+    } catch (error) {
+      // Another window has been faster, or somebody has come back: then the next look decides.
+      const isGone = error instanceof ServerCallError && error.code === 'gone'
+      if (runtime.isCurrent() && !isGone && !isChangedMeanwhile(error)) tellFailure('failedTitle', error)
+      return
+    }
+  }
+  // Only now: had the removal failed, they would have left the list for nothing.
   const { archivedIds, failedIds } = sessions.length > 0 ? await archiveSessions(sessions) : { archivedIds: [], failedIds: [] }
   if (!runtime.isCurrent()) return
   if (failedIds.length > 0) return tellFailure('archiveFailedTitle')
-  if (goes) {
-    try {
-      await removeWorktree(project, worktree, { deleteLocalBranch: true, state: status.state })
-    } catch (error) {
-      if (runtime.isCurrent()) tellFailure('failedTitle', error)
-      return
-    }
-    if (!runtime.isCurrent()) return
-  }
   noteHandled(keyOf(candidate))
   if (goes) {
     const description = archivedIds.length > 0 ? translateNow('sessions.mergedCleanup.toast.removedDescription') : undefined
@@ -138,5 +143,7 @@ export async function cleanMergedWorktrees(): Promise<void> {
   const pass = async () => {
     for (const candidate of await listCandidates()) if (runtime.isCurrent()) await clean(candidate)
   }
+  // Browsers have no locks for addresses without encryption.
+  if (!('locks' in navigator)) return pass()
   await navigator.locks.request('mv.merged-worktrees', { ifAvailable: true }, (lock) => (lock ? pass() : undefined))
 }

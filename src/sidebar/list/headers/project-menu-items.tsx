@@ -55,9 +55,8 @@ type ProjectMenuItemsProps = {
 export function ProjectMenuItems({ project, isRepo, label, rootsRef }: ProjectMenuItemsProps) {
   const { t } = useI18n()
   const { id, normalizedPath: path } = project
-  // The folder opens on the screen of the server's machine.
-  const canOpenFolder =
-    !useUIStore((state) => state.isMobile) && isServerOnThisDevice() && getRuntimeApis()?.files?.revealPath !== undefined
+  // The folder opens on the screen of the server.
+  const canOpenFolder = isServerOnThisDevice() && getRuntimeApis()?.files?.revealPath !== undefined
   const hasWorktreesPage = useLayoutViews((state) => state.pages.worktreesPageProjectId !== undefined)
   const hasSpacesPage = useLayoutViews((state) => state.pages.spacesPageProjectId !== undefined)
   const usesSpaces = useUIStore((state) => state.isolatedSpacesEnabled)

@@ -9,11 +9,12 @@ import { useAiRenameAction } from '../../../sessions/operations/session-title'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { findWorktreeOf } from '../../../sessions/worktrees/find-worktree'
 import type { SessionMenuItemProps } from '../../../shell/session-menu'
-import { useSessionBusy } from '../../../sync/sync-hooks'
+import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenuItem } from '../../../ui/popups/dropdown-menu'
 import { Spinner } from '../../../ui/spinner'
 import { requestSessionRemoval } from '../../dialogs/ask-first'
+import { isMovingTreeAtWork } from '../descendants'
 import { useSessionMoving } from '../moving/move-session-tree'
 import { restoreSession } from '../restore-session'
 import { copySessionId } from '../session-actions'
@@ -55,9 +56,9 @@ function AiRenameMenuItem({ session }: { session: SessionRecord }) {
 }
 
 /** Why the session can't be moved now; nothing when it can. */
-export function useMoveObstacle(sessionId: string): TranslationKey | undefined {
-  const isMoving = useSessionMoving(sessionId)
-  const isBusy = useSessionBusy(sessionId)
+export function useMoveObstacle(session: SessionRecord): TranslationKey | undefined {
+  const isMoving = useSessionMoving(session.id)
+  const isBusy = useSessionStatusStore((state) => isMovingTreeAtWork(session, state))
   if (isMoving) return 'sessions.sidebar.session.moveToWorktree.tooltipMoving'
   return isBusy ? 'sessions.sidebar.session.moveToWorktree.tooltipBusy' : undefined
 }

@@ -29,7 +29,7 @@ export function WorktreeSubmenu(props: WorktreeSubmenuProps) {
 /** Shows the worktrees that are known at once, and asks git for the rest. */
 function MoveSubmenu({ session: root, directory, projectId = null, worktree }: WorktreeSubmenuProps) {
   const { t } = useI18n()
-  const obstacle = useMoveObstacle(root.id)
+  const obstacle = useMoveObstacle(root)
   const [{ targets, hasFailed }, setListing] = useState({ targets: [] as readonly WorktreeTarget[], hasFailed: false })
   const generation = useRef(0)
 

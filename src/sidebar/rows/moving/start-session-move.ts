@@ -13,7 +13,7 @@ import { projectSetupCommandsFor } from '../../../sessions/projects/project-setu
 import { waitForWorktreeBootstrap } from '../../../sessions/worktrees/worktree-bootstrap'
 import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
 import { toast } from '../../../ui/toast'
-import { listDescendants } from '../descendants'
+import { isMovingTreeAtWork, listCompanions } from '../descendants'
 import {
   moveSessionTree,
   moveSessionTreeToWorktree,
@@ -33,8 +33,9 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
   const { root, kind } = request
   const sourceDirectory = resolveSessionDirectory(root)
   if (!sourceDirectory) return
-  // A subagent that was sent to work somewhere else stays there.
-  const descendants = listDescendants([root.id]).filter((session) => resolveSessionDirectory(session) === sourceDirectory)
+  // A subagent may have begun while the menu was open.
+  if (isMovingTreeAtWork(root)) return void toast.info(t('sessions.sidebar.session.moveToWorktree.tooltipBusy'))
+  const descendants = listCompanions(root)
   try {
     await move({ root, descendants, sourceDirectory }, request)
     toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`), {
