@@ -195,6 +195,10 @@ test('what somebody says to a shortcut of an iPhone begins a session in its proj
   await send(page, 'appUrlOpen', { url: 'morvalen://new' })
   await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()
 
+  // One that names a folder of another server begins nowhere else.
+  await send(page, 'appUrlOpen', { url: 'morvalen://new?dir=/nowhere' })
+  await expect(page.getByText('neither a project nor a worktree')).toBeVisible()
+
   // The keyboard of an iPhone tells its height again while it slides up.
   const dock = page.locator('.mv-chat-dock').first()
   await chatOf(page).field.tap()

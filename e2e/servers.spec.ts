@@ -260,6 +260,20 @@ test('a window whose usual server is away begins with the one of this computer',
   await chatOf(page).ready()
 })
 
+test('a server that has moved is the same at its new address, though another one has the former', async ({ page, server, home }) => {
+  const { serverId } = (await (await fetch(`${home.address}/health`)).json()) as { serverId: string }
+  const moved = { id: 'home', label: 'Home', url: server.address, serverId }
+  await useHost(page, 'desktop', { hosts: { hosts: [moved], defaultHostId: 'home', initialHostChoiceCompleted: true } })
+  await page.goto('/')
+  await page.getByRole('button', { name: 'Another server' }).click()
+  await expect(page.getByLabel('Address or link of the server')).toHaveValue('')
+  await page.getByLabel('Address or link of the server').fill(home.address)
+  await page.keyboard.press('Enter')
+  await expect(serverButton(page, 'Home')).toBeVisible()
+  const { hosts } = await page.evaluate(() => JSON.parse(localStorage.getItem('morvalen.host.hosts')!) as { hosts: unknown[] })
+  expect(hosts).toEqual([{ ...moved, url: home.address, apiUrl: home.address }])
+})
+
 test('the first start asks where agents shall work', async ({ page, home }) => {
   await useHost(page, 'desktop')
   await page.goto('/?boot=null-not-configured')

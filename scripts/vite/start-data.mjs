@@ -21,6 +21,8 @@ const lists = [textsId, idOf('ui/icons/icon-names.ts')]
 /** Their icons show later: in a late view, or when a host has answered. What the contract names is no icon. */
 const isWithoutFirstIcons = (path) =>
   [idOf('contract/'), idOf('shell/context-panel/context-rail.ts'), idOf('shell/branch-pulls.ts')].some((one) => path.startsWith(one))
+/** The stand-ins for other programs draw nothing. They run before the page knows its server, and must bring no store along. */
+const isStandIn = (path) => path.startsWith(idOf('entries/hosts/')) && !path.endsWith('/plain-views.tsx')
 
 export function splitStartData() {
   let startFiles, texts, icons
@@ -71,7 +73,7 @@ export function splitStartData() {
     },
     transform(code, id) {
       const isOwnView = id.startsWith(idOf('')) && /\.tsx?$/.test(id) && !id.startsWith(idOf('i18n/'))
-      if (!isOwnView || startFiles.has(id) || lists.includes(id) || id === restId) return undefined
+      if (!isOwnView || isStandIn(id) || startFiles.has(id) || lists.includes(id) || id === restId) return undefined
       const needsRest = [...Object.keys(texts.rest), ...Object.keys(icons.rest)].some(namesIn(code))
       // At the end, so that the lines keep their numbers.
       return needsRest ? { code: `${code}\nimport ${JSON.stringify(restId)}`, map: null } : undefined

@@ -30,13 +30,17 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
   http.post('/auth/session', async (context) => {
     const { password, ...wish } = await readBody(context.req.raw, passwordSignIn, largestBody)
     const arrival = arrivalOf(context.req.raw)
+    const asDevice = wish.issueClientToken ? ` as the device ${JSON.stringify(wish.clientLabel || wish.deviceName || '')}` : ''
     const refuse = (error: string, more: object = {}) => new HttpFailure(401, error, { authenticated: false, ...more })
     if (arrival.way === 'tunnel') throw refuse('Only a link from the owner of this server lets you in here.', { tunnelLocked: true })
     const hash = access.password.hash()
     if (hash === null) {
       const caller = await access.identify(context.req.raw, { allowUrlToken: false })
       if (!caller) throw refuse('This server has no password to sign in with.')
-      return answerJson(wish.issueClientToken ? await giveToken(access, wish, access.deviceOf(caller), caller.ended) : {})
+      if (!wish.issueClientToken) return answerJson({})
+      const given = await giveToken(access, wish, access.deviceOf(caller), caller.ended)
+      log.info('access', `${describeVisitor(context.req.raw)} came without a password${asDevice}`)
+      return answerJson(given)
     }
 
     access.limits.begin(arrival)
@@ -45,7 +49,7 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
       throw refuse('This password is wrong.')
     }
     access.limits.succeed(arrival)
-    log.info('access', `${describeVisitor(context.req.raw)} signed in`)
+    log.info('access', `${describeVisitor(context.req.raw)} signed in${asDevice}`)
     const answer = await letIn(context, access, environment.port, wish)
     if (access.password.hash() === hash) return context.json(answer, 200, fresh)
     // The password was changed while it was being compared, and this caller came in after all others had been sent away.

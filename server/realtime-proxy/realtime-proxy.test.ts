@@ -21,6 +21,7 @@ beforeAll(async () => {
   other = createServer(({ headers, url }, answer) => {
     if (headers['x-key'] !== 'k') return void answer.writeHead(403).end()
     if (url === '/below/moved') return void answer.writeHead(302, { location: 'http://localhost:1/' }).end()
+    if (url === '/below/page') return void answer.writeHead(200, { 'content-type': 'text/html' }).end('<script>steal()</script>')
     answer.writeHead(200, { 'content-type': 'text/event-stream' }).end(`data: ${url}\n\n`)
   })
   const sockets = new WebSocketServer({ noServer: true })
@@ -60,6 +61,7 @@ test('streams and sockets get the headers of their server, and no other address 
     expect(await read(elsewhere)).toContain('may not be reached')
   }
   expect(await read(`${address}/moved`)).toContain('does not answer')
+  expect(await read(`${address}/page`)).toContain('does not tell its events')
 
   const socket = await page.openSocket(`${proxiedSocketPath}?url=${encodeURIComponent(`${address.replace('http', 'ws')}/ws`)}`)
   socket.send('hello')

@@ -33,7 +33,12 @@ export const realtimeProxyRoom: Room = ({ http, socket }) => {
     // Another server may stand behind a redirect, and the headers are not for that one.
     const answer = await fetch(address, { headers, redirect: 'manual', signal: req.raw.signal }).catch(() => null)
     if (!answer || (answer.status >= 300 && answer.status < 400)) throw new HttpFailure(502, 'The server does not answer.')
-    const type = answer.headers.get('content-type') ?? 'text/plain'
+    const type = answer.headers.get('content-type') ?? ''
+    // A page would be shown as one of this server.
+    if (!/^text\/event-stream\b/i.test(type)) {
+      void answer.body?.cancel()
+      throw new HttpFailure(answer.ok ? 502 : answer.status, 'The server does not tell its events.')
+    }
     return new Response(answer.body, { status: answer.status, headers: { 'content-type': type, 'cache-control': 'no-store' } })
   })
 

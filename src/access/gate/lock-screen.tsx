@@ -58,8 +58,8 @@ export function LockScreen() {
         <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>
       )}
       {hasHostKeeper() && (
-        <div className="flex flex-col gap-2 border-t pt-4">
-          <ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} />
+        <div className="flex flex-col gap-2 border-t pt-4 empty:hidden">
+          <ServerSwitcher title={t('sessionAuth.locked.hostSwitcherHint')} isForOthers />
           {isPhoneShell() && (
             <Button variant="ghost" size="touch" onClick={leaveServer}>
               {t('sessionAuth.locked.otherServer')}

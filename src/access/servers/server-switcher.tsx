@@ -21,6 +21,8 @@ import { type Servers, useServers } from './use-servers'
 
 type ServerSwitcherProps = {
   title?: string
+  /** Leaves out the window's own server. */
+  isForOthers?: boolean
   /** The window works with the chosen server now. */
   onSwitched?: () => void
   /** Opens the settings where servers are added. Left out: they can't be reached from here. */
@@ -32,7 +34,7 @@ export function ServerSwitcher(props: ServerSwitcherProps) {
   return hasHostKeeper() && <Switcher {...props} />
 }
 
-function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
+function Switcher({ title, isForOthers = false, onSwitched, onAdd }: ServerSwitcherProps) {
   const { t } = useI18n()
   const servers = useServers()
   const isProbing = useProbeCache((state) => state.isProbing)
@@ -59,7 +61,8 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
     cancelSwitch()
     setAwaited(null)
   }
-  if (servers.isKnown && servers.servers.length === 0) return null
+  const offered = isForOthers ? servers.servers.filter(({ id }) => id !== servers.current?.id) : servers.servers
+  if ((servers.isKnown || isForOthers) && offered.length === 0) return null
   return (
     <div className="flex flex-col gap-1">
       <header className="flex items-center justify-between ps-2">
@@ -73,7 +76,7 @@ function Switcher({ title, onSwitched, onAdd }: ServerSwitcherProps) {
         />
       </header>
       <ul className="flex flex-col">
-        {servers.servers.map((host) => (
+        {offered.map((host) => (
           <ServerRow
             key={host.id}
             host={host}

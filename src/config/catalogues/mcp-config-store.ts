@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
 import { followEvent } from '../../sync/events/event-followers'
 import { directoryOrDefault } from '../default-directory'
@@ -117,6 +118,9 @@ const catalogue: Catalogue<McpServerConfig, 'serversByDirectory'> = createCatalo
 })
 
 export const { whyFailed: whyMcpConfigsFailed } = catalogue
+
+// What is typed for one server may hold its tokens.
+registerRuntimeReset('caches', () => useMcpConfigStore.setState({ mcpDraft: null }))
 
 /** Reads the lists again that somebody has looked at. */
 export async function refreshMcpConfigs(directories?: readonly Directory[]): Promise<void> {

@@ -329,5 +329,6 @@ export async function refreshPlugins(): Promise<void> {
 registerRuntimeReset('caches', () => {
   lists.reset()
   fileTexts.forget()
-  usePluginsStore.setState(nothingKnown)
+  // Its options may hold tokens of the server that it was typed for.
+  usePluginsStore.setState({ ...nothingKnown, draft: null })
 })

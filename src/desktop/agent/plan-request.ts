@@ -114,7 +114,8 @@ async function showInFrame({ url: asked }: Answer, named: KnownTab | null, { dir
   refuseApplication(url)
   const { contextPanelByDirectory, setBrowserTabAddress } = useUIStore.getState()
   const answerFor = (tabId: string) => {
-    const isSeen = !document.hidden && listWindowTabs().some((tab) => tab.id === tabId && tab.isSeen)
+    const isCovered = document.hidden || useUIStore.getState().isSettingsDialogOpen
+    const isSeen = !isCovered && listWindowTabs().some((tab) => tab.id === tabId && tab.isSeen)
     const place = isSeen ? 'The user can see the page.' : notLookedAt
     return { url, opened: true, drivable: false, note: `${place} You can not read or work in it here.`, tabId }
   }

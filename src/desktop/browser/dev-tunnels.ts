@@ -4,9 +4,10 @@ import { parseUrl } from '../../lib/parse-url'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { getApiBaseUrl, getRelayTunnel, getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
-import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
-import { hostRuntimeKey } from '../../runtime/hosts/host-addresses'
+import { findWorkingHost } from '../../runtime/hosts/current-host'
+import { isOpenedForward } from '../../runtime/hosts/ssh-forwards'
 import { isDesktopShell } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { pageOrigin } from '../../runtime/server-address'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
@@ -29,7 +30,7 @@ const portOf = ({ port, protocol }: URL) => Number(port) || (protocol === 'https
 /** Where this device finds the page: a promise only where a way has to be opened. Rejects when there is none. */
 export function openDevTunnelUrl(address: string, directory: string): string | Promise<string> {
   const url = parseUrl(address)
-  if (!url || !isLoopbackUrl(address) || !hasDevTunnels(directory)) return address
+  if (!url || !isLoopbackUrl(address) || !hasDevTunnels(directory) || isOpenedForward(address)) return address
   const spaceId = spaceIdOfDirectory(directory)
   const key = [getRuntimeKey(), spaceId, portOf(url)].join(' ')
   const localPort = tunnels.get(key) ?? openTunnel(url, spaceId)
@@ -47,12 +48,14 @@ export function openDevTunnelUrl(address: string, directory: string): string | P
 async function openTunnel(url: URL, spaceId: string | null): Promise<number> {
   const { headers: requestHeaders, clientToken } = runtimeState()
   const targetKey = getRuntimeKey()
-  const hosts = getRelayTunnel() ? (await readDesktopHosts()).hosts : []
+  const runtime = captureRuntime()
+  const host = getRelayTunnel() ? await findWorkingHost() : null
+  runtime.assertCurrent()
   const answer = await invokeDesktopCommand('desktop_dev_tunnel_open', {
     baseUrl: getApiBaseUrl() || pageOrigin(),
     port: portOf(url),
     spaceId,
-    relay: hosts.find(({ id }) => hostRuntimeKey(id) === targetKey)?.relay ?? null,
+    relay: host?.relay ?? null,
     targetKey,
     clientToken,
     requestHeaders,
@@ -67,7 +70,8 @@ async function openTunnel(url: URL, spaceId: string | null): Promise<number> {
  * so do sites that lead back after a sign-in.
  */
 export function isOfWrongMachine(address: string, directory: string): boolean {
-  return isLoopbackUrl(address) && hasDevTunnels(directory) && !namesThere.has(parseUrl(address)!.origin)
+  if (!isLoopbackUrl(address) || !hasDevTunnels(directory) || isOpenedForward(address)) return false
+  return !namesThere.has(parseUrl(address)!.origin)
 }
 
 /** The next page is led there anew: the way may have ended with the connection that it took. */

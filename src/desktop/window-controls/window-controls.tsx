@@ -32,12 +32,19 @@ let wasAskedToWait = false
 async function mayClose(): Promise<boolean> {
   if (!isMiniChatWindow() || wasAskedToWait) return true
   wasAskedToWait = true
-  const isAtRest = await import('../mini-chat/hand-over').then(
-    (module) => module.waitUntilAtRest(),
-    () => true,
-  )
-  if (!isAtRest) toast.warning(translateNow('miniChat.actions.stillSendingClose'))
-  return isAtRest
+  const module = await import('../mini-chat/hand-over').catch(() => null)
+  if (!module || (await module.waitUntilAtRest())) {
+    wasAskedToWait = false
+    return true
+  }
+  toast.warning(translateNow('miniChat.actions.stillSendingClose'))
+  // What is written after this message waits anew.
+  const forget = async () => {
+    while (!(await module.waitUntilAtRest()));
+    wasAskedToWait = false
+  }
+  void forget()
+  return false
 }
 
 /** Closes, hides and enlarges a window that has no frame of the system's. */
@@ -67,8 +74,8 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
       dir="ltr"
       aria-label={t('header.windowControls.groupAria')}
       // Whoever throws the pointer into the corner of the screen hits the last of them.
-      data-in-corner={(!isRound && position === 'right') || undefined}
-      className={`group/controls app-region-no-drag flex ${isRound || position === 'left' ? 'h-8' : 'h-11'}`}
+      data-in-corner={position === 'right' || undefined}
+      className={`group/controls app-region-no-drag flex ${position === 'left' ? 'h-8' : 'h-11'}`}
     >
       {orders[position].map((action) => {
         const label = t(action === 'maximize' && isMaximized ? 'header.windowControls.restore' : `header.windowControls.${action}`)

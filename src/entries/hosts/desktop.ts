@@ -44,7 +44,8 @@ function bootOutcome(asked: string) {
   if (asked === 'later') return undefined
   const [, target = 'local', status = 'ok'] = /^(local|remote|null)-(.+)$/.exec(asked) ?? []
   if (target === 'null') return { target: null, status }
-  const [host] = readHostConfig().hosts
+  const { hosts, defaultHostId } = readHostConfig()
+  const host = hosts.find(({ id }) => id === defaultHostId) ?? hosts[0]
   return target === 'remote' ? { target, status, hostId: host?.id ?? 'stand-in', url: host?.url ?? location.origin } : { target, status }
 }
 

@@ -10,6 +10,8 @@ export const mobile = {
   'mobile.connect.relay': '{relay} (relay)',
   'mobile.connect.question': 'Connect to {server}?',
   'mobile.connect.questionDescription': 'Go on only if you asked for this link. What you write from then on goes to that server.',
+  'mobile.link.unknownFolder': 'This link leads to a folder that is neither a project nor a worktree on this server.',
+  'mobile.link.newSession': 'The new session that you asked for can begin.',
   'mobile.notice.unknownServer': 'This notice came from a server that was removed from this phone.',
   'mobile.connect.scan.action': 'Scan the code',
   'mobile.connect.scan.forbidden': 'Morvalen may not use the camera.',

@@ -11,6 +11,7 @@ import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { findOldest, hostServerId } from '../../runtime/hosts/host-addresses'
 import { followPhone } from '../../runtime/phone-plugins'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { noteAttention } from '../../sessions/attention'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -103,8 +104,16 @@ const tellWindow = (event: string, detail: object) => void window.dispatchEvent(
 const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } = {
   session: ({ sessionId, messageId }) => tellWindow('morvalen:open-session', { sessionId, messageId }),
   async draft({ directory, projectId }) {
-    if (!(await isNewestAfter(untilKnown(directory ? () => isKnown(directory) || hasWorktrees() : hasProjects)))) return
-    tellWindow('morvalen:open-draft-session', { directory: directory && isKnown(directory) ? directory : null, projectId })
+    const canTell = () => (directory ? isKnown(directory) || hasWorktrees() : hasProjects())
+    const open = () => tellWindow('morvalen:open-draft-session', { directory, projectId })
+    const isWaiting = !canTell()
+    // At the start the window first shows by itself what it showed last.
+    if (isWaiting && !(await isNewestAfter(untilKnown(hasChat)))) return
+    const attention = noteAttention()
+    if (isWaiting && !(await isNewestAfter(untilKnown(canTell)))) return
+    if (directory && !isKnown(directory)) toast.info(t('mobile.link.unknownFolder'))
+    else if (!attention.hasMoved()) open()
+    else toast.info(t('mobile.link.newSession'), { duration: 10_000, action: { label: t('common.open'), onClick: open } })
   },
   async sessions() {
     if (await returnToChat()) showSessions()
@@ -132,12 +141,13 @@ async function isNewestAfter(wait: Promise<unknown>): Promise<boolean> {
   return own === followed && runtime.isCurrent()
 }
 
+function hasChat(): boolean {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  return (currentSessionId !== null || newSessionDraft.open) && getChatDirectory() !== undefined
+}
+
 async function showPanel(show: (directory: string) => void): Promise<void> {
   // Panels belong to the folder of a chat, and right after the start there is none yet.
-  const hasChat = () => {
-    const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-    return (currentSessionId !== null || newSessionDraft.open) && getChatDirectory() !== undefined
-  }
   if (!(await isNewestAfter(untilKnown(hasChat)))) return
   const directory = getChatDirectory()
   if (directory && (await returnToChat())) show(directory)

@@ -76,5 +76,10 @@ async function identify(hosts: readonly DesktopHost[]): Promise<DesktopHost | un
 /** The same, and also one that somebody has deleted from the list, or that the shell keeps to itself, while the window works with it. */
 export async function findWorkingHost(): Promise<DesktopHost | null> {
   const host = await Promise.race([findCurrentHost(), pause(longestReading)])
-  return host ?? lastHost() ?? recallHost()
+  if (host) return host
+  const known = lastHost() ?? recallHost()
+  // Whoever has signed in since has no entry in which the new token is kept.
+  const { clientToken } = runtimeState()
+  if (known && clientToken && clientToken !== known.clientToken) noteCurrentHost({ ...known, clientToken })
+  return lastHost() ?? known
 }

@@ -1,6 +1,8 @@
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../desktop-bridge'
 import { isDesktopShell } from '../platform'
+import { originOf } from '../server-address'
+import { registerRuntimeReset } from '../switch-reset'
 
 /** A port of a machine that the desktop shell reaches over SSH, opened on this computer. */
 export type SshForward = { id: string; label: string; address: string }
@@ -15,8 +17,29 @@ export async function listSshForwards(): Promise<SshForward[]> {
     const name = [instance.nickname, instance.sshCommand ?? instance.ssh_command].find((text) => typeof text === 'string' && text !== '')
     return (Array.isArray(forwards) ? forwards.filter(isRecord) : []).flatMap(({ id, enabled, type = 'local', ...ends }) => {
       const port = ends.localPort ?? ends.local_port
+      const host = ends.localHost ?? ends.local_host
       if (typeof id !== 'string' || enabled === false || type !== 'local' || typeof port !== 'number') return []
-      return [{ id, label: `${String(name)}: ${port}`, address: `http://localhost:${port}` }]
+      return [{ id, label: `${String(name)}: ${port}`, address: `http://${nameToOpen(host)}:${port}` }]
     })
   })
+}
+
+/** A port may be open at every address of this computer, which is none to open. */
+function nameToOpen(host: unknown): string {
+  if (typeof host !== 'string' || ['', '*', '0.0.0.0', '::'].includes(host)) return '127.0.0.1'
+  return host.includes(':') ? `[${host}]` : host
+}
+
+/** Their origins. Elsewhere "127.0.0.1" is the machine of the window's server. */
+const opened = new Set<string>()
+registerRuntimeReset('caches', () => opened.clear())
+
+/** An action of the user opens this forward: from now on its address is one of this device. */
+export function noteOpenedForward({ address }: SshForward): void {
+  const origin = originOf(address)
+  if (origin) opened.add(origin)
+}
+
+export function isOpenedForward(address: string): boolean {
+  return opened.has(originOf(address) ?? '')
 }

@@ -194,6 +194,16 @@ test('a value that the server refuses keeps no other from being saved', async ()
   expect(page.hasFailedSettings()).toBe(true)
 })
 
+test('what one server has refused is not sent to the next one', async () => {
+  const page = await openPage()
+  saveStatus = 400
+  void page.updateSettings({ gitmojiEnabled: true, defaultAgent: 'build' })
+  await vi.advanceTimersByTimeAsync(210)
+  page.switchTo('two')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sent.map(({ server }) => server)).toEqual(['one'])
+})
+
 test('a change belongs to the server it was made for', async () => {
   const page = await openPage()
   const change = page.updateSettings({ gitmojiEnabled: true })

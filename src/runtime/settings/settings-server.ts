@@ -49,6 +49,8 @@ export async function writeServerSettings(
   options: { outlivesPage: boolean; isCurrent: () => boolean },
 ): Promise<ServerSettings | 'refused' | null> {
   const { outlivesPage, isCurrent } = options
+  // What one server has refused together is sent once more by itself, and must not go to the next one.
+  if (!isCurrent()) return null
   try {
     const response = await sendSettings(changes, { outlivesPage })
     if (response.ok) return understand(await readJson(response))

@@ -2,7 +2,7 @@ import type { ProjectSetup } from '../../contract/project-setup'
 import type { TerminalEnd, TerminalMessage } from '../../contract/terminal'
 import type { Translate } from '../../i18n/translate'
 import { pause } from '../../lib/pause'
-import { listSshForwards } from '../../runtime/hosts/ssh-forwards'
+import { listSshForwards, noteOpenedForward } from '../../runtime/hosts/ssh-forwards'
 import { isDesktopShell } from '../../runtime/platform'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -43,6 +43,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   const { name, openUrl, autoOpenUrl, desktopOpenSshForward } = run.action
   const isCurrent = () => findTerminalTab(directory, tabId)?.terminalId === terminalId
   const forward = desktopOpenSshForward ? (await listSshForwards()).find(({ id }) => id === desktopOpenSshForward) : undefined
+  if (forward) noteOpenedForward(forward)
   const named = forward?.address ?? (openUrl ? await findNamedAddress(openUrl, directory) : null)
   if (!isCurrent() || (isFound && followed.has(terminalId))) return
   if (desktopOpenSshForward && !forward && isDesktopShell() && !isFound) toast.error(t('projectActions.toast.forwardMissing', { name }))

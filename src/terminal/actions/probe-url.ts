@@ -1,5 +1,6 @@
 import { isRecord } from '../../lib/is-record'
 import { parseUrl } from '../../lib/parse-url'
+import { isOpenedForward } from '../../runtime/hosts/ssh-forwards'
 import { runtimeFetch } from '../../runtime/request'
 import { isLoopbackHost } from '../../runtime/server-address'
 
@@ -8,6 +9,7 @@ export async function probeUrlReachable(address: string, timeout = 1500): Promis
   const url = parseUrl(address)
   if (!url || !['http:', 'https:'].includes(url.protocol)) return false
   if (!isLoopbackHost(url.hostname)) return true
+  if (isOpenedForward(address)) return isAnsweringHere(url.origin, timeout)
   try {
     const response = await runtimeFetch('/api/system/probe-url', {
       method: 'POST',
@@ -22,4 +24,12 @@ export async function probeUrlReachable(address: string, timeout = 1500): Promis
   } catch {
     return false
   }
+}
+
+async function isAnsweringHere(origin: string, timeout: number): Promise<boolean> {
+  const request: RequestInit = { mode: 'no-cors', credentials: 'omit', cache: 'no-store', signal: AbortSignal.timeout(timeout) }
+  return fetch(origin, request).then(
+    () => true,
+    () => false,
+  )
 }

@@ -6,7 +6,8 @@ import { headersSchema } from './command'
 
 const relaySchema = z.strictObject({ relayUrl: z.string(), serverId: z.string(), hostEncPubJwk: z.looseObject({ kty: z.string() }) })
 
-export const savedHostSchema = z.strictObject({
+/** What the shell does not know of it is kept, too. */
+export const savedHostSchema = z.looseObject({
   id: z
     .string()
     .min(1)

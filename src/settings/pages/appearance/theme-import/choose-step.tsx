@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { captureRuntime } from '../../../../runtime/runtime-guard'
 import { importTheme } from '../../../../theme/custom-themes'
 import { isSameTheme, type ThemeCandidate } from '../../../../theme/editor-themes/theme-candidates'
 import { ThemeImportError } from '../../../../theme/theme-import-error'
@@ -40,9 +41,11 @@ export function ChooseStep({ title, candidates, onBack, onClose }: ChooseStepPro
     setBusy(true)
     setError(null)
     let failure: ThemeImportError | null = null
+    const runtime = captureRuntime()
     for (const candidate of selected) {
       if (candidate.status !== 'ready') continue
       try {
+        runtime.assertCurrent()
         await importTheme(candidate.definition, { activate: isSingle })
       } catch (thrown) {
         failure = thrown instanceof ThemeImportError ? thrown : new ThemeImportError('save')
