@@ -89,7 +89,7 @@ export const joinEntries: Join = (stored, known, own) => {
   return { ...Object.fromEntries(kept), ...changedEntries(before, after) }
 }
 
-export function changedEntries(before: Entries, after: Entries): Entries {
+function changedEntries(before: Entries, after: Entries): Entries {
   return Object.fromEntries(Object.entries(after).filter(([key, value]) => value !== before[key]))
 }
 
