@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { chatOf } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { expect, test as gallery } from './gallery'
+import { togglePanel } from './panels-and-settings'
 import { openPlainWindow } from './plain-views'
 import { git, openWindow, test } from './workspace'
 
@@ -164,11 +165,30 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   const pinnedField = panel(page).getByRole('textbox', { name: 'Message' })
   await expect(panel(page).getByRole('button', { name: /^Stop/ })).toBeVisible()
   await expect(page.getByRole('navigation', { name: 'Panels' })).toBeVisible()
-  await pinnedField.press('Escape')
+  await pinnedField.focus()
+  // A held key is one press.
+  for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')
+  await page.keyboard.up('Escape')
   await expect(panel(page).getByText('Press Esc again to stop')).toBeVisible()
   await expect(page.locator('body > [aria-live="polite"]').getByText('Press Esc again to stop')).toBeAttached()
   await pinnedField.press('Escape')
   await agent.idle(beside)
+})
+
+test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await togglePanel(page, 'Notes')
+  const search = panel(page).getByRole('textbox').first()
+  await search.pressSequentially('Rye')
+  await agent.show(session, 'open-file')
+  const offer = page.getByText('The agent wants to show you picture.mjs')
+  await expect(offer).toBeVisible()
+  await page.keyboard.type(' flour')
+  await expect(search).toHaveValue('Rye flour')
+  await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(panel(page).getByRole('tab', { name: 'picture.mjs' })).toBeVisible()
 })
 
 test('while an input method composes, no shortcut runs', async ({ page }) => {

@@ -160,6 +160,22 @@ describe('a password', () => {
     await signIn()
   })
 
+  it('that others guess locks out nobody who has been here before', async () => {
+    const shared = { way: 'network', address: '10.1.0.1' } as const
+    const owner = await signIn(createVisitor(server.services, shared))
+    const { token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    await owner.ask('POST', '/auth/sign-out-everywhere')
+
+    const matches = vi.spyOn(server.services.authority.password, 'matches').mockResolvedValue(false)
+    const strangers = [createVisitor(server.services, shared), visit('relay')]
+    for (const stranger of strangers)
+      for (let count = 0; count < 6; count += 1) await stranger.ask('POST', '/auth/session', { password: 'guess' })
+    matches.mockRestore()
+    const enter = async (visitor: Visitor) => (await visitor.ask('POST', '/auth/session', { password })).status
+    expect(await Promise.all(strangers.map(enter))).toEqual([429, 429])
+    expect([await enter(owner), await enter(visit('relay', token))]).toEqual([200, 200])
+  })
+
   it('also opens a server whose disk is full, since somebody has to make room', async () => {
     const save = vi.spyOn(JsonFile.prototype, 'save').mockRejectedValue(Object.assign(new Error('No room'), { code: 'ENOSPC' }))
     onTestFinished(() => save.mockRestore())

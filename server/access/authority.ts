@@ -10,7 +10,7 @@ import type { SettingsFile } from '../settings/settings-file'
 import { JsonFile } from '../storage/json-file'
 import type { Authority, Caller, Holder, Way } from './caller'
 import { type Device, deviceRecord, Devices, type NewDevice } from './devices'
-import { GuessLimits } from './guess-limits'
+import { type Guesser, GuessLimits } from './guess-limits'
 import { type InterfacePassword, readInterfacePassword } from './interface-password'
 import { Pairings } from './pairings'
 import { type PasskeyRecord, passkeyRecord, Passkeys } from './passkeys'
@@ -23,6 +23,8 @@ import { UrlTokens } from './url-tokens'
 export type AccessControl = Authority & {
   password: InterfacePassword
   limits: GuessLimits
+  /** Whom a try to sign in counts for. */
+  guesserOf(request: Request): Guesser
   signIns: SignIns
   devices: Devices
   pairings: Pairings
@@ -152,8 +154,10 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     return signIn && { kind: 'session', id: signIn.id }
   }
 
+  const shownToken = (request: Request) => /^bearer +(.*)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
+
   function findCaller(request: Request, way: Way, allowUrlToken: boolean): Caller | null {
-    const token = /^bearer +(.*)$/i.exec(request.headers.get('authorization') ?? '')?.[1]
+    const token = shownToken(request)
     if (token !== undefined) {
       const device = devices.find(token)
       if (device) devices.noteUse(device.id, way)
@@ -182,6 +186,11 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     },
     password,
     limits: new GuessLimits(),
+    guesserOf(request) {
+      const windowKey = request.headers.get(windowHeader) ?? ''
+      const known = signIns.isOwnKey(windowKey) ? windowKey : devices.idByToken(shownToken(request) ?? '')
+      return { ...arrivalOf(request), known }
+    },
     signIns,
     devices,
     pairings: new Pairings(devices),

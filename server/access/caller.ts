@@ -3,8 +3,11 @@ import type { UrlToken } from '../../src/contract/access'
 /** By which way requests come: from this machine or its network directly, through a tunnel on the internet, or through the relay. */
 export type Way = 'machine' | 'network' | 'tunnel' | 'relay'
 
-/** `address` tells those apart who guess passwords. `onAuthority` hears who has shown theirs. */
-export type Arrival = { way: Way; address: string; onAuthority?(caller: Caller): void }
+/**
+ * `address` tells those apart who guess passwords, and `source` those who come by one proxy, as far as it can be believed. `onAuthority`
+ * hears who has shown theirs.
+ */
+export type Arrival = { way: Way; address: string; source?: string; onAuthority?(caller: Caller): void }
 
 /** "local": whoever reaches a server without a password from its own machine. The others have signed in, or are paired devices. */
 export type Caller = {

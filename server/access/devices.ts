@@ -55,6 +55,12 @@ export class Devices {
     return this.file.value.find((one) => one.hash === hash && !one.revokedAt) ?? null
   }
 
+  /** Of whoever shows this token, which may be void by now. */
+  idByToken(token: string): string | undefined {
+    const hash = hashSecret(token)
+    return this.file.value.find((one) => one.hash === hash)?.id
+  }
+
   /** Of the token that this device was given last. */
   hashOf(dedupeKey: string | undefined): string | undefined {
     return this.file.value.find((one) => dedupeKey !== undefined && one.dedupeKey === dedupeKey)?.hash

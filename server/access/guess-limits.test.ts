@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { HttpFailure } from '../http/failure'
 import type { Arrival } from './caller'
-import { GuessLimits } from './guess-limits'
+import { type Guesser, GuessLimits } from './guess-limits'
 
 const from = (address: string, way: Arrival['way'] = 'network') => ({ address, way })
 
@@ -32,10 +32,26 @@ test.each([
   expect(guess(limits, second, 0) > 0).toBe(isOne)
 })
 
+test('neither those who came before nor neighbours behind the same proxy are locked out, until too many of these guess', () => {
+  const limits = new GuessLimits()
+  const proxy = from('127.0.0.1')
+  const isLetThrough = (guesser: Guesser) => guess(limits, guesser, 0) === 0
+  const owner = { ...proxy, source: '203.0.113.9' }
+  for (let tries = 0; tries < 5; tries += 1) expect(isLetThrough({ ...proxy, source: '198.51.100.1' })).toBe(true)
+  expect(isLetThrough({ ...proxy, source: '198.51.100.1' })).toBe(false)
+  expect(isLetThrough(owner)).toBe(true)
+  limits.succeed(owner)
+
+  // One who makes up where they come from.
+  const guesses = Array.from({ length: 100 }, (_, index) => isLetThrough({ ...proxy, source: `10.9.8.${index}` }))
+  expect(guesses.filter(Boolean)).toHaveLength(45)
+  expect([isLetThrough(owner), isLetThrough({ ...owner, known: 'my browser' })]).toEqual([false, true])
+})
+
 /** Answers how many seconds the next one has to wait; 0: this one was let through. */
-function guess(limits: GuessLimits, arrival: Arrival, now: number): number {
+function guess(limits: GuessLimits, guesser: Guesser, now: number): number {
   try {
-    limits.begin(arrival, now)
+    limits.begin(guesser, now)
     return 0
   } catch (error) {
     return (error as HttpFailure).fields.retryAfter as number

@@ -49,10 +49,10 @@ export const passkeySignInRoom: Room<'authority'> = ({ http }, { authority: acce
   http.post('/auth/passkey/authenticate/finish', async (context) => {
     const { requestId, response, ...wish } = await readBody(context.req.raw, passkeySignIn, largestBody)
     if (!hasPassword() || !pageOf(context.req.raw)) throw new HttpFailure(404, 'There is no passkey to sign in with here.')
-    const arrival = arrivalOf(context.req.raw)
-    access.limits.begin(arrival)
+    const guesser = access.guesserOf(context.req.raw)
+    access.limits.begin(guesser)
     const passkey = await access.passkeys.finishSignIn(requestId, response)
-    access.limits.succeed(arrival)
+    access.limits.succeed(guesser)
     log.info('access', `${describeVisitor(context.req.raw)} signed in by the passkey ${JSON.stringify(passkey.label)}`)
     const answer = await letIn(context, access, environment.port, wish, { passkeyId: passkey.id, deviceId: passkey.madeBy })
     if (access.passkeys.list().some(({ id }) => id === passkey.id)) return context.json(answer, 200, { 'cache-control': 'no-store' })

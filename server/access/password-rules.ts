@@ -1,4 +1,4 @@
-import { arrivalOf, describeVisitor } from '../http/arrival'
+import { describeVisitor } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
 import type { Environment, ServicesWith } from '../services'
 import { isOfThisMachine } from './network-addresses'
@@ -12,17 +12,17 @@ export async function requirePresentPassword(
   { authority, log }: ServicesWith<'authority'>,
   present: unknown,
 ): Promise<void> {
-  const { password, limits } = authority
+  const { password, limits, guesserOf } = authority
   if (password.hash() === null) return
   if (typeof present !== 'string' || present === '')
     throw new HttpFailure(403, 'Enter the current password, too.', { code: 'password-missing' })
-  const arrival = arrivalOf(request)
-  limits.begin(arrival)
+  const guesser = guesserOf(request)
+  limits.begin(guesser)
   if (!(await password.matches(present))) {
     log.warn('access', `${describeVisitor(request)} tried a wrong password to change it`)
     throw new HttpFailure(403, 'The current password is wrong.', { code: 'password-wrong' })
   }
-  limits.succeed(arrival)
+  limits.succeed(guesser)
 }
 
 /** Comes before a new interface password is kept; an empty one removes it. */

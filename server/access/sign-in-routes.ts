@@ -43,12 +43,13 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
       return answerJson(given)
     }
 
-    access.limits.begin(arrival)
+    const guesser = access.guesserOf(context.req.raw)
+    access.limits.begin(guesser)
     if (!(await access.password.matches(password))) {
       log.warn('access', `${describeVisitor(context.req.raw)} tried a wrong password`)
       throw refuse('This password is wrong.')
     }
-    access.limits.succeed(arrival)
+    access.limits.succeed(guesser)
     log.info('access', `${describeVisitor(context.req.raw)} signed in${asDevice}`)
     const answer = await letIn(context, access, environment.port, wish)
     if (access.password.hash() === hash) return context.json(answer, 200, fresh)

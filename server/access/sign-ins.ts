@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
+import { proveToken } from '../../src/lib/token-proof'
 import type { JsonFile } from '../storage/json-file'
 import type { Way } from './caller'
 import { hashSecret, makeSecret } from './secrets'
@@ -54,9 +55,21 @@ export class SignIns {
     now = Date.now(),
   ): Promise<{ cookie: string; windowKey: string; maxAge?: number }> {
     const lifetime = isTrusted ? month : 12 * hour
-    const windowKey = makeSecret()
+    const name = makeSecret()
+    const windowKey = `${name}.${this.#sign(name)}`
     const { cookie } = await this.#add({ isGuest: false, keyHash: hashSecret(windowKey), ...origin }, now + lifetime, now)
     return { cookie, windowKey, ...(isTrusted && { maxAge: lifetime / 1000 }) }
+  }
+
+  /** Whether the key is one that was given out here since the password is what it is. Its sign-in may be over. */
+  isOwnKey(windowKey: string): boolean {
+    const [name = '', signature] = windowKey.split('.')
+    return signature === this.#sign(name)
+  }
+
+  /** Nobody outside knows the hash of the password, which has a salt. */
+  #sign(name: string): string {
+    return proveToken(this.file.value.password ?? '', name)
   }
 
   /** Somebody who came by the link of a tunnel. */

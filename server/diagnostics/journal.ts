@@ -39,7 +39,9 @@ export class Journal implements Log {
 
   read(): LocalDiagnostics {
     const events = this.#events.map(({ action, detail, ...event }) => {
-      return { ...event, action: coverPrivate(action), ...(detail && { detail: coverPrivate(detail) }) }
+      // Devices and passkeys are named after their owners.
+      const nameless = event.source === 'server/access' ? action.replace(/"(?:[^"\\]|\\.)*"/g, '"••••"') : action
+      return { ...event, action: coverPrivate(nameless), ...(detail && { detail: coverPrivate(detail) }) }
     })
     const coverage: DiagnosticCoverage[] = [{ source: 'Server journal', status: 'read', omitted: this.#omitted }]
     if (this.#agentLines > 0) {

@@ -30,10 +30,12 @@ export function readArrival(socket: Duplex & Connection): Arrival {
 
 const proxyHeaders = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
 
-/** A proxy on this machine brings people from elsewhere, who must not pass for its own. */
+/** A proxy on this machine brings people from elsewhere, who must not pass for its own. One nearby may tell them apart. */
 export function seeThroughProxy(arrival: Arrival, headers: IncomingHttpHeaders): Arrival {
-  const isPassedOn = arrival.way === 'machine' && proxyHeaders.some((name) => headers[name] !== undefined)
-  return isPassedOn ? { ...arrival, way: 'network' } : arrival
+  if (arrival.way !== 'machine' && arrival.way !== 'network') return arrival
+  if (!proxyHeaders.some((name) => headers[name] !== undefined)) return arrival
+  const source = isPublicAddress(arrival.address) ? undefined : (sourceOf(arrival, headers) ?? undefined)
+  return { ...arrival, way: 'network', source }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ContextPanels } from './context-panel/context-panel'
 import { createTestBrowser } from './test-browser'
 
 let browser: ReturnType<typeof createTestBrowser>
@@ -44,6 +45,27 @@ describe('several windows', () => {
     expect(storedState()).toMatchObject({ fontSize: 120, padding: 110, shortcutOverrides: { open_help: 'mod+2' } })
     expect(storedPanels().toSorted()).toEqual(['/one', '/shared', '/two'])
     expect(two.getState()).toMatchObject({ fontSize: 100, shortcutOverrides: { open_settings: 'mod+3' } })
+  })
+
+  test('a panel that both have changed keeps the files that either has opened, and loses those that were closed here', async () => {
+    const one = await openWindow()
+    one.getState().openContextFile('/p', '/p/old')
+    one.getState().openContextFile('/p', '/p/shared')
+    vi.runAllTimers()
+    const two = await openWindow()
+    vi.advanceTimersByTime(10)
+    one.getState().openContextFileAtLine('/p', '/p/one', 3)
+    one.getState().setContextSurfaceWidth('/p', 'file', 500)
+    one.getState().setActiveContextPanelTab('/p', 'file:/p/one')
+    vi.runAllTimers()
+    two.getState().closeContextPanelTab('/p', 'file:/p/old')
+    two.getState().openContextFile('/p', '/p/two')
+    two.getState().closeContextPanel('/p')
+    vi.runAllTimers()
+
+    const { tabs, ...panel } = (storedState() as { contextPanelByDirectory: ContextPanels }).contextPanelByDirectory['/p']!
+    expect(tabs.map(({ id }) => id).toSorted()).toEqual(['file:/p/one', 'file:/p/shared', 'file:/p/two'])
+    expect(panel).toMatchObject({ isOpen: false, widthByMode: { file: 500 } })
   })
 
   test('a panel that one window no longer remembers stays while it is among the newest', async () => {

@@ -2,17 +2,18 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { registerSettingBinding } from '../runtime/settings/settings-record'
 import { registerRuntimeReset } from '../runtime/switch-reset'
-import { limitPanels, readStoredPanels, type ContextPanels } from './context-panel/context-panel'
+import type { ContextPanels } from './context-panel/context-panel'
 import { zoneOfSurface, type ContextSurfaceMode, type ContextSurfaceZones } from './context-panel/context-surfaces'
+import { joinPanels } from './context-panel/join-panels'
 import { createChoicesState, type ChoicesState } from './ui-state/ui-choices'
-import { createContextPanelSlice, type ContextPanelSlice } from './ui-state/ui-context-panel'
+import { createContextPanelSlice, isUnsavedIn, type ContextPanelSlice } from './ui-state/ui-context-panel'
 import { createMainSurfacesState, type MainSurfacesState } from './ui-state/ui-main-surfaces'
 import { setterName } from './ui-state/ui-setters'
 import { uiSettingKeys, type UISettingKey } from './ui-state/ui-settings'
 import { migrateUIState, pickStoredUIState, readStoredUIState, uiStateVersion, type StoredUIState } from './ui-state/ui-stored-state'
 import { createWindowState, type WindowState } from './ui-state/ui-window'
 import { createWorkStatusState, type WorkStatusState } from './ui-state/ui-work-status'
-import { changedEntries, createWindowStorage, joinEntries, type Join } from './window-storage'
+import { createWindowStorage, joinEntries } from './window-storage'
 
 // The state of the window's interface, in five topics with a file each:
 //   ui-window         layout, dialogs, requests from one part of the interface to another
@@ -24,14 +25,8 @@ import { changedEntries, createWindowStorage, joinEntries, type Join } from './w
 
 export type UIState = WindowState & MainSurfacesState & ContextPanelSlice & WorkStatusState & ChoicesState
 
-/** A panel leaves the record only by its age, whichever window used it last. */
-const joinPanels: Join = (stored, known, own) => {
-  const changed = changedEntries((known ?? {}) as ContextPanels, own as ContextPanels) as ContextPanels
-  return limitPanels({ ...readStoredPanels(stored), ...changed })
-}
-
 const storage = createWindowStorage<StoredUIState>({
-  contextPanelByDirectory: joinPanels,
+  contextPanelByDirectory: (stored, known, own) => joinPanels(stored, (known ?? {}) as ContextPanels, own as ContextPanels, isUnsavedIn),
   contextSurfaceZones: joinEntries,
   workStatusExpandedSections: joinEntries,
   agentMemoryViewedAt: joinEntries,

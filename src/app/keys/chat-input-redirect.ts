@@ -18,11 +18,24 @@ const keepsFocus = '[role="dialog"], [data-context-zone]'
 
 const notesPanel = '[data-notes-panel]'
 
+/** By these somebody leaves a field themselves, as by a shortcut. */
+const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
+
+/** The main message is none: typing goes there anyway. */
+function isOwnField(target: EventTarget | null): target is Element {
+  return isTextEntryTarget(target) && (closest(target, '[data-chat-input="true"]') === null || closest(target, pinnedColumn) !== null)
+}
+
 type Composer = { element: HTMLElement; field: ComposerField }
 
 export function createChatInputRedirect() {
   let lastColumn: Element | null = null
   let wasInNotes = false
+  /** What the user writes into, as long as they have not left it themselves. */
+  let ownField: Element | null = null
+
+  /** It was taken away while somebody wrote. What they type next belongs nowhere. */
+  const isFieldLost = () => ownField !== null && (!ownField.isConnected || ownField.closest('[inert]') !== null)
 
   /** What had the focus there may be gone, such as the card of a note that was opened. What is typed next is still no message. */
   function isForNotes(): boolean {
@@ -31,7 +44,7 @@ export function createChatInputRedirect() {
   }
 
   function findComposer(): Composer | null {
-    if (isForNotes()) return null
+    if (isForNotes() || isFieldLost()) return null
     const pinned = lastColumn?.isConnected && lastColumn.matches(pinnedColumn) ? listComposerTexts(lastColumn) : []
     const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
     return [...pinned, ...main].map(readComposer).find((composer) => composer !== null) ?? null
@@ -39,10 +52,19 @@ export function createChatInputRedirect() {
 
   return {
     /** For presses of the pointer and arriving focus. */
-    rememberPlace({ target }: Event): void {
+    rememberPlace({ type, target }: Event): void {
+      if (isOwnField(target)) ownField = target
+      // Whoever took the field away may have sent the focus anywhere.
+      else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       lastColumn = closest(target, '[data-chat-column]') ?? lastColumn
       // The menus of notes lie elsewhere on the page.
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
+    },
+
+    noteKey({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+      // What is pasted once the field is gone was meant for it, too.
+      if (leavingKeys.has(key) || ((ctrlKey || metaKey || altKey) && !isFieldLost())) ownField = null
+      else if (isOwnField(target)) ownField = target
     },
 
     /** Answers whether a composer took the key. */

@@ -56,6 +56,9 @@ export function listenToWindowKeys(): () => void {
   const forLayers = new WeakSet<Event>()
 
   const intercept = (event: KeyboardEvent) => {
+    redirect.noteKey(event)
+    // A held key is one press: it must not close one thing after the other, nor confirm what it has just asked.
+    if (event.repeat && event.key === 'Escape' && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
     // Under a dialog the selection waits: Escape closes what is in front.
     if (getSelectionOffer()?.isOffered() && !isShortcutGuardActive() && selectionKeys.take(event)) {
       if (event.key === 'Escape') stopPrompt.clear()
@@ -122,7 +125,7 @@ function run(id: ShortcutActionId, event: KeyboardEvent): boolean {
 }
 
 function runTerminalAction(event: KeyboardEvent): boolean {
-  return terminalActions.some((id) => matchesShortcut(event, bindingOf(id)) && run(id, event))
+  return terminalActions.some((id) => matchesShortcut(event, bindingOf(id)) && (event.repeat || run(id, event)))
 }
 
 /** Typing and pasting go to the chat only while it is in front. Selected text has a use for keys of its own. */

@@ -102,7 +102,7 @@ async function openPage(parameters: Answer, context: TabContext, signal: AbortSi
   if (parameters.viewport !== undefined && readViewport(parameters.viewport) === undefined)
     return fail('viewport is not one of the known sizes')
   refuseApplication(url)
-  const id = context.directoryKey && openTabForAgent(context.directoryKey, '', context.sessionId)
+  const id = context.directoryKey && openTabForAgent(context.directoryKey, '', context.sessionId, url)
   const tab = id && listWindowTabs().find((candidate) => candidate.id === id)
   if (!tab) return fail('There is no browser here to open the page in.')
   return workInTab(tab, 'browser.open', { ...parameters, url }, context, signal)

@@ -2,7 +2,9 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { contextPanelDirectoryKey, getActiveZoneTab, getZoneState, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
+import { isWriting, offerPanel } from '../../shell/context-panel/show-for-agent'
 import { useUIStore } from '../../shell/ui-store'
+import { parseUrl } from '../../lib/parse-url'
 import type { KnownTab } from './choose-tab'
 import { findLiveTab } from './live-tabs'
 
@@ -35,9 +37,9 @@ export function isShowingSession(sessionId: string | null): boolean {
 
 /**
  * Opens a tab for an agent. It comes to the front only where it hides nothing that somebody looks at: over another page of the same
- * agent, or in a closed panel, and that once for each session.
+ * agent, or in a closed panel, and that once for each session. Whoever writes just then is only offered it. `address`: what it will show.
  */
-export function openTabForAgent(directoryKey: string, url: string, sessionId: string | null): string | null {
+export function openTabForAgent(directoryKey: string, url: string, sessionId: string | null, address = url): string | null {
   const { contextPanelByDirectory, contextSurfaceZones: zones, isMobile, openAgentBrowserTab } = useUIStore.getState()
   const panel = contextPanelByDirectory[directoryKey]
   const zone = zoneOfSurface(zones, 'browser')
@@ -45,6 +47,12 @@ export function openTabForAgent(directoryKey: string, url: string, sessionId: st
   const front = isOpen ? getActiveZoneTab(panel, zones, zone) : null
   const isFirst = !panel?.tabs.some(({ ownerSessionId }) => ownerSessionId === sessionId)
   const isFree = front ? front.mode === 'browser' && (front.ownerSessionId === sessionId || !front.targetPath) : isFirst
-  const reveal = isFree && !isMobile && directoryKey === shownDirectoryKey() && isShowingSession(sessionId)
-  return openAgentBrowserTab(directoryKey, url, sessionId, { reveal })
+  const isToBeSeen = isFree && !isMobile && directoryKey === shownDirectoryKey() && isShowingSession(sessionId)
+  // A page that is open already hides nothing more.
+  const isInTheWay = !front && isWriting()
+  const id = openAgentBrowserTab(directoryKey, url, sessionId, { reveal: isToBeSeen && !isInTheWay })
+  if (id && isToBeSeen && isInTheWay) {
+    offerPanel(parseUrl(address)?.host || address, () => useUIStore.getState().setActiveContextPanelTab(directoryKey, id))
+  }
+  return id
 }

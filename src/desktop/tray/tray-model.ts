@@ -4,9 +4,11 @@ import {
   alwaysAllowPatterns,
   listUnseenAlways,
   offersAlwaysReply,
+  shellActions,
   summarizePermission,
 } from '../../chat/requests/permissions/permission-summary'
 import { translateNow } from '../../i18n/translate-now'
+import { normalizePath } from '../../lib/paths'
 import type { PermissionRequest, SessionRecord, SessionStatus } from '../../runtime/opencode/records'
 import type { PendingRequestsState } from '../../sync/requests/pending-requests-store'
 
@@ -121,7 +123,7 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
         canSave: false,
       })
       return [
-        ...permissions.map((request) => ({ ...describePermission(request), ...place })),
+        ...permissions.map((request) => ({ ...describePermission(request, directory), ...place })),
         ...forms.map(({ id, title }) => onlyShown(id, title)),
         ...pages.map(({ id, title }) => onlyShown(id, title)),
       ]
@@ -131,11 +133,12 @@ export function buildTrayModel(facts: TrayFacts): TrayModel {
 }
 
 /** The menu has no room to say what "always" would allow besides, so there that covers no more than what is asked. */
-function describePermission(request: PermissionRequest): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
-  const { id, resources, save, metadata = {} } = request
+function describePermission(request: PermissionRequest, directory: string): Pick<TrayApproval, 'kind' | 'id' | 'label' | 'canSave'> {
+  const { id, resources, save } = request
   const action = actionOf(request)
+  const metadata = shellActions.includes(action.toLowerCase()) ? withoutFolder(request.metadata, directory) : (request.metadata ?? {})
   // The agent's own words would read like a part of what is asked.
-  const asked = { ...request, message: undefined }
+  const asked = { ...request, metadata, message: undefined }
   const text = [action, describeRequest(asked, summarizePermission(action, resources, metadata), (path) => path)].filter(Boolean).join(': ')
   const isReadable = text.length <= longestLabel && !/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/u.test(text)
   const coversMore = listUnseenAlways(request).length > 0 || alwaysAllowPatterns(request).some((pattern) => !resources.includes(pattern))
@@ -145,6 +148,12 @@ function describePermission(request: PermissionRequest): Pick<TrayApproval, 'kin
     label: shorten(text),
     canSave: isReadable && offersAlwaysReply(save) && !coversMore,
   }
+}
+
+/** Commands mostly run where the session works. Only another folder is news. */
+function withoutFolder(metadata: PermissionRequest['metadata'] = {}, directory: string): NonNullable<PermissionRequest['metadata']> {
+  const isFolder = (value: unknown) => typeof value === 'string' && normalizePath(value) === normalizePath(directory)
+  return Object.fromEntries(Object.entries(metadata).filter(([, value]) => !isFolder(value)))
 }
 
 function shorten(text: string): string {

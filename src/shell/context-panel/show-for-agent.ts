@@ -1,17 +1,33 @@
 import { translateNow } from '../../i18n/translate-now'
+import { isTerminalElement } from '../../ui/terminal-element'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
+import { isChatRowNarrow } from '../show-chat'
 import { useUIStore } from '../ui-store'
 
 /**
- * Opens a panel that the agent wants the user to see. Whoever writes in a panel goes on doing so: the new one then only gets its tab.
- * On phones it would cover everything, whatever the user is at, so it is offered there.
+ * Whether a panel that opens now may take away what somebody types into, and what they type next would go elsewhere. The message stays
+ * in sight unless panels lie over the chat. What happens in a frame nobody knows here.
+ */
+export function isWriting(): boolean {
+  const { activeElement: element } = document
+  if (!element || !(isTextEntryTarget(element) || isTerminalElement(element) || element.matches('iframe, webview'))) return false
+  const isMessage = element.closest('[data-chat-input="true"]') !== null && !element.closest('[data-chat-column="pinned"]')
+  return !isMessage || isChatRowNarrow()
+}
+
+/** For what has opened behind all else. */
+export function offerPanel(name: string, open: () => void): void {
+  const action = { label: translateNow('contextPanel.offer.open'), onClick: open }
+  toast.info(translateNow('contextPanel.offer.title', { name }), { action })
+}
+
+/**
+ * Opens a panel that the agent wants the user to see. Whoever writes goes on doing so: the new one then only gets its tab, and is
+ * offered. On phones it would cover everything, whatever the user is at, so there it is only offered, too.
  */
 export function showForAgent(name: string, open: (options: { reveal: boolean }) => void): void {
-  const isPhone = useUIStore.getState().isMobile
-  const isWriting = isTextEntryTarget(document.activeElement) && document.activeElement?.closest('[data-context-zone]')
-  open({ reveal: !isPhone && !isWriting })
-  if (!isPhone) return
-  const action = { label: translateNow('contextPanel.offer.open'), onClick: () => open({ reveal: true }) }
-  toast.info(translateNow('contextPanel.offer.title', { name }), { action })
+  const reveal = !useUIStore.getState().isMobile && !isWriting()
+  open({ reveal })
+  if (!reveal) offerPanel(name, () => open({ reveal: true }))
 }

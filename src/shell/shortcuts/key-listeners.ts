@@ -17,16 +17,25 @@ export function attachShortcutKeys(
   dispatcher: ShortcutDispatcher,
   { isForeign = () => false, before = [], after = [] }: ShortcutKeysOptions = {},
 ): () => void {
+  /** The key that a shortcut has used last. While it is held, browsers would go on with what it means to them, such as printing. */
+  let usedKey: string | null = null
+  const hasModifierOf = (event: KeyboardEvent) => event.ctrlKey || event.metaKey || event.altKey
+  const noteUse = (event: KeyboardEvent) => {
+    usedKey = hasModifierOf(event) ? event.code : null
+    event.preventDefault()
+  }
+
   const takeSecondChord = (event: KeyboardEvent) => {
+    if (event.repeat && event.code === usedKey && hasModifierOf(event)) event.preventDefault()
+    else if (!event.repeat) usedKey = null
     if (!dispatcher.hasActivePrefix() || isForeign(event)) return
-    const hasModifier = event.ctrlKey || event.metaKey || event.altKey
-    const isTyping = !hasModifier && event.key !== 'Escape' && isTextEntryTarget(event.target)
+    const isTyping = !hasModifierOf(event) && event.key !== 'Escape' && isTextEntryTarget(event.target)
     const first = dispatcher.getActivePrefixTarget()
     // A field that has taken the place of the first one, as the editor does when it arrives, is no other field.
     const isElsewhere = event.target !== first && !(first instanceof Node && !first.isConnected)
     if (isTyping && isElsewhere) return dispatcher.clear()
     if (!dispatcher.dispatchActivePrefix(event)) return
-    event.preventDefault()
+    noteUse(event)
     event.stopPropagation()
   }
   const takers: KeyTaker[] = [...before, (event) => dispatcher.dispatch(event), ...after]
@@ -36,7 +45,7 @@ export function attachShortcutKeys(
     if (isForeign(event)) return
     // Escape leads out of what is open. Whoever has something to be left listens for it himself.
     if (event.key === 'Escape') return
-    if ((isTried ? after : takers).some((take) => take(event))) event.preventDefault()
+    if ((isTried ? after : takers).some((take) => take(event))) noteUse(event)
   }
   const forget = () => dispatcher.handleBlur()
 

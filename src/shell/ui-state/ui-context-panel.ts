@@ -149,7 +149,7 @@ export function createContextPanelSlice(change: Change<Fields>, get: () => Conte
     const isShowingFile = reveal && input.mode === 'file' && Boolean(input.targetPath?.trim())
     changePanel(
       directory,
-      (panel, zones) => openTab(panel, input, zones, { reveal, isProtected: isUnsaved(directory) }),
+      (panel, zones) => openTab(panel, input, zones, { reveal, isProtected: isUnsavedIn(directory) }),
       () => ({ ...also, ...(isShowingFile && { contextEditorVisible: true }) }),
     )
   }
@@ -178,7 +178,7 @@ export function createContextPanelSlice(change: Change<Fields>, get: () => Conte
       changePanel(
         directory,
         (panel, zones) => {
-          const options = { isProtected: isUnsaved(directory), hasLiveProjectAction: hasLiveProjectActionTerminal }
+          const options = { isProtected: isUnsavedIn(directory), hasLiveProjectAction: hasLiveProjectActionTerminal }
           return toggleSurface(panel, mode, zones, options)
         },
         (panel, zones) => {
@@ -208,7 +208,7 @@ export function createContextPanelSlice(change: Change<Fields>, get: () => Conte
       const ids = tabIds.map((id) => id.trim())
       const tabs = getPanel(directory)?.tabs.filter((tab) => ids.includes(tab.id) && !isPullRequestListTab(tab)) ?? []
       if (tabs.length === 0) return
-      const unsaved = tabs.filter(isUnsaved(directory)).flatMap((tab) => tab.targetPath ?? [])
+      const unsaved = tabs.filter(isUnsavedIn(directory)).flatMap((tab) => tab.targetPath ?? [])
       const room = getContextFilesRoom()
       if (unsaved.length === 0 || !room) return closeNow(directory, tabs)
       room.settleUnsavedText(normalizePath(directory), unsaved).then(
@@ -337,7 +337,7 @@ function seenFrom(directory: string, input: ContextPanelTabInput): ContextPanelT
   return isOwn ? { ...input, targetDirectory: null } : input
 }
 
-function isUnsaved(directory: string): (tab: ContextPanelTab) => boolean {
+export function isUnsavedIn(directory: string): (tab: ContextPanelTab) => boolean {
   const room = getContextFilesRoom()
   return (tab) => room !== null && isFileTab(tab) && room.hasUnsavedText(normalizePath(directory), tab.targetPath)
 }

@@ -1,4 +1,6 @@
 import { parseUrl } from '../../../lib/parse-url'
+import { isDesktopLocalRuntime } from '../../../runtime/desktop-bridge'
+import { getRuntimeKey } from '../../../runtime/endpoint'
 
 /** The desktop shell's element that shows any page beside the application, in a world of its own. */
 export type PageView = HTMLElement & {
@@ -21,12 +23,18 @@ export type PageView = HTMLElement & {
   openDevTools(): void
 }
 
-/** Pages keep their cookies apart from those of the application, and over a restart. */
-const partition = 'persist:morvalen-browser'
+/**
+ * Pages keep their cookies apart from those of the application, and over a restart. Each server has its own: its agent can read what the
+ * user has signed in to there.
+ */
+function partitionOfServer(): string {
+  const own = 'persist:morvalen-browser'
+  return isDesktopLocalRuntime() ? own : `${own}-${encodeURIComponent(getRuntimeKey())}`
+}
 
 export function createPageView(): PageView {
   const view = document.createElement('webview') as PageView
-  view.setAttribute('partition', partition)
+  view.setAttribute('partition', partitionOfServer())
   view.className = 'flex size-full'
   return view
 }
