@@ -104,7 +104,7 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
 
 function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
   const { worktrees } = services
-  const watch = createWorktreeWatch((main) => worktrees.announce(main))
+  const watch = createWorktreeWatch((...directories) => worktrees.announce(...directories))
 
   async function readWorktrees(checkout: Checkout, pathInRoot?: string): Promise<WorktreeEntry[]> {
     let main = checkout.root

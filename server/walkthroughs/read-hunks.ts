@@ -7,6 +7,7 @@ import type { PatchedFile } from '../../src/lib/patched-files'
 import type { Checkout } from '../git/checkout'
 import { requireCommit } from '../git/history/log'
 import { findBase } from '../git/repository'
+import { refuseEndless } from '../git/run/endless-trees'
 import { askGit } from '../git/run/run-git'
 import { splitPatches } from '../git/split-patches'
 import { readRegularFile } from '../storage/regular-file'
@@ -26,7 +27,9 @@ export type ReadPull = (pull: ComparedPull) => Promise<PatchedFile[]>
 export async function readHunks({ root }: Checkout, source: WalkthroughSource, readPull: ReadPull): Promise<WalkthroughHunk[]> {
   if (source.kind === 'pull') return nameHunks((await readPull(source)).flatMap(cutPatch))
   const tracked = async () => {
-    const args = ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...(await rangeOf(root, source)), '--']
+    const range = await rangeOf(root, source)
+    await refuseEndless(root, ...range.filter((side) => !side.startsWith('--')))
+    const args = ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...range, '--']
     return readPatches(await askGit(root, args, { variables: withoutLargeFiles }))
   }
   const hasNewFiles = source.kind === 'working-tree' && source.scope !== 'staged'

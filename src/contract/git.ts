@@ -19,7 +19,7 @@ export type ChangedFile = {
   working_dir: string
   /** The former path of a renamed file. */
   from?: string
-  /** A repository of its own. Git can stage the commit of a "submodule"; a "repository" is a folder it knows nothing about. */
+  /** A repository of its own. Git can stage the commit of a "submodule"; of a "repository" it can take nothing. */
   nested?: 'submodule' | 'repository'
   /** Of a submodule in conflict that was never fetched here. There is only its commit to choose. */
   isEmpty?: boolean
@@ -87,9 +87,9 @@ export const gitStatusSchema = z.object({
 })
 export type GitStatus = z.output<typeof gitStatusSchema>
 
-/** What a merge would mix with. It leaves new files alone, and submodules where they are. */
+/** What a merge would mix with. It leaves new files alone, and submodules as they are. */
 export function hasUncommittedChanges({ files }: Pick<GitStatus, 'files'>): boolean {
-  return files.some(({ index, nested }) => index !== '?' && !(nested === 'submodule' && index === ' '))
+  return files.some(({ index, nested }) => index !== '?' && !(nested && index === ' '))
 }
 
 /** GET /ignored: the first of the files that git ignores, and how many there are. A whole folder is one entry, and ends in "/". */

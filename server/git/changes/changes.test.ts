@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { GitLog, GitStatus } from '../../../src/contract/git'
+import { hasUncommittedChanges, type GitLog, type GitStatus } from '../../../src/contract/git'
 import type { CreatedCommit, GitDiff } from '../../../src/contract/git-changes'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
@@ -353,6 +353,22 @@ test('a submodule that another branch has left behind goes back for everybody on
   expect([git('rev-parse', 'HEAD:lib'), porcelain()]).toEqual([wanted, [' M lib']])
   await post('stage', { paths: ['lib'] })
   expect(porcelain()).toEqual(['M  lib'])
+})
+
+test('of a submodule only another commit can be committed, not what is edited inside', async () => {
+  const library = join(room.outside, 'library')
+  room.put({ 'outside/library/lib.txt': 'lib\n' })
+  room.git(library, 'init', '--initial-branch=main')
+  room.git(library, 'add', '.')
+  room.git(library, 'commit', '--message=One')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  git('commit', '--message=Use the library')
+  room.put({ 'project/lib/lib.txt': 'edited\n' })
+  const status = await get<GitStatus>('status')
+  expect(status.files).toMatchObject([{ path: 'lib', nested: 'repository' }])
+  expect(hasUncommittedChanges(status)).toBe(false)
+  room.git(join(room.project, 'lib'), 'commit', '--all', '--message=Two')
+  expect((await get<GitStatus>('status')).files).toMatchObject([{ path: 'lib', nested: 'submodule' }])
 })
 
 test('a hook that hangs can be stopped, and the commit is not made', async () => {

@@ -2,6 +2,7 @@ import type { GitDiff } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
 import { findBase, findCommit } from '../repository'
+import { refuseEndless } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
 import { readFromDisk, readStored } from './file-versions'
 
@@ -33,6 +34,7 @@ type WholeDiffRequest = Pick<DiffRequest, 'isStaged' | 'since' | 'until'> & { co
 export async function readWholeDiff({ root }: Checkout, { isStaged, since, until, commit }: WholeDiffRequest): Promise<GitDiff> {
   const hash = commit && (await requireCommit(root, commit))
   const commits = hash ? [await findBase(root, `${hash}^1`), hash] : await requireCommits(root, since, until)
+  await refuseEndless(root, ...commits)
   return limitDiff(await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], diffLimit))
 }
 

@@ -184,7 +184,8 @@ function parseStatus(output: string): GitStatus {
       const file: ChangedFile = { path: path.endsWith('/') ? path.slice(0, -1) : path, index, working_dir }
       // Git goes into every new folder but one that has a history of its own.
       if (kind === '?' && path.endsWith('/')) file.nested = 'repository'
-      if (kind !== '?' && line[5] === 'S') file.nested = 'submodule'
+      // Of its edits nothing can be committed here, only the commit that it is at.
+      if (kind !== '?' && line[5] === 'S') file.nested = kind !== 'u' && index === ' ' && line[6] !== 'C' ? 'repository' : 'submodule'
       // A conflict has a pair of letters for each way it can come about.
       if (kind === 'u') Object.assign(file, { index: 'U', working_dir: 'U', missingIn: sidesWithout[line.slice(2, 4)] })
       // The old name of a renamed or copied file follows.

@@ -5,6 +5,7 @@ import { readCreatedFrom } from '../branches/created-from'
 import { countNewFiles } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
+import { refuseEndless } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
 import { parseFiles } from './history'
 import { requireCommit } from './log'
@@ -13,21 +14,21 @@ import { requireCommit } from './log'
  * `bases`: one branch, or where it may be, here and on its remote. The latest point in common counts. `end`: a commit in place of
  * the files on the disk.
  */
-export async function readRangeFiles({ root }: Checkout, bases: readonly string[], end?: string): Promise<RangeFiles> {
+export async function readRangeFiles(
+  { root }: Checkout,
+  bases: readonly string[],
+  end?: string,
+  signal?: AbortSignal,
+): Promise<RangeFiles> {
   const found = (await Promise.all(bases.map((name) => findCommit(root, name)))).filter((commit) => commit !== null)
   const commits = [await requireCommit(root, end ?? 'HEAD'), ...(found.length > 0 ? found : [await requireCommit(root, bases[0]!)])]
   const { isFine, output } = await tryAskGit(root, ['merge-base', ...commits])
   const start = output.trim()
   if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')
-  if (end)
-    return {
-      start,
-      files: parseFiles(await askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, commits[0]!, '--'])),
-    }
-  const [changes, others] = await Promise.all([
-    askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', start, '--']),
-    askGit(root, ['ls-files', '--others', '--exclude-standard', '-z']),
-  ])
+  await refuseEndless(root, start, commits[0]!)
+  const compare = (...sides: string[]) => askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', ...sides, '--'], { signal })
+  if (end) return { start, files: parseFiles(await compare(start, commits[0]!)) }
+  const [changes, others] = await Promise.all([compare(start), askGit(root, ['ls-files', '--others', '--exclude-standard', '-z'])])
   const files = parseFiles(changes)
   const known = new Set(files.map(({ path }) => path))
   const newPaths = others.split('\0').filter((path) => path && !known.has(path) && !path.endsWith('/') && !isDraft(path))

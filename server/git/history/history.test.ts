@@ -78,6 +78,14 @@ test('messages are read as they were written, whatever letters the user’s term
   expect(git('log', '-1', '--format=%s')).toBe('Grün')
 })
 
+test('a commit from a year that no calendar has gets the last date that there is', async () => {
+  const person = 'Test <test@example.org> 99999999999999 +0000'
+  put({ '.git/late': `tree ${git('rev-parse', 'HEAD^{tree}')}\nauthor ${person}\ncommitter ${person}\n\nLate\n` })
+  git('reset', '--hard', git('hash-object', '-t', 'commit', '-w', '--literally', '.git/late'))
+  const [latest] = (await get<HistoryPage>('history')).commits
+  expect(new Date(latest!.time).getTime()).toBe(latest!.time)
+})
+
 test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {
   commit('Meanwhile', { 'a.txt': 'one\ntwo\n' })
   git('switch', '--create=next', 'topic')

@@ -5,10 +5,14 @@ import { describeDiff, diffLimit } from '../changes/diffs'
 import { readStored } from '../changes/file-versions'
 import type { Checkout } from '../checkout'
 import { findBase, findCommit, isEndOfClone, readCurrentBranch } from '../repository'
+import { refuseEndless } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
 import { cutSubject, requireCommit } from './log'
 
 type PageRequest = { isAll: boolean; skip: number; count: number; version?: string }
+
+/** In milliseconds. */
+const latestTime = 8.64e15
 
 const format = ['%H', '%P', '%at', '%an', '%D', '%s'].join('%x00')
 
@@ -33,7 +37,8 @@ export async function readHistoryPage(checkout: Checkout, request: PageRequest):
       parents: parents.split(' ').filter(Boolean),
       subject: cutSubject(subject),
       author: cutSubject(author),
-      time: Number(seconds) * 1000,
+      // Git also takes years that no calendar here has.
+      time: Math.min(Number(seconds) * 1000, latestTime),
       refs: parseRefs(names),
     })
   }
@@ -79,14 +84,15 @@ function parseRefs(names: string): HistoryRef[] {
 /** In letters. */
 const longestMessage = 100_000
 
-export async function readCommit(checkout: Checkout, name: string): Promise<CommitDetails> {
+export async function readCommit(checkout: Checkout, name: string, signal?: AbortSignal): Promise<CommitDetails> {
   const { root } = checkout
   const hash = await requireCommit(root, name)
   const parent = await findBase(root, `${hash}^1`)
+  await refuseEndless(root, parent, hash)
   const [isEnd, text, changes] = await Promise.all([
     isEndOfClone(checkout, hash),
     askGit(root, ['log', '-1', '--format=%ae%x00%B', hash]),
-    askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', parent, hash, '--']),
+    askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', parent, hash, '--'], { signal }),
   ])
   const [email = '', message = ''] = text.split('\0')
   return { email, message: message.slice(0, longestMessage).trim(), files: parseFiles(changes), ...(isEnd && { isEndOfClone: true }) }

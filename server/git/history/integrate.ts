@@ -244,7 +244,7 @@ async function requireRoom(root: string, branch: string, paths: readonly string[
   const written = new Set(paths)
   const changed = (await readStatus(target)).files.flatMap(({ path, index, working_dir, nested }) => {
     // Git writes a missing file anew, and leaves the folder of a submodule as it is.
-    const isHarmless = index === ' ' && (working_dir === 'D' || nested === 'submodule')
+    const isHarmless = index === ' ' && (working_dir === 'D' || nested !== undefined)
     return written.has(path) && !isHarmless ? `"${path}"` : []
   })
   const names = [...changed.slice(0, mostNames), ...(changed.length > mostNames ? ['more'] : [])].join(', ')

@@ -54,7 +54,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/commit', async (context) => {
-    return answerJson(await readCommit(await checkoutOf(context), requireQuery(context, 'hash')))
+    return answerJson(await readCommit(await checkoutOf(context), requireQuery(context, 'hash'), context.req.raw.signal))
   })
 
   http.get('/api/git/commit-diff', async (context) => {
@@ -68,7 +68,8 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   })
 
   http.get('/api/git/range-files', async (context) => {
-    return answerJson(await readRangeFiles(await checkoutOf(context), requireQuery(context, 'base').split(' '), context.req.query('head')))
+    const bases = requireQuery(context, 'base').split(' ')
+    return answerJson(await readRangeFiles(await checkoutOf(context), bases, context.req.query('head'), context.req.raw.signal))
   })
 
   http.get('/api/git/loose-commits', async (context) => answerJson({ count: await countLooseCommits(await checkoutOf(context)) }))

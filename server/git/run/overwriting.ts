@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
 import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
+import { refuseEndless } from './endless-trees'
 import { tryAskGit } from './run-git'
 
 // Git has no copy of the files that it ignores, such as local settings. Yet it writes over them, and over folders of them, when a
@@ -18,6 +19,7 @@ export type Incoming = {
 
 /** To be asked before anything is changed. */
 export async function refuseOverwriting(root: string, incoming: Incoming): Promise<void> {
+  await refuseEndless(root, incoming.tree, ...(typeof incoming.changes === 'string' ? [incoming.changes] : []))
   await refuseWithheld(root, incoming)
   const lost = (await findOverwritten(root, incoming)).map((path) => `"${path}"`)
   if (lost.length === 0) return

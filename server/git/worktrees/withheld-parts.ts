@@ -4,6 +4,7 @@ import type { WithheldParts } from '../../../src/contract/git-worktrees'
 import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout } from '../checkout'
 import { listWorktrees } from '../repository'
+import { refuseEndless } from '../run/endless-trees'
 import { askGit, runGit, tryGit } from '../run/run-git'
 
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
@@ -64,6 +65,7 @@ export async function listWithheld(path: string, besides: StartedBesides): Promi
 
 /** The same for a checkout that has all of its files, and would get these from other commits. */
 export async function listIncoming(path: string, range: string, besides: StartedBesides): Promise<WithheldParts> {
+  await refuseEndless(path, range)
   const output = await askGit(path, ['diff', '--raw', '--no-abbrev', '--no-renames', '--diff-filter=d', '-z', range, '--'])
   const changes = new Map([...output.matchAll(/:(\d+ \d+ \w+ \w+) \w\0([^\0]+)\0/g)].map(([, change = '', file = '']) => [file, change]))
   const files = await findWithheld(path, [...changes.keys()])

@@ -27,6 +27,7 @@ import type { Credentials } from '../network/remote-credentials'
 import { followRemote, followWhenPushed } from '../network/remotes'
 import { remember } from '../remember'
 import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
+import { refuseEndless } from '../run/endless-trees'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
 import { findProjectFolder, makeProjectFolder } from './project-folder'
@@ -186,6 +187,7 @@ export class Worktrees implements WorktreeKeeper {
     )
     await this.book.begin(path, request.requestId)
     try {
+      await refuseEndless(root, start ?? `refs/heads/${branch}`)
       await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
     } catch (error) {
       await this.book.forget(path)

@@ -46,6 +46,11 @@ export async function checkoutBranch(directory: string, branch: string, digest?:
   await checkOut(directory, { branch, digest })
 }
 
+/** Makes it where the head is. */
+export async function checkoutNewBranch(directory: string, newBranch: string): Promise<void> {
+  await checkOut(directory, { newBranch })
+}
+
 /** Leaves the branch: the head is detached. */
 export async function checkoutCommit(directory: string, hash: string, digest?: string): Promise<void> {
   await checkOut(directory, { hash, digest })

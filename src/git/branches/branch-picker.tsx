@@ -57,9 +57,11 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
   const open = (next: boolean) => {
     if (next && underWay) return
     if (next) void fetchBranches(directory)
-    if (next && branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
     setOpen(next)
   }
+  useEffect(() => {
+    if (branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
+  }, [directory, branch])
   const shown = underWay && !underWay.isBlocked ? nameTarget(underWay).replace(/^remotes\/[^/]+\//, '') : branch
   const name = !shown || shown === 'HEAD' ? t('gitView.branch.detachedHead') : shown
   const title = t('gitView.branch.currentBranchTooltip')
@@ -73,7 +75,9 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
       className="min-w-0 shrink px-2 text-foreground"
     >
       {underWay && !underWay.isBlocked ? <Spinner /> : <Icon name="git-branch" />}
-      <bdi className="truncate">{name}</bdi>
+      <bdi className="truncate" title={name}>
+        {name}
+      </bdi>
       <Icon name="arrow-down-s" className="text-muted-foreground" />
     </Button>
   )

@@ -55,7 +55,13 @@ export function BranchRenameControl({ directory, branch }: { directory: string; 
           if (event.key === 'Escape') setText(null)
         }}
       />
-      <IconButton icon="check" label={t('gitView.branch.renameSave')} disabled={!name || isSaving} onClick={() => void save()} />
+      <IconButton
+        icon={isSaving ? 'loader-4' : 'check'}
+        iconClassName={isSaving ? 'animate-spin' : undefined}
+        label={t(isSaving ? 'gitView.branch.renameSaving' : 'gitView.branch.renameSave')}
+        disabled={!name || isSaving}
+        onClick={() => void save()}
+      />
       <IconButton icon="close" label={t('gitView.branch.renameCancel')} disabled={isSaving} onClick={() => setText(null)} />
     </span>
   )

@@ -5,7 +5,7 @@ import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { checkoutBranch, checkoutCommit, createBranch, renameBranch } from '../api/branches-api'
+import { checkoutBranch, checkoutCommit, checkoutNewBranch, renameBranch } from '../api/branches-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
@@ -77,11 +77,7 @@ export async function createAndSwitch(directory: string, name: string): Promise<
     const { branch, status } = useGitStore.getState().directories.get(directory) ?? {}
     // Before the first commit there is nothing that a second branch could begin at.
     if (branch && status?.commit === null) await renameBranch(directory, branch, name)
-    else {
-      await createBranch(directory, name)
-      runtime.assertCurrent()
-      await checkoutBranch(directory, name)
-    }
+    else await checkoutNewBranch(directory, name)
     if (runtime.isCurrent()) noteRecentBranch(directory, name)
     await untilRefreshed(directory)
     return true

@@ -47,7 +47,12 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const isMerge = status.attentionReason === 'merge'
   const hasConflicts = status.files.some(({ index }) => index === 'U')
   const canCommit = running === null && !hasConflicts && (isMerge || ((count > 0 || amended !== null) && message.trim() !== ''))
-  const write = (text: string) => changeCommitWork(key, { message: text })
+  const lacksMessage = !canCommit && running === null && !hasConflicts && count > 0 && message.trim() === ''
+  const [isReminded, setReminded] = useState(false)
+  const write = (text: string) => {
+    setReminded(false)
+    changeCommitWork(key, { message: text })
+  }
   const nameAction = () => {
     if (isMerge) return t('gitView.commit.finishMerge')
     if (amended) return t('gitView.commit.amend')
@@ -100,6 +105,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.shiftKey || event.altKey) return
           event.preventDefault()
           if (canCommit) void commitStaged(directory)
+          setReminded(lacksMessage)
         }}
         rows={1}
         spellCheck={isSpellChecked || isMobile}
@@ -141,8 +147,12 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           onClick={() => void writeCommitMessage(directory, files, areStaged)}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
-        <span className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">
-          {hasConflicts ? t('gitView.operation.conflictsLeft') : count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}
+        <span role="status" className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">
+          {hasConflicts
+            ? t('gitView.operation.conflictsLeft')
+            : isReminded && lacksMessage
+              ? t('gitView.commit.writeMessage')
+              : count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}
         </span>
         {running === 'commit' && <StopButton directory={directory} />}
         <Button size="sm" disabled={!canCommit} onClick={() => void commitStaged(directory)}>

@@ -69,7 +69,7 @@ function readMessage(text: string): GeneratedMessage {
   const reply = readJsonReply(text)
   const object = isRecord(reply) ? reply : null
   const subject = typeof object?.subject === 'string' ? object.subject.trim() : ''
-  if (!subject) throw new Error(translateNow('gitView.commit.generateFailed'))
+  if (!subject) throw new Error(translateNow('gitView.commit.noUsableAnswer'))
   const highlights = Array.isArray(object?.highlights) ? object.highlights : []
   return {
     subject,

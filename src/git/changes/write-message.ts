@@ -1,5 +1,6 @@
 import type { ChangedFile } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
+import { pathBaseName } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { toast } from '../../ui/toast'
 import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
@@ -23,7 +24,8 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
     else offerReplacedMessage(message, () => changeCommitWork(key, { message }))
   } catch (error) {
     changeCommitWork(key, { running: null })
-    toast.failure(translateNow('gitView.commit.generateFailed'), error)
+    // By now another project may be shown.
+    toast.failure(translateNow('gitView.commit.generateFailedIn', { folder: pathBaseName(directory) }), error)
   }
 }
 

@@ -44,8 +44,10 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}
-          <span className="min-w-0 flex-1 truncate" title={subject}>
-            {subject}
+          <span className="flex min-w-0 flex-1">
+            <span dir="auto" className="truncate" title={subject}>
+              {subject}
+            </span>
           </span>
           <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>

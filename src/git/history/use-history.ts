@@ -5,6 +5,7 @@ import { followStream } from '../../sync/events/event-followers'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { onReturnToWindow } from '../../ui/after-paint'
 import { onGitMutation } from '../api/change-repository'
+import { useGitStore } from '../state/git-store'
 import { assignCommitLanes, type LanedCommit, type LaneSlots } from './commit-lanes'
 import { getHistoryPage } from './history-api'
 
@@ -79,8 +80,17 @@ export function useHistory(directory: string, isAll: boolean, needed: number, re
   const hasFailed = failure !== null
   useEffect(() => {
     if (!hasFailed) return
-    // The isolated space runs again, for instance.
-    return onGitRefreshHint((hint) => (isPathWithin(directory, hint.directory) || isPathWithin(hint.directory, directory)) && refresh())
+    const isUnreadable = ({ directories }: ReturnType<typeof useGitStore.getState>) => directories.get(directory)?.statusError !== undefined
+    // A folder that was moved away is back, for instance.
+    const stop = useGitStore.subscribe((state, former) => isUnreadable(former) && !isUnreadable(state) && refresh())
+    // Or the isolated space runs again.
+    const leave = onGitRefreshHint((hint) => {
+      if (isPathWithin(directory, hint.directory) || isPathWithin(hint.directory, directory)) refresh()
+    })
+    return () => {
+      stop()
+      leave()
+    }
   }, [directory, hasFailed])
 
   const missing = loaded ? Math.min(needed, loaded.total) - loaded.rows.length : 0

@@ -150,7 +150,7 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
                 .map(({ hash, subject }) => (
                   <li key={hash} className="flex gap-2 py-0.5">
                     <span className="font-mono text-meta leading-5 text-muted-foreground">{hash.slice(0, 8)}</span>
-                    <span className="truncate" title={subject}>
+                    <span dir="auto" className="truncate" title={subject}>
                       {subject}
                     </span>
                   </li>

@@ -2,6 +2,7 @@ import { isPathWithin, normalizePath } from '../../lib/paths'
 import { explainFailure } from '../../sessions/describe-failure'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { useGitStore, type GitDirectoryState } from './git-store'
 import { beginReading } from './readings'
@@ -36,6 +37,13 @@ export async function readCurrentBranchName(directory: string): Promise<string |
   await refreshGitState(directory)
   return currentBranchOf(useGitStore.getState().directories.get(normalizePath(directory)))
 }
+
+// Somebody may have switched in a terminal.
+subscribeAppEvents((event) => {
+  if (event.type !== 'worktree-changed') return
+  const isConcerned = (directory: string) => event.directories.some((changed) => isPathWithin(normalizePath(changed), directory))
+  for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory)) void refreshGitState(directory)
+})
 
 onGitRefreshHint(({ directory: changed, paths }) => {
   // An edited file changes neither.

@@ -39,6 +39,7 @@ export const failure = {
   'failure.operation-in-progress': 'Something is not finished in this repository. Finish or abort it first.',
   'failure.ignored-in-the-way':
     'Nothing was changed, because files that git ignores would be lost: {names}. Rename them or move them away, then try again.',
+  'failure.too-many-files': 'This commit holds more files than git can work with.',
   'failure.programs-unseen': 'Somebody else has written this branch. Look at what it would start on this machine first.',
   'failure.programs-withheld': 'This would write files that are left out here, as they could start programs. Allow them first.',
   'failure.conflicts-left': 'Some files are in conflict. Resolve them first.',

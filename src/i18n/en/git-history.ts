@@ -114,6 +114,7 @@ export const gitHistory = {
   'gitView.branch.looseConfirm': 'Leave them behind',
   'gitView.branch.renameTitle': 'Rename branch',
   'gitView.branch.renameSave': 'Rename',
+  'gitView.branch.renameSaving': 'Renaming…',
   'gitView.branch.renameCancel': 'Cancel',
 
   'gitView.branch.updateTitle': 'Update this branch',

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TestRoom } from '../../files/test-room'
+import { fillOnce, serveGitRoom } from '../test-repositories'
+
+let room: TestRoom
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const checkOut = (body: object) => room.call('POST', '/api/git/checkout', { directory: room.project }, body)
+
+const fill = fillOnce(() => {
+  git('init', '--initial-branch=start')
+  git('commit', '--allow-empty', '--message=First')
+  for (const remote of ['origin', 'upstream']) {
+    git('remote', 'add', remote, `https://example.org/${remote}.git`)
+    git('update-ref', `refs/remotes/${remote}/main`, 'HEAD')
+  }
+})
+beforeEach(async () => {
+  room = await serveGitRoom()
+  fill(room)
+})
+afterEach(() => room.close())
+
+const follow = (branch: string, remote: string) => {
+  git('config', `branch.${branch}.remote`, remote)
+  git('config', `branch.${branch}.merge`, 'refs/heads/main')
+}
+
+test.each([
+  ['a new one, not another that was begun there', () => git('branch', 'fix-login', 'origin/main'), 'main', 'origin/main'],
+  [
+    'the one of its name before all others',
+    () => ['main', 'also'].forEach((name) => git('branch', name, 'origin/main')),
+    'main',
+    'origin/main',
+  ],
+  [
+    'the only one that was made to follow it',
+    () => (git('branch', 'pr-12', git('rev-parse', 'HEAD')), follow('pr-12', 'origin')),
+    'pr-12',
+    'origin/main',
+  ],
+  ['the one of its name that follows nothing', () => git('branch', '--no-track', 'main'), 'main', ''],
+  ['a new one with a free name where that follows another remote', () => git('branch', 'main', 'upstream/main'), 'main-2', 'origin/main'],
+])('choosing a branch of a remote checks out %s', async (_name, prepare, branch, followed) => {
+  prepare()
+  expect((await checkOut({ branch: 'remotes/origin/main' })).status).toBe(200)
+  expect([git('branch', '--show-current'), git('for-each-ref', '--format=%(upstream:short)', `refs/heads/${branch}`)]).toEqual([
+    branch,
+    followed,
+  ])
+})
+
+test('a branch that can’t be checked out now is not made either', async () => {
+  git('update-ref', 'MERGE_HEAD', 'HEAD')
+  expect((await checkOut({ newBranch: 'next' })).body.code).toBe('operation-in-progress')
+  expect(git('branch', '--list', 'next')).toBe('')
+  git('update-ref', '-d', 'MERGE_HEAD')
+  expect((await checkOut({ newBranch: 'next' })).status).toBe(200)
+  expect(git('branch', '--show-current')).toBe('next')
+})

@@ -1,0 +1,46 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { TestRoom } from '../../files/test-room'
+import { serveGitRoom } from '../test-repositories'
+
+let room: TestRoom
+
+const git = (...args: string[]) => room.git(room.project, ...args).trim()
+const get = <Answer>(path: string, query: Record<string, string> = {}) =>
+  room.call<Answer>('GET', `/api/git/${path}`, { directory: room.project, ...query })
+const post = (path: string, body: object) => room.call('POST', `/api/git/${path}`, { directory: room.project }, body)
+
+beforeEach(async () => {
+  room = await serveGitRoom()
+  git('init', '--initial-branch=main')
+  git('commit', '--allow-empty', '--message=First')
+})
+afterEach(() => room.close())
+
+test('a commit of folders that hold each other over and over is neither compared nor checked out', async () => {
+  const index = join(room.disk, 'entries')
+  const write = (entries: string) => {
+    writeFileSync(index, entries)
+    return room.git(room.project, '-c', `alias.make=!git mktree --missing < ${index}`, 'make').trim()
+  }
+  // Without a single file, so that listing these would say nothing either.
+  let tree = write('')
+  for (let level = 0; level < 40; level += 1) {
+    tree = write(Array.from({ length: 8 }, (_, at) => `040000 tree ${tree}\tfolder-${at}\n`).join(''))
+  }
+  const endless = git('commit-tree', tree, '-p', 'HEAD', '-m', 'Endless')
+  const after = git('commit-tree', 'HEAD^{tree}', '-p', endless, '-m', 'After')
+  git('branch', 'endless', endless)
+  git('branch', 'after', after)
+  const answers = await Promise.all([
+    get('commit', { hash: endless }),
+    get('commit', { hash: after }),
+    get('range-files', { base: 'main', head: endless }),
+    post('checkout', { branch: 'endless' }),
+    post('merge', { branch: 'endless' }),
+    post('worktrees', { mode: 'existing', existingBranch: 'endless' }),
+  ])
+  expect(answers.map(({ body }) => body.code)).toEqual(answers.map(() => 'too-many-files'))
+  expect((await get('commit', { hash: 'main' })).status).toBe(200)
+})
