@@ -9,6 +9,7 @@ export const strips = {
   'chat.queuedMessage.title': 'Queued messages',
   'chat.queuedMessage.said': 'Message queued',
   'chat.queuedMessage.hint.working': 'Sent after this answer',
+  'chat.queuedMessage.hint.subagent': 'Sent once the subagent is done',
   'chat.queuedMessage.hint.next': 'Sent in a moment',
   'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',
   'chat.queuedMessage.hint.reverted': 'Waits until you restore the messages or send a new one',
