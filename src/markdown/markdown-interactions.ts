@@ -1,5 +1,7 @@
+import { translateNow } from '../i18n/translate-now'
 import { saveFile } from '../runtime/files/save-file'
 import { copyText } from '../ui/copy-text'
+import { toast } from '../ui/toast'
 import { registerMarkdownCopyHandlers } from './copy-selection'
 import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
@@ -175,5 +177,5 @@ function controlDiagram({ button, event }: Press, control: 'zoomIn' | 'zoomOut' 
 }
 
 function downloadText(text: string, filename: string, type: string): void {
-  void saveFile(new Blob([text], { type }), filename)
+  saveFile(new Blob([text], { type }), filename).catch((error: unknown) => toast.failure(translateNow('common.toast.fileNotSaved'), error))
 }

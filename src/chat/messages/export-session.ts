@@ -41,7 +41,11 @@ export async function exportSessionMarkdown(root: ExportNode, directory: string 
 
   const title = root.session.title ?? null
   const markdown = buildSessionMarkdown(records, title, includeSubSessions ? await collect(root.children) : [])
-  await saveFile(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
+  try {
+    await saveFile(new Blob([markdown], { type: 'text/markdown;charset=utf-8' }), sessionExportFileName(title))
+  } catch (error) {
+    return void toast.failure(translateNow('common.toast.fileNotSaved'), error)
+  }
   toast.success(translateNow(`${texts}.success`))
   if (skipped > 0) toast.warning(translateNow(`${texts}.skippedSubtask${byCount(skipped, 'Single', 'Many')}`, { count: skipped }))
 }

@@ -46,8 +46,11 @@ test('an answer says why it is tried again, until an attempt brings something', 
 })
 
 test.each([
-  ['{"subject":" Fix ","title":"x","highlights":["a"," ",2,"b","c","d"]}', { kind: 'commit', subject: 'Fix', highlights: ['a', 'b', 'c'] }],
-  ['```json\n{"subject":" ","title":"Add"}\n```\n', { kind: 'pr', title: 'Add', body: '' }],
+  ['{"subject":" Fix ","highlights":["a"," ","b","c","d"]}', { kind: 'commit', subject: 'Fix', highlights: ['a', 'b', 'c'] }],
+  ['```json\n{"title":"Add"}\n```\n', { kind: 'pr', title: 'Add', body: '' }],
+  ['{"subject":"Maths","body":"Sums"}', null],
+  ['{"title":"The Hobbit","year":1937}', null],
+  ['{"subject":"Fix","highlights":[2]}', null],
   ['Send this:\n```json\n{"title":"Add"}\n```', null],
   ['```json\n{"title":"a"}\n```\nand\n```json\n{"title":"b"}\n```', null],
   ['{"name":"a"}', null],

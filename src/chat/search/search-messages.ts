@@ -37,15 +37,16 @@ export async function searchSessionMessages(
   includeReasoning: boolean,
   signal: AbortSignal,
 ): Promise<SessionSearch> {
+  // Read from the newest on: of more than all pages hold, those of months ago are left out.
   const hits: MessageHit[] = []
   let before: string | undefined
   for (let page = 0; page < mostPages && (page === 0 || before); page += 1) {
-    const answer = await searchMessages({ query, sessionId, includeReasoning, order: 'asc', limit: mostMessageHits, before, signal })
+    const answer = await searchMessages({ query, sessionId, includeReasoning, order: 'desc', limit: mostMessageHits, before, signal })
     if (answer.status !== 'ok') return { status: answer.status === 'unavailable' ? 'unavailable' : 'too-short' }
     hits.push(...answer.hits)
     before = answer.next
   }
-  return { status: 'ready', hits }
+  return { status: 'ready', hits: hits.toReversed() }
 }
 
 function parseMessageSearchSnippet(snippet: string): { text: string; match: boolean }[] {

@@ -1,12 +1,16 @@
+import { rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
+import { markChoiceFollowed } from '../../config/choices/sent-choices'
 import { translateNow } from '../../i18n/translate-now'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { type Attention, noteAttention, openSessionFor } from '../../sessions/attention'
+import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { forkSessionAfterMessage, forkSessionAtMessage } from '../../sessions/sending/revert-and-fork'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { usePermissionStore } from '../../sync/requests/permission-store'
 import { readSessionMessages } from '../../sync/sync-reads'
 import '../context/prompt-returns'
-import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
+import { applyForkPermissionMode } from '../../kit/pickers/permission-modes'
+import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { showActionFailure } from './send-failure'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
@@ -30,10 +34,10 @@ function forkAndOpen(sessionId: string, messageId: string, makeFork: typeof fork
 }
 
 async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
-  const attention = noteAttention()
+  const source = noteSource(sessionId, readChatChoice(sessionId))
   try {
     const fork = await makeFork()
-    if (fork) showFork(attention, sessionId, fork)
+    if (fork) void showFork(source, fork)
     return fork !== null
   } catch (error) {
     console.error('Failed to fork session:', error)
@@ -42,13 +46,25 @@ async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord 
   }
 }
 
-function showFork(attention: Attention, sourceId: string, fork: SessionRecord): void {
-  void applyNewSessionPermissionMode(fork.id)
+/** As it is at the press: the user may have gone on, and chosen anew, by the time that there is a copy. */
+function noteSource(sessionId: string, choice: SendChoice | null) {
+  return { sessionId, choice, mode: usePermissionStore.getState().getSessionMode(sessionId), attention: noteAttention() }
+}
+
+/** Settles when the copy may be written to. */
+function showFork({ sessionId, choice, mode, attention }: ReturnType<typeof noteSource>, fork: SessionRecord): Promise<void> {
+  const permission = applyForkPermissionMode(fork.id, mode)
+  if (choice) {
+    // What the source ran with last is no news in its copy.
+    markChoiceFollowed(fork)
+    rememberSessionChoice(fork.id, choice)
+  }
   const title =
     listKnownSessions()
-      .find(({ id }) => id === sourceId)
+      .find(({ id }) => id === sessionId)
       ?.title.trim() || translateNow('sessions.sidebar.session.untitled')
   openSessionFor(attention, fork, translateNow('chat.chatInput.toast.forked', { title }))
+  return permission
 }
 
 export class NothingToForkError extends Error {
@@ -56,13 +72,13 @@ export class NothingToForkError extends Error {
 }
 
 /** Opens a copy of the session as it shows: without what was taken back. Null when the window has changed its server. */
-export async function forkSessionCommand(sessionId: string): Promise<SessionRecord | null> {
+export async function forkSessionCommand(sessionId: string, choice: SendChoice | null): Promise<SessionRecord | null> {
   const messages = readSessionMessages(sessionId)
   const marker = readRevertMarker(sessionId)
   const last = marker ? messages[messages.findIndex(({ id }) => id === marker) - 1] : messages.at(-1)
   if (!last) throw new NothingToForkError('The session has no messages')
-  const attention = noteAttention()
+  const source = noteSource(sessionId, choice)
   const fork = await forkSessionAfterMessage(sessionId, last.id)
-  if (fork) showFork(attention, sessionId, fork)
+  if (fork) await showFork(source, fork)
   return fork
 }

@@ -29,9 +29,10 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
-  const isHelped = useSessionStatusStore(({ activeSessionIds }) =>
-    [...activeSessionIds].some((id) => listAncestors(id).has(target.sessionId)),
-  )
+  // The server's queue waits for its subagents, too.
+  const hasSubagentAtWork = useSessionStatusStore(({ activeSessionIds }) => {
+    return !isWorking && [...activeSessionIds].some((id) => listAncestors(id).has(target.sessionId))
+  })
   const isStill = useSessionSpace(target.directory)?.isRunning === false
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
   // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
@@ -84,7 +85,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : isHelped ? 'subagent' : 'next'
+  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
   const moment = isArchived ? 'archived' : isStill ? 'space' : isReverted ? 'reverted' : (waitsFor ?? next)
   const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
   return (

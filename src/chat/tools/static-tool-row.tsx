@@ -23,7 +23,7 @@ import { ToolPathTitle } from '../../ui/text/path-title'
 import type { ShowToolPopup } from './popup'
 import { shownOnHover, SmallIconButton } from '../../ui/small-icon-button'
 import { ToolIcon } from './tool-icon'
-import { getToolDisplayInfo } from './tool-registry'
+import { useToolName } from './tool-registry'
 
 type StaticToolRowProps = { part: ToolPart; animateTailText?: boolean; onShowPopup?: ShowToolPopup }
 
@@ -32,7 +32,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
   const { t } = useI18n()
   const directory = useChatDirectory() ?? ''
   const { tool, state } = part
-  const { displayName } = getToolDisplayInfo(tool)
+  const displayName = useToolName(tool)
   const isAtWork = !isFinishedToolStatus(state.status)
   const isBusy = useMinDuration(isAtWork, 1000)
   const error = state.status === 'error' && (state.error || t('chat.toolPart.failed'))

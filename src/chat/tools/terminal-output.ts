@@ -66,7 +66,12 @@ export function flattenTerminalOutput(text: string): string {
 /** Answers where the text goes on behind the sequence. */
 function readSequence(text: string, start: number, screen: Screen): number {
   const kind = text[start]
-  if (kind !== '[' && kind !== ']') return start + 1
+  if (kind !== '[' && kind !== ']') {
+    // As "(B", which chooses the signs to write with.
+    let end = start
+    while (text[end] !== undefined && text[end]! >= ' ' && text[end]! <= '/') end += 1
+    return end + 1
+  }
   for (let end = start + 1; end < text.length; end++) {
     const character = text[end]!
     if (kind === ']') {

@@ -19,6 +19,7 @@ describe('terminal output', () => {
     ['one\r\ntwo', 'one\ntwo'],
     ['abc\bd', 'abd'],
     ['a\x1b[31mred\x1b[0m', 'ared'],
+    ['\x1b[32mok\x1b(B\x1b[m done', 'ok done'],
     ['line1\nline2\x1b[1Aup', 'line1up\nline2'],
     ['abc\x1b[2K', ''],
     ['abcdef\r\x1b[3C\x1b[K', 'abc'],

@@ -1,7 +1,9 @@
 import { normalizeToolName } from '../../lib/tool-names'
 import { invertWordLists } from '../../lib/word-lists'
+import { useExtensionTools } from '../../shell/chat/extension-tools'
 import { mergeClassNames } from '../../ui/class-names'
-import { Icon, type IconName } from '../../ui/icons/icon'
+import { EntryIcon } from '../../ui/icons/entry-icon'
+import type { IconName } from '../../ui/icons/icon'
 
 const iconOfTool = invertWordLists({
   'brain-ai-3': 'reasoning',
@@ -40,5 +42,6 @@ function getToolIconName(toolName: string): IconName {
 }
 
 export function ToolIcon({ tool, className }: { tool: string; className?: string }) {
-  return <Icon name={getToolIconName(tool)} className={mergeClassNames('size-3.5', className)} />
+  const iconSrc = useExtensionTools(({ [tool]: own }) => own?.iconSrc)
+  return <EntryIcon icon={getToolIconName(tool)} iconSrc={iconSrc} className={mergeClassNames('size-3.5', className)} />
 }

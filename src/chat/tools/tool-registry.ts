@@ -1,6 +1,7 @@
 import { translateNow } from '../../i18n/translate-now'
 import { capitalize } from '../../lib/capitalize'
 import { normalizeToolName, type ToolName } from '../../lib/tool-names'
+import { useExtensionTools } from '../../shell/chat/extension-tools'
 
 export type ToolInputField = { key: string; label: string; type: 'file' | 'text' | 'code' | 'command' | 'pattern'; language?: string }
 
@@ -99,9 +100,16 @@ const toolDisplayRegistry: Readonly<Record<ToolName, ToolDisplayInfo>> = {
 
 const entries = new Map<string, ToolDisplayInfo>(Object.entries(toolDisplayRegistry))
 
-/** Also for tools that nobody here knows. */
+/** Also for tools of extensions, and for those that nobody here knows. */
 export function getToolDisplayInfo(toolName: string): ToolDisplayInfo {
-  return entries.get(normalizeToolName(toolName)) ?? entry({ unknown: humanizeToolName(toolName) }, 'system', 'text')
+  const unknown = useExtensionTools.getState()[toolName]?.title ?? humanizeToolName(toolName)
+  return entries.get(normalizeToolName(toolName)) ?? entry({ unknown }, 'system', 'text')
+}
+
+/** The name to show. Extensions enter theirs a moment after the first messages are drawn. */
+export function useToolName(toolName: string): string {
+  useExtensionTools(({ [toolName]: tool }) => tool)
+  return getToolDisplayInfo(toolName).displayName
 }
 
 export function humanizeToolName(name: string): string {

@@ -71,8 +71,8 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
         <WorkStatusRow
           leading={<BranchIcon pull={pull} />}
           label={pull.title}
-          value={<WorkStatusText tone="muted">{describeState(pull, t)}</WorkStatusText>}
-          tooltip={pull.title}
+          value={<WorkStatusText tone="muted">{pullLabel(pull)}</WorkStatusText>}
+          tooltip={`${pull.title} · ${describeState(pull, t)}`}
           onClick={() => {
             hideFloatingWorkStatus()
             showPull(repository, pull)

@@ -1,4 +1,5 @@
 import { isAutoModel } from '../../contract/auto-model'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { formatModelReference } from '../models/model-references'
 import { useSelectionStore } from './selection-store'
 import type { SendChoice } from './send-choice'
@@ -53,4 +54,12 @@ export function recognizeSentChoice(sessionId: string, reported: { agent?: strin
   }
   strike('agent', sessionFollowedAgents.get(sessionId), markSessionAgentFollowed)
   strike('model', sessionFollowedModels.get(sessionId), markSessionModelFollowed)
+}
+
+/** For a session that begins with the past of another one. */
+export function markChoiceFollowed({ id, agent, model }: Pick<SessionRecord, 'id' | 'agent' | 'model'>): void {
+  const { markSessionAgentFollowed, markSessionModelFollowed } = useSelectionStore.getState()
+  const reference = model && formatModelReference({ ...model, modelID: model.id })
+  if (agent) markSessionAgentFollowed(id, agent)
+  if (reference) markSessionModelFollowed(id, reference)
 }

@@ -1,3 +1,4 @@
+import { humanizeToolName } from '../../chat/tools/tool-registry'
 import type { Guest } from '../../contract/extensions'
 import { listOwnCommands } from '../../kit/editor/suggestions/built-in-commands'
 import { enterItemOpener } from '../../kit/extension-items'
@@ -6,6 +7,7 @@ import { getDirectoryForSession } from '../../sessions/directories/session-direc
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { enterAttachable } from '../../shell/chat/attachables'
 import { enterComposerCommand } from '../../shell/chat/composer-commands'
+import { enterExtensionTools } from '../../shell/chat/extension-tools'
 import { messageActions } from '../../shell/chat/message-actions'
 import { workStatusParts } from '../../shell/chat/work-status-parts'
 import { registerContextSurface } from '../../shell/context-panel/context-surface-views'
@@ -44,6 +46,7 @@ function enterAll(guest: Guest, icon: string | undefined): () => void {
     enterPicker(guest, icon),
     guest.attach?.mode === 'dialog' || guest.entry ? enterItemOpener(guest.id, (item, chat) => reopenItem(guest, item, chat)) : undefined,
     enterSection(guest, icon),
+    enterTools(guest, icon),
     ...guest.fileEditors.map((editor) => enterEditor(guest, editor)),
     ...actions.map((action) =>
       action.where === 'message' ? enterMessageAction(guest, action, icon) : enterSessionAction(guest, action, icon),
@@ -93,6 +96,11 @@ function enterPicker(guest: Guest, iconSrc: string | undefined): Leaving {
 
 function enterSection(guest: Guest, icon: string | undefined): Leaving {
   return guest.statusEntry ? workStatusParts.enter(extensionSectionId(guest.id), async () => sectionOf(guest, icon)) : undefined
+}
+
+function enterTools({ id, tools }: Guest, iconSrc: string | undefined): Leaving {
+  const entries = tools.map(({ name, title }) => [`extension-${id}_${name}`, { title: title ?? humanizeToolName(name), iconSrc }])
+  return tools.length > 0 ? enterExtensionTools(Object.fromEntries(entries)) : undefined
 }
 
 function enterEditor(guest: Guest, { id: editorId, label = guest.name, patterns, binary = false }: Guest['fileEditors'][number]): Leaving {

@@ -14,6 +14,7 @@ export const common = {
   'common.language.turkish': 'Turkish',
   'common.language.arabic': 'Arabic',
   'common.language.hebrew': 'Hebrew',
+  'common.toast.fileNotSaved': 'The file could not be saved',
   'common.date.today': 'Today',
   'common.date.yesterday': 'Yesterday',
   'common.date.yesterdayWithTime': 'Yesterday, {time}',

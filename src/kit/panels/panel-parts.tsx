@@ -85,7 +85,11 @@ export function CollapsibleWorkStatusSection({
             <EntryIcon className="size-3.5 text-muted-foreground" {...{ icon, iconSrc }} />
             <span className={control ? 'truncate font-medium' : 'shrink-0 font-medium'}>{title}</span>
             <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="size-3.5 text-muted-foreground" />
-            {summary && <bdi className="ms-auto truncate text-muted-foreground tabular-nums">{summary}</bdi>}
+            {summary && (
+              <span className="ms-auto truncate text-muted-foreground tabular-nums">
+                <bdi>{summary}</bdi>
+              </span>
+            )}
           </button>
         </h3>
         {control}

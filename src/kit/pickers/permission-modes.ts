@@ -25,6 +25,15 @@ export async function applyNewSessionPermissionMode(sessionId: string, chosen?: 
     .catch((error: unknown) => console.warn('Failed to apply the permission mode to the new session:', error))
 }
 
+const fromCareful: readonly PermissionMode[] = ['ask', 'safety', 'auto']
+
+/** A copy of a session does nothing unasked that the session itself would ask for, nor what a new one would. Never rejects. */
+export async function applyForkPermissionMode(forkId: string, ofSource: PermissionMode): Promise<void> {
+  const ofNew = resolveNewSessionPermissionMode(null, useUIStore.getState().permissionDefaultMode)
+  const mode = fromCareful.find((one) => one === ofSource || one === (ofNew ?? 'ask'))
+  if (mode && mode !== 'ask') await applyNewSessionPermissionMode(forkId, mode)
+}
+
 /** Answers whether that could be done. If not, the user is told. */
 export async function setSessionPermissionMode(sessionId: string, mode: PermissionMode): Promise<boolean> {
   try {

@@ -12,9 +12,12 @@ export function useShownChoice(controls: RefObject<HTMLElement | null>, choice: 
   })
 }
 
-/** Of the composer in which the key was pressed, else of the main one. */
+/** Of the composer in which the key was pressed, else of the main one. None that is out of sight, as behind another tab or page. */
 export function findShownChoice({ target }: Event): ModelChoice | undefined {
-  const findIn = (element: Element | undefined) => element?.closest('section')?.querySelector('[data-slot="model-controls"]')
+  const findIn = (element: Element | undefined) => {
+    const controls = element?.closest('section')?.querySelectorAll('[data-slot="model-controls"]') ?? []
+    return [...controls].find((one) => !one.closest('[inert]'))
+  }
   const controls = (target instanceof Element && findIn(target)) || findIn(findChatInput())
   return controls ? choices.get(controls) : undefined
 }

@@ -67,6 +67,7 @@ export function readSessionChoice(sessionId: string): SendChoice | null {
 
 /** What stands in the composer of a chat, also where none shows it; null: in that of the main column. */
 export function readChatChoice(sessionId: string | null): SendChoice | null {
-  const isWindowChoice = sessionId === null || sessionId === useSessionUiStore.getState().currentSessionId
-  return (isWindowChoice ? null : readSessionChoice(sessionId)) ?? readWindowChoice()
+  const own = sessionId === null ? null : readSessionChoice(sessionId)
+  const ofWindow = readWindowChoice()
+  return sessionId === useSessionUiStore.getState().currentSessionId ? (ofWindow ?? own) : (own ?? ofWindow)
 }

@@ -34,7 +34,9 @@ export function MoveChatToProjectDialog({ chat, onClose }: { chat: SessionRecord
               }}
             >
               <ProjectIcon project={project} />
-              <bdi className="me-auto truncate">{projectDisplayLabel(project, home)}</bdi>
+              <span className="me-auto truncate">
+                <bdi>{projectDisplayLabel(project, home)}</bdi>
+              </span>
               <span dir="ltr" className="max-w-[45%] truncate text-meta text-muted-foreground">
                 {formatPathForDisplay(project.path, home)}
               </span>

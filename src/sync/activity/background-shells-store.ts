@@ -20,12 +20,14 @@ export type EndedShell = BackgroundShell & { end?: ShellEnd; endedAt: number }
 export type BackgroundShellsState = {
   /** Commands that run for the agent, by the id of their shell. */
   byId: ReadonlyMap<string, BackgroundShell>
+  /** Whose each shell is or was, also one of the user's own. A copy of that session shows the same command. */
+  sessionIds: ReadonlyMap<string, string>
   /** The latest last. */
   ended: readonly EndedShell[]
 }
 
 const keptEnds = 100
-const initial: BackgroundShellsState = { byId: new Map(), ended: [] }
+const initial: BackgroundShellsState = { byId: new Map(), sessionIds: new Map(), ended: [] }
 
 export const useBackgroundShellsStore = create<BackgroundShellsState>()(() => initial)
 
@@ -49,6 +51,7 @@ export function hasRunningShells(directory: string): boolean {
 class Draft {
   readonly #held = useBackgroundShellsStore.getState()
   #shells: Map<string, BackgroundShell> | null = null
+  #sessionIds: Map<string, string> | null = null
   readonly #ended: EndedShell[] = []
 
   get shells(): BackgroundShellsState['byId'] {
@@ -59,6 +62,12 @@ class Draft {
     if (isSameContent(this.shells.get(shell.id), shell)) return
     this.#shells ??= new Map(this.#held.byId)
     this.#shells.set(shell.id, shell)
+  }
+
+  noteSession({ id, sessionID }: RunningShell): void {
+    if ((this.#sessionIds ?? this.#held.sessionIds).get(id) === sessionID) return
+    this.#sessionIds ??= new Map(this.#held.sessionIds)
+    this.#sessionIds.set(id, sessionID)
   }
 
   end(shellID: string, facts: Pick<EndedShell, 'end' | 'endedAt'>): void {
@@ -78,6 +87,7 @@ class Draft {
   }
 
   publish(): void {
+    if (this.#sessionIds) useBackgroundShellsStore.setState({ sessionIds: this.#sessionIds })
     if (!this.#shells) return
     const ended = this.#ended.length > 0 ? [...this.#held.ended, ...this.#ended].slice(-keptEnds) : this.#held.ended
     useBackgroundShellsStore.setState({ byId: this.#shells, ended })
@@ -91,6 +101,7 @@ export function applyShellEvents(folder: string, events: readonly OpenCodeEvent[
   for (const event of events) {
     if (event.type === 'shell.started') {
       const { shell } = event.properties
+      draft.noteSession(shell)
       if (shellsOfUser.has(shell.id)) continue
       const background = draft.shells.get(shell.id)?.background ?? backgroundHints.has(shell.id)
       draft.set({ ...shell, directory, background })
@@ -142,6 +153,7 @@ export function reconcileRunningShells(
     if (place === directory && !running.has(id) && !isExcluded(id)) draft.end(id, { endedAt: Date.now() })
   }
   for (const shell of listed) {
+    draft.noteSession(shell)
     if (isExcluded(shell.id)) continue
     draft.set({ ...shell, directory, background: draft.shells.get(shell.id)?.background ?? backgroundHints.has(shell.id) })
   }

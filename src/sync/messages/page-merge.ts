@@ -5,7 +5,7 @@ import type { OptimisticMessage } from './message-history'
 import { joinInOrder } from './message-order'
 import { isSameContent, withoutKeys } from '../same-content'
 
-type MessageState = Pick<ChildStoreState, 'message' | 'part' | 'streamedTexts'>
+type MessageState = Pick<ChildStoreState, 'message' | 'part' | 'streamedTexts'> & Partial<Pick<ChildStoreState, 'session_status'>>
 
 type MergeOptions = {
   /** "prepend": an older page, which knows nothing newer of messages that are held already. */
@@ -32,7 +32,8 @@ export function mergeMessagePage(
 ): MergedPage {
   const read = new Map(records.flatMap((record) => (record.info.id ? [[record.info.id, record] as const] : [])))
   const held = state.message[sessionID]
-  const messages = mergeMessages(held ?? [], read, heldBefore)
+  const isWorking = (state.session_status?.[sessionID]?.type ?? 'idle') !== 'idle'
+  const messages = mergeMessages(held ?? [], read, isWorking, heldBefore)
   const messagesChanged = messages !== held
 
   let part = state.part
@@ -64,12 +65,16 @@ export function mergeMessagePage(
 function mergeMessages(
   held: MessageRecord[],
   read: ReadonlyMap<string, MessageWithParts>,
+  isWorking: boolean,
   heldBefore: ReadonlySet<MessageRecord> | undefined,
 ): MessageRecord[] {
   const heldById = new Map(held.map((message) => [message.id, message]))
   const page = [...read.values()].map(({ info }) => {
     const own = heldById.get(info.id)
-    return own ? chooseMessage(own, info, heldBefore !== undefined && !heldBefore.has(own)) : info
+    if (!own) return info
+    // OpenCode has died over it, and will never end it.
+    const isLeftOpen = own.role === 'assistant' && own.closedLocally === true && info.time.completed === undefined
+    return isLeftOpen && !isWorking ? own : chooseMessage(own, info, heldBefore !== undefined && !heldBefore.has(own))
   })
   const merged = joinInOrder(held, page, heldBefore && new Set([...heldBefore].map(({ id }) => id)))
   return merged.length === held.length && merged.every((message, index) => message === held[index]) ? held : merged

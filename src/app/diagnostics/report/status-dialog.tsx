@@ -41,7 +41,9 @@ function Report() {
   }
   const download = () => {
     const time = new Date().toISOString().replace(/[:.]/g, '-')
-    void saveFile(new Blob([text], { type: 'text/plain;charset=utf-8' }), `morvalen-diagnostics-${time}.log`)
+    saveFile(new Blob([text], { type: 'text/plain;charset=utf-8' }), `morvalen-diagnostics-${time}.log`).catch((error: unknown) =>
+      toast.failure(t('common.toast.fileNotSaved'), error),
+    )
   }
   return (
     <>

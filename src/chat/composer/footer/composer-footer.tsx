@@ -119,7 +119,11 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
         <Spinner className="hidden size-3.5 shrink-0 @max-sm/footer:block" />
         <span className="truncate @max-sm/footer:sr-only">
           {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
-          {words && <bdi className="ms-2 text-foreground">{words}</bdi>}
+          {words && (
+            <span className="ms-2 text-foreground">
+              <bdi>{words}</bdi>
+            </span>
+          )}
         </span>
       </span>
       {(message?.state === 'waiting' || message?.state === 'lined-up') && (

@@ -58,15 +58,17 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
 
 /** The words behind the command are the fork's first message. */
 async function runForkCommand({ target, readChoice }: Composer, sourceId: string, text: string): Promise<void> {
+  // Afterwards the window may show what the copy ran with last.
+  const choice = readChoice()
   const { forkSessionCommand } = await import('../../sending/fork')
-  const fork = await forkSessionCommand(sourceId)
+  const fork = await forkSessionCommand(sourceId, choice)
   if (!fork) throw runtimeChangedError()
   if (!text) return
   void postMessage({
     road: 'agent',
     target: toSessionTarget(target, normalizePath(fork.directory), fork.id),
     content: { ...noContent, text },
-    choice: readChoice(),
+    choice,
     draft: null,
     command: null,
     answersRequests: false,

@@ -131,7 +131,7 @@ function post(
   const { sessionId } = target.identity
   // Now, and not when the message leaves: what is chosen from here on is for the next one.
   if (sessionId && plan.choice && plan.road !== 'side' && !queuedOnly)
-    rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: !target.isPinned && !target.side?.isActive })
+    rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: sessionId === useSessionUiStore.getState().currentSessionId })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
   const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })

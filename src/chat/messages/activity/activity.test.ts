@@ -74,6 +74,16 @@ describe('what a turn has done', () => {
       [{ path: 'a', additions: 1, deletions: 1 }],
       true,
     ],
+    [
+      'one that was made and deleted again',
+      [
+        call('write', { input: { path: 'a' }, metadata: { diff: '@@ -0,0 +1 @@\n+a' } }),
+        call('edit', { input: { path: 'a' }, metadata: { diff: '@@ -1 +0,0 @@\n-a' } }),
+        changes(counted('b', 1)),
+      ],
+      [{ path: 'b', additions: 1, deletions: 0 }],
+      true,
+    ],
     ['no counts at all', [changes(counted('a', 1)), call('write', { input: { path: 'a' } })], [{ path: 'a' }], false],
     ['an entry that can’t be read', [changes(null, counted('a', 1))], [{ path: 'a', additions: 1, deletions: 0 }], false],
   ])('files: %s', (_name, parts, changedFiles, hasCompleteDiff) => {

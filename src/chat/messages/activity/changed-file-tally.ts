@@ -11,7 +11,7 @@ import {
 import { countPatchLines, type LineCounts } from './count-patch-lines'
 import { countNetChanges } from './net-changes'
 
-type FileRecord = LineCounts & { path: string; complete: boolean; patches: string[] }
+type FileRecord = LineCounts & { path: string; complete: boolean; patches: string[]; isMoved?: true }
 
 /** What a number of calls have done to files, each file once. */
 export type ChangedFileTally = LineCounts & {
@@ -62,13 +62,17 @@ export function tallyCall(tally: ChangedFileTally, tool: string, input: ToolInpu
   addCounts(tally, ofCall ?? total)
 }
 
-/** Of files that were changed several times, only what is left of it counts, as wherever else their changes are shown. */
+/**
+ * Of files that were changed several times, only what is left of it counts, as wherever else their changes are shown. Without anything
+ * left, as of a file that was made and deleted, it was not changed.
+ */
 export function settleTally(tally: ChangedFileTally): void {
-  for (const file of tally.files.values()) {
+  for (const [key, file] of tally.files) {
     if (!file.complete || file.patches.length < 2 || file.patches.includes('')) continue
     const net = countNetChanges(file.patches)
     addCounts(tally, { additions: net.additions - file.additions, deletions: net.deletions - file.deletions })
     Object.assign(file, net)
+    if (net.additions + net.deletions === 0 && !file.isMoved) tally.files.delete(key)
   }
 }
 
@@ -92,6 +96,7 @@ function addsOrDeletesFile({ type, status }: ToolFileEntry): boolean {
 
 function takeOverMovedFile({ files }: ChangedFileTally, record: FileRecord, sourceKey: string, path: string): void {
   record.path = path
+  record.isMoved = true
   const former = files.get(sourceKey)
   if (!former || former === record) return
   files.delete(sourceKey)

@@ -68,8 +68,8 @@ function useAnswerActions(props: FooterProps): MessageAction[] {
   const pin = useContextPinAction(info)
   const [isSaving, setSaving] = useState(false)
   const { id, sessionID } = info
-  // What a stopped answer had said is worth more than the note that it was stopped.
-  const text = error?.kind === 'failed' ? error.text : answerText || error?.text || ''
+  // What an answer had said is worth more than why it broke off.
+  const text = answerText || error?.text || ''
 
   const saveImage = async () => {
     const row = getRow()

@@ -18,7 +18,7 @@ function shellState({ command, status, signal, exit, output: kept, time: { creat
   const hasFailed = status === 'killed' || status === 'timeout' || !!signal || !!exit
   if (!hasFailed) return { status: 'completed', input, output, time }
   const cause = signal || exit
-  return { status: 'error', input, error: describeEnd(status, cause), output, time }
+  return { status: 'error', input, error: describeEnd(status, cause), output, metadata: { shellStatus: status }, time }
 }
 
 function describeEnd(status: Exclude<ShellMessage['status'], 'running'>, cause: string | number | undefined): string {

@@ -1,13 +1,27 @@
 import { type RefObject, useLayoutEffect } from 'react'
 import { flushSync } from 'react-dom'
 
-/** Tells whether a clamped box holds more than it shows, before the paint and whenever that may have changed. `report` must be stable. */
-export function useTruncation(boxRef: RefObject<HTMLElement | null>, isClamped: boolean, report: (isCut: boolean) => void): void {
+/**
+ * Tells whether a clamped box holds more than it shows, before the paint and whenever that may have changed. `report` must be stable.
+ * `isShortened`: a box that is cut shows two lines, and one more while it isn't.
+ */
+export function useTruncation(
+  boxRef: RefObject<HTMLElement | null>,
+  isClamped: boolean,
+  report: (isCut: boolean) => void,
+  isShortened = false,
+): void {
   useLayoutEffect(() => {
     const box = boxRef.current
     if (!box || !isClamped) return undefined
-    // A block of code has lost its lines there, even where its words fit.
-    const isCut = () => box.scrollHeight > box.clientHeight + 1 || box.querySelector('pre') !== null
+    let wasCut = false
+    const isCut = () => {
+      const { scrollHeight, clientHeight } = box
+      const shownElse = isShortened && wasCut ? clientHeight / 2 : 0
+      // A block of code has lost its lines there, even where its words fit.
+      wasCut = scrollHeight > clientHeight + shownElse + 1 || box.querySelector('pre') !== null
+      return wasCut
+    }
     const measure = () => report(isCut())
     const sizes = new ResizeObserver(measure)
     const changes = new MutationObserver(measure)
@@ -22,5 +36,5 @@ export function useTruncation(boxRef: RefObject<HTMLElement | null>, isClamped: 
       changes.disconnect()
       report(false)
     }
-  }, [boxRef, isClamped, report])
+  }, [boxRef, isClamped, report, isShortened])
 }

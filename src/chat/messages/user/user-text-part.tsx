@@ -75,6 +75,8 @@ function PromptText(props: UserTextPartProps & { text: string }) {
       },
       [onTruncationChange, part.id],
     ),
+    // The button for the rest would take the room of a third line.
+    true,
   )
 
   const opening = useRef<ReturnType<typeof setTimeout>>(undefined)
@@ -98,7 +100,11 @@ function PromptText(props: UserTextPartProps & { text: string }) {
     <div
       ref={boxRef}
       data-searched-text
-      className={mergeClassNames('wrap-anywhere', collapsed && 'mv-prompt-clamped line-clamp-2', isCut && 'cursor-pointer')}
+      className={mergeClassNames(
+        'wrap-anywhere',
+        collapsed && `mv-prompt-clamped ${isCut ? 'line-clamp-2' : 'line-clamp-3'}`,
+        isCut && 'cursor-pointer',
+      )}
       onClick={handleClick}
     >
       {isPlain ? (

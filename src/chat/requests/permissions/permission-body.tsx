@@ -174,11 +174,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
                 </bdi>
               </bdi>
             )}
-            {details.timeout && (
-              <span>
-                {t('chat.permissionCard.timeout')} {formatMeasured(details.timeout)}
-              </span>
-            )}
+            {details.timeout && <span>{t('chat.permissionCard.timeLimit', { duration: formatMeasured(details.timeout) })}</span>}
           </Facts>
         </>
       )
@@ -194,7 +190,7 @@ function Details({ details, sessionId }: { details: PermissionDetails; sessionId
           {details.body && <CodeBox label={t('chat.permissionCard.body')} {...details.body} />}
           <Facts>
             {[
-              details.timeout && t('chat.permissionCard.timeout', { milliseconds: details.timeout }),
+              details.timeout && t('chat.permissionCard.timeLimit', { duration: formatMeasured(details.timeout) }),
               details.format && t('chat.permissionCard.responseFormat', { format: details.format }),
             ]
               .filter(Boolean)

@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useEffectEvent } from 'react'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { openLayers } from '../../../ui/open-layers'
+import { isTerminalElement } from '../../../ui/terminal-element'
 import { swallowHeldKey } from '../../../ui/deliberate-press'
 
 export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter', always: 'alt+shift+enter', reject: 'alt+backspace' }
@@ -39,7 +40,8 @@ function routeKey(event: KeyboardEvent): void {
 
 function replyFor(event: KeyboardEvent): PermissionReply | null {
   if (!event.altKey || event.ctrlKey || event.metaKey || isImeComposing(event)) return null
-  if (event.key === 'Enter') return event.shiftKey ? 'always' : 'once'
+  if (event.target instanceof Element && isTerminalElement(event.target)) return null
+  if (event.key === 'Enter') return beginsLine(event) ? null : event.shiftKey ? 'always' : 'once'
   return event.key === 'Backspace' && !event.shiftKey && !deletesWord(event) ? 'reject' : null
 }
 
@@ -48,6 +50,12 @@ function deletesWord({ target }: KeyboardEvent): boolean {
   if (!isApplePlatform() || !(target instanceof HTMLElement)) return false
   if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value !== ''
   return target.isContentEditable && !target.querySelector('.cm-placeholder')
+}
+
+/** So they do on Apple's keyboards, in whatever is written beside the chat: a commit message, a note. */
+function beginsLine({ target }: KeyboardEvent): boolean {
+  if (!isApplePlatform() || !(target instanceof HTMLElement) || target.closest('[data-chat-input="true"]')) return false
+  return target instanceof HTMLTextAreaElement || target.isContentEditable
 }
 
 const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column="pinned"]')

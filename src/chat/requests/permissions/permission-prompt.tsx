@@ -118,12 +118,27 @@ function AlwaysButton({
       className="max-w-80 min-w-0 shrink"
       {...press}
     >
-      <bdi className="truncate @max-lg:line-clamp-3 @max-lg:wrap-break-word @max-lg:whitespace-normal">
-        {isNamed ? full : t('chat.permissionCard.alwaysAllow')}
+      <bdi className="truncate text-balance @max-lg:line-clamp-3 @max-lg:wrap-break-word @max-lg:whitespace-normal">
+        {isNamed ? unbroken(full) : t('chat.permissionCard.alwaysAllow')}
       </bdi>
       {!isNamed && <KeyHint reply="always" />}
     </AnswerButton>
   )
+}
+
+const longestUnbroken = 24
+
+/** A line may end only at a blank, not behind the hyphen of an option. */
+function unbroken(text: string): ReactNode[] {
+  return text.split(/(\s+)/).map((word, index) => {
+    return /-/.test(word) && word.length <= longestUnbroken ? (
+      <span key={index} className="whitespace-nowrap">
+        {word}
+      </span>
+    ) : (
+      word
+    )
+  })
 }
 
 function KeyHint({ reply }: { reply: PermissionReply }) {

@@ -7,7 +7,7 @@ import { isFailedShellCompletion, type ShellCompletion, type SubagentRun } from 
 export type BackgroundShellState =
   | { kind: 'running'; output: string }
   | { kind: 'finished'; completion: ShellCompletion }
-  | { kind: 'stopped'; endedAt: number; notice: string }
+  | { kind: 'stopped'; endedAt: number; output: string }
   | { kind: 'unknown' }
 
 export type SubagentRunState = { kind: 'running' } | { kind: 'finished'; run: SubagentRun & { reportedAt: number } } | { kind: 'unknown' }
@@ -30,7 +30,7 @@ export function applyBackgroundShellOverlay(part: ToolPart, overlay: BackgroundS
   }
   // The metadata of the launch goes: it may say that the launch's own output was dropped, which nobody needs back.
   if (overlay.kind === 'stopped') {
-    return { ...part, state: { ...state, metadata: {}, output: overlay.notice, time: until(state, overlay.endedAt) } }
+    return { ...part, state: { ...state, metadata: {}, output: overlay.output, time: until(state, overlay.endedAt) } }
   }
   const { completion } = overlay
   const ended = { input, metadata: { exit: completion.exit }, output: completion.output, time: until(state, completion.endedAt) }
@@ -55,6 +55,13 @@ export function applySubagentRunOverlay(part: ToolPart, overlay: SubagentRunStat
   const { output, reportedAt, state: outcome } = overlay.run
   const time = until(state, reportedAt)
   return { ...part, state: outcome === 'error' ? { status: 'error', input, metadata, error: output, time } : { ...state, output, time } }
+}
+
+/** In a copy of a session: what still runs is the original's, and only there somebody tells how it ends. */
+export function withoutRunning(part: ToolPart): ToolPart {
+  if (part.state.status !== 'running') return part
+  const { input, metadata, time } = part.state
+  return { ...part, state: { status: 'completed', input, metadata, output: '', time: { ...time, end: time.start } } }
 }
 
 /** A subagent that the user stopped ends its call with an error, which is none to them. */

@@ -25,7 +25,11 @@ export function BackgroundShellToolPart({ shellID, ...props }: ToolPartViewProps
     [shellID],
   )
   const { completion, stopped } = useSessionMessagesSelector(sessionID, sessionDirectory, findEnd, isSameContent)
-  const running = useBackgroundShellsStore(({ byId }) => (completion ? undefined : byId.get(shellID)))
+  const running = useBackgroundShellsStore(({ byId }) => {
+    const shell = completion ? undefined : byId.get(shellID)
+    // In a copy of its session it is not there to be stopped: the agent of the original would take that for a failure.
+    return shell?.sessionID === sessionID ? shell : undefined
+  })
   const output = useBackgroundShellOutput(shellID, running?.directory, isExpanded)
   const stop = useStopControl(
     'background',
@@ -38,9 +42,11 @@ export function BackgroundShellToolPart({ shellID, ...props }: ToolPartViewProps
 
   function readState(): BackgroundShellState {
     if (running) return { kind: 'running', output }
-    if (stopped) {
+    // It may have ended by itself when stopping it had failed.
+    if (stopped && (!completion || completion.status === 'killed')) {
       const notice = t('chat.toolPart.background.stoppedNotice')
-      return { kind: 'stopped', endedAt: completion?.endedAt ?? stopped.stoppedAt, notice }
+      const written = (completion?.output || output).trimEnd()
+      return { kind: 'stopped', endedAt: completion?.endedAt ?? stopped.stoppedAt, output: written ? `${written}\n\n${notice}` : notice }
     }
     return completion ? { kind: 'finished', completion } : { kind: 'unknown' }
   }

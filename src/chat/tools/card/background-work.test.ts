@@ -23,7 +23,7 @@ it.each<[BackgroundShellState, object]>([
   [finished(0), { status: 'completed', output: 'all', time: { end: 100 } }],
   [finished(2), { error: 'The command exited with code 2.', output: 'all' }],
   [
-    { kind: 'stopped', endedAt: 300, notice: 'Stopped' },
+    { kind: 'stopped', endedAt: 300, output: 'Stopped' },
     { status: 'completed', output: 'Stopped', time: { end: 300 } },
   ],
 ])('shows a background shell that is %j, also after the output of its launch was dropped', (overlay, state) => {

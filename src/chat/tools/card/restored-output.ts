@@ -5,7 +5,6 @@ import { getCompactedOutputInfo } from '../../../runtime/opencode/tool-calls/fin
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { findSessionChildStoreDirectory } from '../../../sessions/lists/child-store-sessions'
 import type { ChildStoreRegistry } from '../../../sync/directories/child-store-registry'
-import { mergeMessagePage } from '../../../sync/messages/page-merge'
 import { useSyncContext } from '../../../sync/sync-context'
 
 export type RestoredOutputState = { status: 'whole' } | { status: 'loading'; showProgress: boolean } | { status: 'failed'; retry(): void }
@@ -15,7 +14,7 @@ const slowAfter = 200
 /** Long outputs are dropped from memory. While `enabled`, this brings that of the part back. */
 export function useRestoredToolOutput(part: ToolPart, enabled: boolean): RestoredOutputState {
   const { childStores } = useSyncContext()
-  const { sessionID, messageID } = part
+  const { sessionID, messageID, id: partID } = part
   const isDropped = getCompactedOutputInfo(part) !== null
   const [attempt, setAttempt] = useState(0)
   const [stage, setStage] = useState<'asked' | 'slow' | 'over'>('asked')
@@ -29,14 +28,14 @@ export function useRestoredToolOutput(part: ToolPart, enabled: boolean): Restore
       if (isCurrent) setStage('over')
     }
     const directory = findSessionChildStoreDirectory(sessionID)
-    if (directory) loadFullSessionMessage(childStores, { directory, sessionID }, messageID).then(finish, finish)
+    if (directory) loadWholePart(childStores, { directory, sessionID, messageID, partID }).then(finish, finish)
     else finish()
     return () => {
       isCurrent = false
       clearTimeout(timer)
       setStage('asked')
     }
-  }, [enabled, isDropped, childStores, sessionID, messageID, attempt])
+  }, [enabled, isDropped, childStores, sessionID, messageID, partID, attempt])
 
   if (!isDropped) return { status: 'whole' }
   if (stage === 'over') return { status: 'failed', retry: () => setAttempt(attempt + 1) }
@@ -45,21 +44,21 @@ export function useRestoredToolOutput(part: ToolPart, enabled: boolean): Restore
 
 const loads = new Map<string, Promise<void>>()
 
-function loadFullSessionMessage(
-  childStores: ChildStoreRegistry,
-  { directory, sessionID }: { directory: string; sessionID: string },
-  messageID: string,
-): Promise<void> {
+type PartPlace = { directory: string; sessionID: string; messageID: string; partID: string }
+
+function loadWholePart(childStores: ChildStoreRegistry, { directory, sessionID, messageID, partID }: PartPlace): Promise<void> {
   const runtime = captureRuntime()
-  const key = [runtime.runtimeKey, directory, sessionID, messageID].join('\0')
+  const key = [runtime.runtimeKey, directory, sessionID, partID].join('\0')
   async function load(): Promise<void> {
     const message = await opencodeClient.getSessionMessage(sessionID, messageID, directory)
-    if (!runtime.isCurrent()) return
-    const store = childStores.ensureChild(directory, { bootstrap: false })
-    const state = store.getState()
-    if (!state.message[sessionID]?.some(({ id }) => id === messageID)) return
-    const merged = mergeMessagePage(state, sessionID, [message], { mode: 'merge' })
-    if (merged.messagesChanged || merged.partsChanged) store.setState({ message: merged.message, part: merged.part })
+    const whole = message.parts.find(({ id }) => id === partID)
+    if (!whole || !runtime.isCurrent()) return
+    // The rest of the message may still be written, and events go on from what is held of it.
+    childStores
+      .ensureChild(directory, { bootstrap: false })
+      .setState(({ part }) =>
+        part[messageID] ? { part: { ...part, [messageID]: part[messageID].map((held) => (held.id === partID ? whole : held)) } } : {},
+      )
   }
   if (!loads.has(key))
     loads.set(

@@ -7,8 +7,8 @@ import { getBackgroundSubagentSessionId, getSubagentDescription } from '../../..
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { isSameContent } from '../../../sync/same-content'
 import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
-import { useSessionMessagesSelector } from '../../../sync/sync-hooks'
-import { applySubagentRunOverlay, type SubagentRunState, withStoppedNotice } from './background-overlays'
+import { useSessionMessagesSelector, useSessionRecordSelector } from '../../../sync/sync-hooks'
+import { applySubagentRunOverlay, type SubagentRunState, withoutRunning, withStoppedNotice } from './background-overlays'
 import type { ToolPartHeader, ToolPartViewProps } from './card-props'
 import { useSubagentChildSessionId } from './subagent-session'
 import { ToolPartCard } from './tool-part-card'
@@ -32,11 +32,14 @@ export function SubagentToolPart(props: ToolPartViewProps) {
   const hasReports = backgroundID !== undefined || state.status === 'error'
   const { run, wasStopped } = useSessionMessagesSelector(hasReports ? sessionID : undefined, directory, findEnd, isSameContent)
   const isActive = useSessionStatusStore(({ activeSessionIds }) => backgroundID !== undefined && activeSessionIds.has(backgroundID))
+  // A copy of the session shows the same call, but the subagent works for the original.
+  const parentID = useSessionRecordSelector(childSessionID, directory, (session) => session?.parentID)
+  const isOwn = parentID === undefined || parentID === sessionID
 
   const ofBackground: SubagentRunState =
-    run && run.state !== 'running' ? { kind: 'finished', run } : { kind: isActive ? 'running' : 'unknown' }
+    run && run.state !== 'running' ? { kind: 'finished', run } : { kind: isActive && isOwn ? 'running' : 'unknown' }
   const overlay = backgroundID ? ofBackground : undefined
-  const isRunning = overlay ? overlay.kind === 'running' : state.status === 'running'
+  const isRunning = overlay ? overlay.kind === 'running' : state.status === 'running' && isOwn
   const stop = useStopControl(
     'subagent',
     isRunning && childSessionID
@@ -47,10 +50,10 @@ export function SubagentToolPart(props: ToolPartViewProps) {
   const isStopped = overlay ? run?.state === 'cancelled' : wasStopped
   const header: ToolPartHeader = {
     label: isStopped ? 'stopped' : overlay?.kind === 'running' ? 'background' : undefined,
-    durationUnknown: overlay?.kind === 'unknown',
+    durationUnknown: overlay ? overlay.kind === 'unknown' : state.status === 'running' && !isOwn,
     stop,
   }
-  const inFront = wasStopped ? withStoppedNotice(part, t('chat.toolPart.background.stoppedNotice')) : part
+  const inFront = wasStopped ? withStoppedNotice(part, t('chat.toolPart.background.stoppedNotice')) : isOwn ? part : withoutRunning(part)
   return (
     <ToolPartCard
       {...props}

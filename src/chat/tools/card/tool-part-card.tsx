@@ -20,7 +20,7 @@ import { type FileOpener, useFileOpener } from '../open-tool-file'
 import { ToolPathTitle } from '../../../ui/text/path-title'
 import { shownOnHover, SmallIconButton } from '../../../ui/small-icon-button'
 import { ToolIcon } from '../tool-icon'
-import { getToolDisplayInfo } from '../tool-registry'
+import { useToolName } from '../tool-registry'
 import { CallBadges, CallDuration } from './call-facts'
 import type { ToolPartCardProps } from './card-props'
 import { ChangedFilesSummary } from './changed-files-summary'
@@ -37,6 +37,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
   const opener = useFileOpener()
   const { state } = part
   const tool = normalizeToolName(part.tool) || 'tool'
+  const toolName = useToolName(tool)
   // A session moves to a folder, which has no file type.
   const showFileIcons = useUIStore((ui) => ui.toolFileIcons) && tool !== 'session_move'
   const metadata = metadataOf(part)
@@ -83,7 +84,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
               <ToolIcon tool={tool} className={hasFailed ? 'text-error' : 'text-(--tools-icon)'} />
             )}
             <span className={mergeClassNames('max-w-64 shrink-0 truncate font-medium text-(--tools-title)', title && '@max-sm:sr-only')}>
-              {getToolDisplayInfo(tool).displayName}
+              {toolName}
             </span>
             {summary?.kind === 'path' ? (
               <ToolPathTitle path={title} animate={animate} showIcon={showFileIcons} fill={false} />

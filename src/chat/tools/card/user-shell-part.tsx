@@ -2,6 +2,8 @@ import { opencodeClient } from '../../../runtime/opencode/client'
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
+import { useBackgroundShellsStore } from '../../../sync/activity/background-shells-store'
+import { withoutRunning } from './background-overlays'
 import { useBackgroundShellOutput } from './background-shell-output'
 import type { ToolPartHeader, ToolPartViewProps } from './card-props'
 import { ToolPartCard } from './tool-part-card'
@@ -22,13 +24,16 @@ export function isUserShellPart({ id, messageID }: ToolPart): boolean {
 export function UserShellToolPart(props: ToolPartViewProps) {
   const { part, isExpanded } = props
   const { callID, state } = part
-  const isRunning = state.status === 'running'
+  // A copy of the session shows the same command, which is the original's.
+  const isOwn = useBackgroundShellsStore(({ sessionIds }) => (sessionIds.get(callID) ?? part.sessionID) === part.sessionID)
+  const isRunning = state.status === 'running' && isOwn
   const directory = useChatDirectory()
   const output = useBackgroundShellOutput(callID, directory, isRunning && isExpanded)
   const stop = useStopControl('background', isRunning ? () => opencodeClient.stopShell(callID, directory) : undefined)
-  const wasStopped = state.status === 'error' && state.error.startsWith('killed')
-  const header: ToolPartHeader = { durationUnknown: false, stop, label: wasStopped ? 'stopped' : undefined }
-  return <ToolPartCard {...props} part={isRunning ? withOutput(part, output) : wasStopped ? asEnded(part) : part} header={header} />
+  const wasStopped = metadataOf(part)?.shellStatus === 'killed'
+  const header: ToolPartHeader = { durationUnknown: !isOwn, stop, label: wasStopped ? 'stopped' : undefined }
+  const ended = wasStopped ? asEnded(part) : withoutRunning(part)
+  return <ToolPartCard {...props} part={isRunning ? withOutput(part, output) : ended} header={header} />
 }
 
 function withOutput(part: ToolPart, output: string): ToolPart {

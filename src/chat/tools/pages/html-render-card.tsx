@@ -30,7 +30,7 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
   const openDialog = useOpenChatDialog()
   const { answered, answerState, onSubmit } = usePageAnswer(part, ask)
 
-  function download(): void {
+  async function download(): Promise<void> {
     const name =
       title
         .toLowerCase()
@@ -38,9 +38,9 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
         .slice(0, 80)
         .replace(/^-|-$/g, '') || 'page'
     try {
-      void saveFile(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
-    } catch {
-      toast.error(t('chat.htmlRender.downloadFailed'))
+      await saveFile(new Blob([buildStandaloneDocument(page ?? html, theme)], { type: 'text/html' }), `${name}.html`)
+    } catch (error) {
+      toast.failure(t('chat.htmlRender.downloadFailed'), error)
     }
   }
 
@@ -56,7 +56,7 @@ export function HtmlRenderCard({ part, html, title, ask }: HtmlQuestionCardState
             label={t('chat.htmlRender.fullscreen')}
             onPress={() => openDialog(loadLargePage, { part, html: page ?? html, title })}
           />
-          {!isVSCodeWebView() && <SmallIconButton icon="download" label={t('chat.htmlRender.download')} onPress={download} />}
+          {!isVSCodeWebView() && <SmallIconButton icon="download" label={t('chat.htmlRender.download')} onPress={() => void download()} />}
         </CornerControls>
       </div>
       {status && (

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord } from '../../../runtime/opencode/records'
 import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
+import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionIdle } from '../../../sessions/metadata/session-assist'
 import type { ChildStoreState } from '../../../sync/directories/child-store'
 import { isSameContent } from '../../../sync/same-content'
@@ -25,7 +26,9 @@ type SessionErrorCardProps = { sessionId: string | null | undefined; directory: 
 /** Says why an idle session has nothing more to say, where its last message doesn't. */
 export function SessionErrorCard({ sessionId, directory }: SessionErrorCardProps) {
   const isIdle = useSessionIdle(sessionId, directory)
-  return sessionId && isIdle ? <IdleSessionCard key={sessionId} sessionId={sessionId} directory={directory} /> : null
+  // What was taken back may be all that had failed.
+  const isReverted = useRevertMarker(sessionId ?? null, directory) !== undefined
+  return sessionId && isIdle && !isReverted ? <IdleSessionCard key={sessionId} sessionId={sessionId} directory={directory} /> : null
 }
 
 function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { sessionId: string }) {

@@ -19,7 +19,7 @@ export const requests = {
   'chat.permissionCard.agentSays': 'The agent says:',
   'chat.permissionCard.heldBySafetyNet': 'The safety check left this to you',
   'chat.permissionCard.workingDirectory': 'Folder:',
-  'chat.permissionCard.timeout': 'Timeout: {milliseconds}ms',
+  'chat.permissionCard.timeLimit': 'Timeout: {duration}',
   'chat.permissionCard.responseFormat': 'Response format: {format}',
   'chat.permissionCard.replaceAll': 'Replaces every occurrence',
   'chat.permissionCard.request': 'Request',

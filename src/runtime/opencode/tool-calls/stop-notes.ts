@@ -2,7 +2,8 @@ import { isRecord } from '../../../lib/is-record'
 import type { MessageWithParts } from '../records'
 
 // Notes to the agent that the user stopped something it had started. They are posted before the thing is stopped, so
-// that the agent reads the cancelled result as the user's doing and not as a failure.
+// that the agent reads the cancelled result as the user's doing and not as a failure. Where stopping fails they stay, and must be
+// true then, too.
 
 export type StopNote = { text: string; description: string; metadata: Record<string, unknown> }
 
@@ -17,6 +18,7 @@ export function buildSubagentStoppedNote(childSessionID: string, description?: s
       'The result for it that follows reports that the subagent was cancelled.',
       'That is how the stop shows up: the subagent did not fail on its own, the user cancelled it.',
       'Do not start it again just because of that result.',
+      'If the result says instead that the subagent ended by itself, it could not be stopped, and the result counts.',
       'The same work is fine to delegate later when the task or the user needs it.',
     ].join(' '),
     description: 'Subagent stopped by the user',
@@ -32,6 +34,7 @@ export function buildShellsStoppedNote(shells: { shellID: string; command: strin
       `The user stopped ${isOne ? 'this background shell' : 'these background shells'}:`,
       ...list,
       `${isOne ? 'It' : 'They'} did not fail. Do not start ${isOne ? 'it' : 'them'} again just because of that.`,
+      'If a report says instead that a shell exited by itself, it could not be stopped, and the report counts.',
     ].join('\n'),
     description: isOne ? 'Background shell stopped by the user' : 'Background shells stopped by the user',
     metadata: { [stoppedShellsKey]: { shellIDs: shells.map(({ shellID }) => shellID), stoppedAt } },
