@@ -206,6 +206,10 @@ test('spaces are offered once they are switched on', async ({ page }) => {
   await page.keyboard.press('Escape')
   await openMenu()
   await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await page.getByRole('combobox', { name: 'Branch' }).click()
+  await page.getByRole('option', { name: 'New isolated space' }).click()
+  await expect(page.getByRole('dialog', { name: 'New isolated space' })).toContainText('harbor')
 })
 
 test('the desktop application leads to what a program in a space serves', async ({ page, workspace, expectedErrors }) => {

@@ -2,11 +2,13 @@ import { isPathWithin, resolvePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
+import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 
-/** The way back to the lines that a comment is about; undefined where it isn't about a file. */
+/** The way back to the lines that a comment is about; undefined where it isn't about a file, and in a small window, which shows none. */
 export function commentedPlaceOpener({ directory }: ContextDraftTarget, draft: InlineCommentDraft): (() => void) | undefined {
+  if (!useContextSurfaceViews.getState().surfaces.file) return undefined
   const { source, fileLabel, startLine, id, text } = draft
   const { openContextDiff, openContextFile, openContextFileAtLine } = useUIStore.getState()
   const path = resolvePath(directory, fileLabel)

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { openAddProjectDialog } from '../../shell/add-project-request'
+import { useDraftPlaces } from '../../shell/chat/draft-places'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { Button } from '../../ui/button'
 import { isFingerAtWork } from '../../ui/finger-at-work'
@@ -100,15 +101,18 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
 const newWorktree = ':new'
 const customWorktree = ':custom'
 
-function chooseDirectory(value: string): void {
-  if (value === newWorktree) openInNewWorktree()
+function chooseDirectory(value: string, projectId: string | undefined): void {
+  const place = useDraftPlaces.getState().find(({ id }) => `:${id}` === value)
+  if (place && projectId) place.choose(projectId)
+  else if (value === newWorktree) openInNewWorktree()
   else if (value === customWorktree) openNewWorktreeDialog()
   else handleDraftDirectoryChange(value)
 }
 
 function BranchPicker({ view }: { view: DraftTargetView }) {
   const { t } = useI18n()
-  const { directory, branchLabel, rootOption, worktreeOptions, hasUncommittedChanges, isLocked, isIsolated } = view
+  const { project, directory, branchLabel, rootOption, worktreeOptions, hasUncommittedChanges, isLocked, isIsolated } = view
+  const places = useDraftPlaces()
   const [isOpen, setOpen] = useState(false)
   const focusReturn = useFocusReturn()
   useShortcutActions({ open_draft_worktree_picker: () => !isLocked && setOpen(true) })
@@ -122,7 +126,7 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
         focusReturn.want(reason === 'escape-key' || reason === 'item-press')
         setOpen(open)
       }}
-      onValueChange={(value, { reason }) => reason === 'item-press' && chooseDirectory(value)}
+      onValueChange={(value, { reason }) => reason === 'item-press' && chooseDirectory(value, project?.id)}
     >
       <Tooltip disabled={!hasUncommittedChanges || isOpen}>
         <TooltipTrigger asChild>
@@ -167,6 +171,13 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
             <SelectItem key={value} value={value}>
               {spaceIdOfDirectory(value) !== null && <Icon name="box-3" className="size-3.5" />}
               <bdi className="truncate">{label}</bdi>
+            </SelectItem>
+          ))}
+          {places.length > 0 && <SelectSeparator />}
+          {places.map(({ id, icon, labelKey }) => (
+            <SelectItem key={id} value={`:${id}`}>
+              <Icon name={icon} className="size-3.5" />
+              {t(labelKey)}
             </SelectItem>
           ))}
         </SelectGroup>

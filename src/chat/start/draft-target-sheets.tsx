@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import type { WorktreeOption } from '../../sessions/worktrees/worktree-records'
 import { openAddProjectDialog } from '../../shell/add-project-request'
+import { useDraftPlaces } from '../../shell/chat/draft-places'
 import { Button } from '../../ui/button'
 import { fuzzyFilter, matchesFuzzyQuery } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
@@ -21,6 +22,7 @@ type DraftTargetSheetsProps = { view: DraftTargetView; openPicker: 'project' | '
 export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetSheetsProps) {
   const { t } = useI18n()
   const { project, directory, rootOption, worktreeOptions } = view
+  const places = useDraftPlaces()
   const [query, setQuery] = useState('')
   const choices = useProjectChoices(view.projects, query)
   const close = () => {
@@ -103,6 +105,18 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
           </>,
         )}
         {fuzzyFilter(worktreeOptions, query, ({ label }) => [label]).map(branchRow)}
+        {project &&
+          places.map(({ id, icon, labelKey, choose }) =>
+            row(
+              id,
+              false,
+              () => choose(project.id),
+              <>
+                <Icon name={icon} />
+                {t(labelKey)}
+              </>,
+            ),
+          )}
       </MobileOverlay>
     </>
   )

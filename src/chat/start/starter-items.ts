@@ -1,6 +1,7 @@
 import { type CommandRecord, isBuiltInCommand } from '../../config/catalogues/commands-store'
 import type { SkillRecord } from '../../config/catalogues/skill-records'
 import type { Translate } from '../../i18n/translate'
+import { isVSCodeWebView } from '../../runtime/platform'
 import {
   type DraftPresetRef,
   draftPresetKey,
@@ -37,7 +38,12 @@ export type StarterCatalogue = {
 /** The folder of a chat is empty: there is nothing to explain or to review. */
 const aboutProject = ['explore', 'catch-up', 'review']
 
-const isOffered = (name: string, { isChat }: StarterCatalogue) => !(isChat && aboutProject.includes(name))
+/** An editor has neither goals nor scheduled tasks beside the chat. */
+const neededRoom = ['craft-goal', 'schedule-task']
+
+function isOffered(name: string, { isChat }: StarterCatalogue): boolean {
+  return !(isChat && aboutProject.includes(name)) && !(isVSCodeWebView() && neededRoom.includes(name))
+}
 
 /** A command or skill that isn't there at the moment gives no chip, and stays in its list. */
 export function toStarterItems(

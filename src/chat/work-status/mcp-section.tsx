@@ -23,6 +23,7 @@ import type { SectionProps } from './section-props'
 const maxAgeMs = 30_000
 
 const openSettings = () => useUIStore.getState().requestSettingsJump('mcp')
+const addServer = () => useUIStore.getState().requestSettingsJump('mcp', 'mcp.create')
 
 export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
   const { t } = useI18n()
@@ -82,7 +83,7 @@ export function McpSection({ directory }: Pick<SectionProps, 'directory'>) {
         <ServerRow key={server.name} directory={directory} {...server} />
       ))}
       <div className="px-2 py-1 text-meta">
-        <LinkButton isAlone onClick={openSettings}>
+        <LinkButton isAlone onClick={sorted.length > 0 ? openSettings : addServer}>
           {t(`chat.workStatus.mcp.${sorted.length > 0 ? 'setUp' : 'add'}`)}
         </LinkButton>
       </div>

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
+import { leaveForms } from '../../shell/unsaved-forms'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 
@@ -10,8 +11,10 @@ export function BrowseCatalogButton() {
   const hasCatalog = useLayoutViews(({ pages }) => pages.isIntegrationsCatalogOpen !== undefined)
   const browse = () => {
     const { setSettingsDialogOpen, setIntegrationsCatalogOpen } = useUIStore.getState()
-    setSettingsDialogOpen(false)
-    setIntegrationsCatalogOpen(true)
+    void leaveForms(() => {
+      setSettingsDialogOpen(false)
+      setIntegrationsCatalogOpen(true)
+    })
   }
   return (
     hasCatalog && (

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -11,7 +11,6 @@ import { FullPage } from '../../ui/full-page'
 import { Icon } from '../../ui/icons/icon'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
-import { CreateSpaceDialog } from '../dialogs/create-space-dialog'
 import { refreshSpaces, useSpacesStore } from '../state/spaces-store'
 import { SpaceRow } from './space-row'
 
@@ -24,7 +23,6 @@ export function SpacesView() {
   const project = useProjectsStore((state) => state.projects.find(({ id }) => id === projectId))
   const home = useDirectoryStore((state) => state.homeDirectory)
   const { journey, error } = useSpacesStore()
-  const [isCreating, setCreating] = useState(false)
   useEffect(() => void refreshSpaces(), [])
   useEffect(() => {
     if (!project) leave()
@@ -32,11 +30,15 @@ export function SpacesView() {
   if (!project) return null
   const path = normalizePath(project.path)
   const spaces = [...(journey?.values() ?? [])].filter(({ projectDirectory }) => normalizePath(projectDirectory) === path)
-  const name = projectName(project, home)
   return (
-    <FullPage title={t('spaces.page.title', { project: name })} backLabel={t('spaces.page.close')} isFocused onLeave={leave}>
+    <FullPage
+      title={t('spaces.page.title', { project: projectName(project, home) })}
+      backLabel={t('spaces.page.close')}
+      isFocused
+      onLeave={leave}
+    >
       <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
-        <Button variant="outline" className="mt-1 mb-3" onClick={() => setCreating(true)}>
+        <Button variant="outline" className="mt-1 mb-3" onClick={() => useSpacesStore.setState({ newSpaceProjectId: projectId })}>
           <Icon name="box-3" />
           {t('spaces.page.new')}
         </Button>
@@ -63,9 +65,6 @@ export function SpacesView() {
           </ul>
         )}
       </div>
-      {isCreating && (
-        <CreateSpaceDialog project={project} projectName={name} number={spaces.length + 1} onClose={() => setCreating(false)} />
-      )}
     </FullPage>
   )
 }

@@ -11,6 +11,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { refreshSessionsForDirectories } from '../../sessions/lists/load-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { enterDraftPlace } from '../../shell/chat/draft-places'
 import { enterSendCheck } from '../../shell/chat/send-checks'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -39,6 +40,12 @@ export function SpaceFollower() {
       enterSendCheck(refuseInStillSpace),
       enterProviderConnection(showSpaceKeys),
       tellOfInterruptedWriting(),
+      enterDraftPlace({
+        id: 'space',
+        icon: 'box-3',
+        labelKey: 'spaces.create.title',
+        choose: (newSpaceProjectId) => useSpacesStore.setState({ newSpaceProjectId }),
+      }),
       spaceGroupParts.enter('spaces', () => import('../page/space-group').then((module) => module.spaceGroup)),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void readSpaces()),

@@ -20,11 +20,13 @@ type SpacesState = {
   error: Error | null
   actions: ReadonlyMap<string, SpaceActionNote>
   dialog: SpaceDialog | null
+  /** The project for which a space is being described. */
+  newSpaceProjectId: string | null
   /** A dialog that has to stay until it is done. */
   isDialogHeld: boolean
 }
 
-const initial: SpacesState = { journey: null, error: null, actions: new Map(), dialog: null, isDialogHeld: false }
+const initial: SpacesState = { journey: null, error: null, actions: new Map(), dialog: null, newSpaceProjectId: null, isDialogHeld: false }
 
 /** The isolated spaces of the server, as it listed them last. */
 export const useSpacesStore = create<SpacesState>()(() => initial)
