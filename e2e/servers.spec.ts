@@ -330,6 +330,7 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   // Each of three connections takes its steps.
   test.slow()
   const port = Number(new URL(home.address).port)
+  await page.context().addInitScript(() => void Reflect.set(window, '__MORVALEN_STAND_INS__', true))
   await useHost(page, 'desktop')
   await page.goto('/')
   await openSettings(page, 'Devices and servers')
@@ -373,4 +374,13 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await chat.ready()
   await chat.send('/show')
   await expect(page.getByRole('main')).toContainText('permission')
+
+  // The shell leads a further window there, by whatever port.
+  await serverButton(page, 'Attic').click()
+  const opened = page.waitForEvent('popup')
+  await page.getByRole('listitem').filter({ hasText: 'Attic' }).getByRole('button', { name: 'Open in a new window' }).click()
+  const second = await opened
+  await expect(serverButton(second, 'Attic')).toBeVisible()
+  await chatOf(second).ready()
+  expect(await callsOf(page, 'desktop_ssh_open')).toHaveLength(1)
 })

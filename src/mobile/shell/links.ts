@@ -11,10 +11,8 @@ import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { findOldest, hostServerId } from '../../runtime/hosts/host-addresses'
 import { followPhone } from '../../runtime/phone-plugins'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { noteAttention } from '../../sessions/attention'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSettingsPages, type SettingsPageSlug } from '../../shell/settings-pages'
 import { returnToChat } from '../../shell/show-chat'
@@ -23,7 +21,7 @@ import { toast } from '../../ui/toast'
 import { followOpenedLinks } from './opened-links'
 import { parsePhoneLink, type PhoneLink } from './phone-link'
 import { showSessions } from './show-sessions'
-import { hasProjects, hasWorktrees, untilKnown } from './until-known'
+import { hasProjects, hasWorktrees, untilKnown, isChatShown, untilKnownToUser } from './until-known'
 
 /** Opens what other applications, notices and the home screen ask for. */
 export function followLinks(): () => void {
@@ -106,11 +104,9 @@ const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { 
   async draft({ directory, projectId }) {
     const canTell = () => (directory ? isKnown(directory) || hasWorktrees() : hasProjects())
     const open = () => tellWindow('morvalen:open-draft-session', { directory, projectId })
-    const isWaiting = !canTell()
-    // At the start the window first shows by itself what it showed last.
-    if (isWaiting && !(await isNewestAfter(untilKnown(hasChat)))) return
-    const attention = noteAttention()
-    if (isWaiting && !(await isNewestAfter(untilKnown(canTell)))) return
+    const waiting = untilKnownToUser(canTell)
+    if (!(await isNewestAfter(waiting))) return
+    const { attention } = await waiting
     if (directory && !isKnown(directory)) toast.info(t('mobile.link.unknownFolder'))
     else if (!attention.hasMoved()) open()
     else toast.info(t('mobile.link.newSession'), { duration: 10_000, action: { label: t('common.open'), onClick: open } })
@@ -141,14 +137,9 @@ async function isNewestAfter(wait: Promise<unknown>): Promise<boolean> {
   return own === followed && runtime.isCurrent()
 }
 
-function hasChat(): boolean {
-  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  return (currentSessionId !== null || newSessionDraft.open) && getChatDirectory() !== undefined
-}
-
 async function showPanel(show: (directory: string) => void): Promise<void> {
-  // Panels belong to the folder of a chat, and right after the start there is none yet.
-  if (!(await isNewestAfter(untilKnown(hasChat)))) return
+  // Panels belong to the folder of a chat.
+  if (!(await isNewestAfter(untilKnown(() => isChatShown() && getChatDirectory() !== undefined)))) return
   const directory = getChatDirectory()
   if (directory && (await returnToChat())) show(directory)
 }

@@ -4,13 +4,13 @@ import { isRecord } from '../../lib/is-record'
 import { disconnectedRuntimeKey, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { callPhone, followPhone } from '../../runtime/phone-plugins'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { noteAttention, openSessionFor } from '../../sessions/attention'
+import { type Attention, openSessionFor } from '../../sessions/attention'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { findDraftTarget, identityOfNewSession, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { returnToChat } from '../../shell/show-chat'
-import { hasProjects, untilKnown } from './until-known'
+import { hasProjects, untilKnownToUser } from './until-known'
 
 /** Only iPhones have shortcuts. The phone keeps what somebody said to one until there is a server. Answers how to stop. */
 export function followShortcuts(): () => void {
@@ -34,11 +34,11 @@ async function takeShortcut(isForThisServer: boolean): Promise<void> {
   const projectId = typeof request.projectId === 'string' ? request.projectId.trim() : ''
   const text = typeof request.text === 'string' ? request.text.trim() : ''
   const findProject = () => useProjectsStore.getState().projects.find(({ id }) => id === projectId)
-  const isTold = await untilKnown(() =>
+  const { isTold, attention } = await untilKnownToUser(() =>
     projectId ? useProjectsStore.getState().hasServerSnapshot || findProject() !== undefined : hasProjects(),
   )
   const place = projectId ? placeOf(findProject()) : isTold ? placeOfNewSession() : null
-  if (text && place && isForThisServer && runtime.isCurrent()) return begin(place, text)
+  if (text && place && isForThisServer && runtime.isCurrent()) return begin(place, text, attention)
   const selectedProjectId = findProject()?.id
   if (text)
     useComposerInputStore
@@ -58,8 +58,7 @@ function placeOfNewSession(): WorkPlace | null {
   return project && directory ? { directory, selectedProjectId: project.id } : placeOf(project)
 }
 
-async function begin(place: WorkPlace, text: string): Promise<void> {
-  const attention = noteAttention()
+async function begin(place: WorkPlace, text: string, attention: Attention): Promise<void> {
   const { sessionId, placed } = startWork({ place, choice: null, prompt: { text, isVerbatim: true } })
   const directory = await placed
   // Else the text is back in a composer, and the user knows.

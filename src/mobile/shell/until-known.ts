@@ -1,4 +1,5 @@
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { type Attention, noteAttention } from '../../sessions/attention'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -26,6 +27,23 @@ export function untilKnown(isKnown: () => boolean): Promise<boolean> {
     const timer = setTimeout(() => end(false), patience)
     const stops = [useProjectsStore.subscribe(look), useSessionUiStore.subscribe(look), useDirectoryStore.subscribe(look)]
   })
+}
+
+/**
+ * The same for what then takes the window to another chat. Answers by which the caller sees whether the user has gone on meanwhile: at the
+ * start the window first shows by itself what it showed last.
+ */
+export async function untilKnownToUser(isKnown: () => boolean): Promise<{ isTold: boolean; attention: Attention }> {
+  const wasKnown = isKnown()
+  if (!wasKnown) await untilKnown(isChatShown)
+  const attention = noteAttention()
+  return { isTold: wasKnown || (await untilKnown(isKnown)), attention }
+}
+
+/** Right after the start there is none yet. */
+export function isChatShown(): boolean {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  return currentSessionId !== null || newSessionDraft.open
 }
 
 /** The server has named its projects, or the phone knows them from last time. */
