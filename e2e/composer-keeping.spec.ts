@@ -64,6 +64,42 @@ test(
   },
 )
 
+/** Answers what begins anew after a crash: browsers bring local storage to the disk only now and then. */
+async function noteDisk(page: Page) {
+  const onDisk = await page.evaluate(() => ({ ...localStorage }))
+  return async () => {
+    await page.waitForTimeout(2_000)
+    const context = page.context()
+    const next = await context.newPage()
+    await page.close()
+    await next.goto('/health')
+    await next.evaluate((stored) => {
+      localStorage.clear()
+      Object.assign(localStorage, stored)
+    }, onDisk)
+    return next
+  }
+}
+
+test('a crash of the browser takes nothing that was typed, and brings back nothing that was sent', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const first = await openChat(page, session)
+  const crash = await noteDisk(page)
+  await first.field.fill('Half a thought')
+  const second = await openChat(await crash(), session)
+  await expect(second.field).toHaveText('Half a thought')
+  await second.ready()
+  const crashAgain = await noteDisk(second.card.page())
+  await second.field.press('Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Half a thought'])
+  const third = await openChat(await crashAgain(), session)
+  await expect(third.prompts).toHaveCount(1)
+  await third.expectEmpty()
+})
+
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {
   const session = await agent.createSession()
   const { field } = await openChat(page, session)

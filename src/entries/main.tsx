@@ -2,6 +2,7 @@
 import './plain-schemas'
 import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
 import { writeHostGlobal } from '../runtime/host-globals'
+import { restoreLastingTexts } from '../runtime/lasting-texts'
 import { isMiniChatWindow, isPhoneShell } from '../runtime/platform'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { noteMissedFiles } from '../ui/missed-files'
@@ -12,12 +13,15 @@ import { scheduleServiceWorkerRegistration } from './service-worker'
 
 /** Everything the main page does before its application takes over. */
 async function start(): Promise<void> {
+  const restored = restoreLastingTexts()
   await loadHostStandIn()
   const surface = resolveAndStoreSurface()
   const apis = bootstrapRuntimeApis()
   writeHostGlobal('__MORVALEN_RUNTIME_APIS__', apis)
   reloadOnSurfaceChange(untilNothingIsTyped)
   if (surface === 'desktop' || isPhoneShell() || isMiniChatWindow()) await findServer()
+  // Stores read their texts while they are loaded.
+  await restored
   if (isMiniChatWindow()) return (await import('./mini-chat')).startMiniChat(apis)
   // The server answers while the browser reads the views.
   const { begin } = await import('./begin')

@@ -12,6 +12,18 @@ function storage(kind: Kind = 'localStorage'): Storage | null {
   }
 }
 
+const writeListeners = new Set<(key: string) => void>()
+
+/** Called with each key of local storage that this window has written or removed. */
+export function onTextWritten(listener: (key: string) => void): void {
+  writeListeners.add(listener)
+}
+
+/** For those who write past the functions below. */
+export function tellTextWritten(key: string): void {
+  for (const listener of writeListeners) listener(key)
+}
+
 export function readText(key: string, kind?: Kind): string | null {
   try {
     return storage(kind)?.getItem(key) ?? null
@@ -30,6 +42,7 @@ export function writeText(key: string, text: string, kind?: Kind): boolean {
   try {
     const target = storage(kind)
     target?.setItem(key, text)
+    if (kind !== 'sessionStorage') tellTextWritten(key)
     return target !== null
   } catch {
     return false
@@ -39,6 +52,7 @@ export function writeText(key: string, text: string, kind?: Kind): boolean {
 export function removeText(key: string, kind?: Kind): void {
   try {
     storage(kind)?.removeItem(key)
+    if (kind !== 'sessionStorage') tellTextWritten(key)
   } catch {
     // The entry stays.
   }

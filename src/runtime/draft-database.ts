@@ -21,11 +21,11 @@ function goOnWith(next: IDBFactory): void {
   opening = undefined
 }
 
-/** Settles when the work is on the disk. Transactions run in the order of their calls. */
+/** Settles when the work is on the disk: browsers otherwise leave that to the system, and a power cut takes it. Transactions run in the order of their calls. */
 async function transact<Result>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Result): Promise<Result | null> {
   if (!factory) return null
   const attempt = async () => {
-    const transaction = (await open()).transaction(storeName, mode)
+    const transaction = (await open()).transaction(storeName, mode, { durability: 'strict' })
     const result = work(transaction.objectStore(storeName))
     // Without this a page that goes away now takes the transaction along.
     transaction.commit()

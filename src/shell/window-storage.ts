@@ -1,5 +1,6 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
 import { isRecord } from '../lib/is-record'
+import { tellTextWritten } from '../runtime/browser-storage'
 import { registerPageHideFlush } from '../runtime/storage'
 
 type Entries = Record<string, unknown>
@@ -38,6 +39,7 @@ export function createWindowStorage<State extends object>(joins: { [Field in key
       if (changed.length > 0 || storedVersion < versionOf(value)) {
         const record = putTogether(readRecord<State>(name), value, changed)
         browserStorage()?.setItem(name, JSON.stringify(record))
+        tellTextWritten(name)
         storedVersion = versionOf(record)
       }
       saved = value.state

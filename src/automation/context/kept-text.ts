@@ -41,6 +41,8 @@ export type KeptTextState = {
 }
 
 const calmTime = 700
+/** In milliseconds. Whoever never pauses is saved, too. */
+const longestTyping = 3_000
 /** In bytes. Browsers refuse more for a request that outlives its page. */
 const mostWhenLeaving = 60_000
 
@@ -54,6 +56,7 @@ export class KeptText {
   /** Sent, and nobody knows whether it arrived. It is sent again before anything newer, so that the server can tell. */
   #unanswered: string | null = null
   #timer: ReturnType<typeof setTimeout> | undefined
+  #dueAt: number | undefined
   #saving: Promise<void> | null = null
 
   constructor(
@@ -148,7 +151,8 @@ export class KeptText {
 
   #saveSoon(): void {
     clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => void this.flush(), calmTime)
+    this.#dueAt ??= Date.now() + longestTyping
+    this.#timer = setTimeout(() => void this.flush(), Math.min(calmTime, Math.max(0, this.#dueAt - Date.now())))
   }
 
   get isWaiting(): boolean {
@@ -158,6 +162,7 @@ export class KeptText {
   /** Answers whether the server has all that was written. */
   async flush(): Promise<boolean> {
     clearTimeout(this.#timer)
+    this.#dueAt = undefined
     while (this.isWaiting) {
       const before = this.#text
       await (this.#saving ??= this.#save().finally(() => (this.#saving = null)))

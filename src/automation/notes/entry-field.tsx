@@ -9,13 +9,14 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { keepFocusInside } from '../../ui/keep-focus'
 import { Textarea } from '../../ui/textarea'
 import { DictationButton } from '../../voice/dictation-button'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 /** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
 type BegunEntries = { texts: Readonly<Record<string, string>> }
 const storage = createWindowStorage<BegunEntries>({ texts: joinEntries })
 const useBegunEntries = create<BegunEntries>()(
   persist((): BegunEntries => ({ texts: {} }), {
-    name: 'morvalen.begun-entries',
+    name: lastingKey('morvalen.begun-entries'),
     storage,
     onRehydrateStorage: () => (state) => state && storage.markSaved(state),
   }),

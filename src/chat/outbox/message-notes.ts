@@ -5,8 +5,9 @@ import { useUIStore } from '../../shell/ui-store'
 import { hasContent, noContent } from '../composer/content/composer-content'
 import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } from '../composer/content/stored-attachments'
 import type { OutgoingMessage } from './outbox'
+import { lastingKey } from '../../runtime/lasting-texts'
 
-export const notePrefix = 'morvalen.unsent.'
+export const notePrefix = lastingKey('morvalen.unsent.')
 /** Longer ones go into the database, which takes a moment longer to have them. */
 const longestNote = 100_000
 

@@ -6,6 +6,7 @@ import { readJson, removeText, writeText } from '../../runtime/browser-storage'
 import { notify } from '../../sessions/notify'
 import { settleQueueRequest } from '../../sessions/queue/message-queue-api'
 import { outdatedNote } from '../context/context-block'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 // A send is several requests, and it can fail half-way: its context may stand in the session without the prompt, or the
 // prompt may have arrived although no answer came back. Neither may be there twice after a second try.
@@ -31,7 +32,8 @@ type Leftover = SendAttempt & { isDoubtful: boolean; isReported?: boolean }
 /** Leftovers that the browser's storage did not take. All others are there, as the second try may come from another page. */
 const unstored = new Map<string, Leftover[]>()
 
-const keyOf = ({ runtimeKey, sessionId }: SendPlace) => `morvalen.failedSends.${JSON.stringify([runtimeKey, sessionId])}`
+const prefix = lastingKey('morvalen.failedSends.')
+const keyOf = ({ runtimeKey, sessionId }: SendPlace) => prefix + JSON.stringify([runtimeKey, sessionId])
 
 function readLeftovers(place: SendPlace): Leftover[] {
   const stored = unstored.get(keyOf(place)) ?? readJson(keyOf(place))

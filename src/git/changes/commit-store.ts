@@ -4,6 +4,7 @@ import type { GitFailureCode } from '../../contract/git-changes'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { readJson, writeText } from '../../runtime/browser-storage'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 // What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
 
@@ -24,7 +25,7 @@ type CommitWork = {
 
 const nothing: CommitWork = { message: '', highlights: [], running: null, sent: null, amended: null, failure: null, success: null }
 
-const storageKey = 'mv.gitCommitMessages.v1'
+const storageKey = lastingKey('mv.gitCommitMessages.v1')
 const mostMessages = 50
 
 /** Mostly the message alone. One for the last commit must not become that of a new one. */

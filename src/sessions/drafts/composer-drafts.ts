@@ -3,6 +3,7 @@ import { normalizePath } from '../../lib/paths'
 import { recordPersistedBytes } from '../../lib/sync-counters'
 import { ownDeletions, registerSessionForgetting } from '../../sync/forget-session'
 import { readText, removeText, writeText } from '../../runtime/browser-storage'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 // Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
 
@@ -22,7 +23,7 @@ export type ComposerDraft = { text: string; confirmedMentions: string[]; goal?: 
 
 export type DraftsRecord = { version: 2; drafts: Record<string, ComposerDraft> }
 
-const storageKey = 'morvalen.chatDrafts.v2'
+const storageKey = lastingKey('morvalen.chatDrafts.v2')
 const keptDrafts = 50
 
 export function draftIdentity(runtimeKey: string, directory: string | null | undefined, sessionId: string | null): DraftIdentity | null {

@@ -1,3 +1,4 @@
+import { lastingKey } from '../../runtime/lasting-texts'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { createMessageId } from '../../lib/message-id'
@@ -49,7 +50,7 @@ const noDrafts: readonly InlineCommentDraft[] = []
 /** What was stored last: it stays when there is more than can be stored. */
 let stored: StoredCommentDrafts = { drafts: {}, touchedAt: {} }
 
-const storageName = 'context-drafts-store'
+const storageName = lastingKey('context-drafts-store')
 const storage = createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, touchedAt: joinEntries })
 
 export const useContextDraftsStore = create<ContextDraftsState>()(

@@ -1,3 +1,4 @@
+import { lastingKey } from '../../runtime/lasting-texts'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { createMessageId } from '../../lib/message-id'
@@ -22,7 +23,7 @@ type OpenComments = {
   texts: Readonly<Record<string, string>>
 }
 
-const storageName = 'morvalen.open-comments'
+const storageName = lastingKey('morvalen.open-comments')
 const storage = createWindowStorage<OpenComments>({ comments: joinEntries, texts: joinEntries })
 
 export const useOpenCommentsStore = create<OpenComments>()(

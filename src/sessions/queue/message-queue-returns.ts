@@ -6,11 +6,12 @@ import { readJson, removeText, writeText } from '../../runtime/browser-storage'
 import { findLeftNotes, lockNote } from '../page-notes'
 import { callQueue, fromServerQueueItem, settleQueueRequest, toServerQueueItem } from './message-queue-api'
 import { applyServerSession, hideUnsent, showUnsent, type UnsentMessage } from './message-queue-copy'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 // Messages that were taken out of a queue for a send that failed. What made the send fail often keeps them from getting
 // back, too: then they wait in this browser, also over a reload, until the server takes them.
 
-const storagePrefix = 'morvalen.returnedMessage.'
+const storagePrefix = lastingKey('morvalen.returnedMessage.')
 const retryPause = 5_000
 
 const storedReturn = queueAddition.extend({

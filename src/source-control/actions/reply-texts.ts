@@ -2,12 +2,13 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+import { lastingKey } from '../../runtime/lasting-texts'
 
 type ReplyTexts = { texts: Readonly<Record<string, string>> }
 
 const mostKept = 100
 
-const name = 'morvalen.host-replies'
+const name = lastingKey('morvalen.host-replies')
 const storage = createWindowStorage<ReplyTexts>({ texts: joinEntries })
 
 /** What is being written to hosts, by server and by what it answers. It outlives the view and the page: who looks elsewhere goes on writing. */

@@ -1,0 +1,63 @@
+import { pause } from '../lib/pause'
+import { onTextWritten, readText, removeText, writeText } from './browser-storage'
+import { changeRecords, readRecords } from './draft-database'
+
+// Browsers bring local storage to the disk only now and then: a crash takes what was typed in the last seconds, and brings back what
+// was sent. So what users write is copied into a database that is on the disk at once, and put back from there at the next start.
+
+const owner = 'lasting-texts'
+/** Grows with each change, in both places. So a start sees which of them is older. */
+const countKey = 'morvalen.lastingTexts'
+/** In milliseconds. Some people never pause while they type. */
+const longestDelay = 1_000
+/** In milliseconds. A database that hangs must not keep the window shut. */
+const longestWait = 1_000
+
+type Copy = { id: string; text: string | null; count: number }
+
+const prefixes: string[] = []
+const changed = new Set<string>()
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Names a key of local storage, or the beginning of several, under which users find again what they wrote, also after a crash. */
+export function lastingKey(key: string): string {
+  prefixes.push(key)
+  return key
+}
+
+const readCount = () => Number(readText(countKey)) || 0
+
+onTextWritten((key) => {
+  if (!prefixes.some((prefix) => key.startsWith(prefix))) return
+  writeText(countKey, String(readCount() + 1))
+  changed.add(key)
+  timer ??= setTimeout(copyChanged, longestDelay)
+})
+
+/** Reads what is there by now: another window may have written the same key since. */
+function copyChanged(): void {
+  timer = undefined
+  const count = readCount()
+  const copies = [...changed].map((key): Copy => ({ id: key, text: readText(key), count }))
+  changed.clear()
+  void changeRecords(owner, copies)
+}
+
+/** Before any store reads its texts. */
+export async function restoreLastingTexts(): Promise<void> {
+  let isLate = false
+  const restored = readRecords<Copy>(owner).then((copies) => {
+    const count = readCount()
+    const lost = isLate ? [] : copies.filter((copy) => copy.count > count)
+    for (const { id, text } of lost) {
+      if (text === null) removeText(id)
+      else writeText(id, text)
+    }
+    const newest = Math.max(count, ...copies.map((copy) => copy.count))
+    if (newest > count) writeText(countKey, String(newest))
+    const emptied = copies.flatMap(({ id, text }) => (text === null ? [id] : []))
+    if (emptied.length > 0 && lost.length === 0) void changeRecords(owner, [], emptied)
+  })
+  await Promise.race([restored, pause(longestWait)])
+  isLate = true
+}
