@@ -12,6 +12,7 @@ import { callServer } from '../../runtime/call-server'
 import { changeRepository } from '../api/change-repository'
 import { untilRefreshed } from '../state/git-state'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
+import { bringInOnce } from './lost-answer'
 
 // Calls that bring lines of the history together. Each rejects with git's own words; a conflict is an answer. They answer when the
 // window shows the new state: whoever goes on at once means that.
@@ -27,10 +28,14 @@ type Options = {
   stash?: string
   /** The branch that the user means to change. */
   current: string
+  /** The user has called it off. */
+  isStopped?: () => boolean
 }
 
-export const mergeBranch = (directory: string, branch: string, options: Options) => begin('merge', directory, { branch, ...options })
-export const rebaseOnto = (directory: string, onto: string, options: Options) => begin('rebase', directory, { onto, ...options })
+export const mergeBranch = (directory: string, branch: string, { isStopped, ...options }: Options) =>
+  bringInOnce(() => begin('merge', directory, { branch, ...options }), isStopped)
+export const rebaseOnto = (directory: string, onto: string, { isStopped, ...options }: Options) =>
+  bringInOnce(() => begin('rebase', directory, { onto, ...options }), isStopped)
 export const cherryPick = (directory: string, hash: string, options: Options) => begin('cherry-pick', directory, { hash, ...options })
 export const revertCommit = (directory: string, hash: string, options: Options) => begin('revert-commit', directory, { hash, ...options })
 export const continueOperation = (directory: string, operation: GitOperation) => begin('operation/continue', directory, { operation })

@@ -102,7 +102,8 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
     log.end(useTransfersStore.getState().transfers.get(directory)?.transfer?.error?.message)
     if (!goesOn) return setRunning(false)
     log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current: shownCurrent }))
-    const begin = (stash?: string) => (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current })
+    const begin = (stash?: string) =>
+      (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current, isStopped: () => isStopped.current })
     const name = t(`gitView.operation.of.${kind}`, { name: label })
     const tellSuccess = () =>
       void toast.success(t(kind === 'merge' ? 'gitView.branch.merged' : 'gitView.branch.rebased', { branch: label }))

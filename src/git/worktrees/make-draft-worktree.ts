@@ -10,6 +10,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
 import { checkIsGitRepository } from '../api/repository-api'
 import { createProjectWorktree } from './create-worktree'
+import { outlastOutage } from './outlast-outage'
 import { setWishToMend } from './wish-to-mend'
 import { generateWorktreeName } from './worktree-names'
 
@@ -18,11 +19,11 @@ export async function makeDraftWorktree({ requestId, projectId, wish }: AwaitedW
   const runtime = captureRuntime()
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
   // The server would say it too, but only after the question whether the project's commands may run.
-  if (!project || !(await checkIsGitRepository(project.path))) {
+  if (!project || !(await outlastOutage(() => checkIsGitRepository(project.path)))) {
     throw new ServerCallError(translateNow('worktree.quick.notRepositoryDescription'), 400, 'NOT_A_REPOSITORY')
   }
   runtime.assertCurrent()
-  const setupCommands = await projectSetupCommandsFor(project)
+  const setupCommands = await outlastOutage(() => projectSetupCommandsFor(project))
   runtime.assertCurrent()
   // A worktree without a wish for its name gets two plain words.
   const names = Object.keys(wish).length > 0 ? wish : { preferredName: generateWorktreeName() }

@@ -12,8 +12,12 @@ const defaultTimeout = 60_000
 /** What OpenCode does or admits at once, such as a prompt. Other calls last as long as the agent or a model works. */
 const promptWork = /^\/api\/session(?!\/[^/]+\/generate)(?=[/?]|$)/
 
-/** A second message with the id of the first one is none, and a choice is made however often one makes it. */
-function isRepeatable(address: string, body: RequestInit['body']): boolean {
+/**
+ * A second message with the id of the first one is none, and a choice is made however often one makes it. So is a session renamed,
+ * or deleted: the second time it is not there.
+ */
+function isRepeatable(address: string, { method = 'GET', body }: RequestInit = {}): boolean {
+  if (/^(PATCH|DELETE)$/i.test(method)) return /^\/api\/session\/[^/]+$/.test(address)
   return /\/(model|agent|prompt|synthetic)$/.test(address) && /^{"(id|model|agent)"/.test(String(body))
 }
 
@@ -39,7 +43,7 @@ export function createApiClient({ directory, requestTimeoutMs = defaultTimeout }
     fetch: async (target, init) => {
       if (!runtime.isCurrent()) throw withCode(new NotSentError('Runtime changed'), 'server-changed')
       const { pathname, search } = new URL(String(target))
-      const request = { ...init, body: insertLongAddresses(init?.body), isRepeatable: isRepeatable(pathname, init?.body) }
+      const request = { ...init, body: insertLongAddresses(init?.body), isRepeatable: isRepeatable(pathname, init) }
       const response = await sendWithTimeout(pathname + search, request, requestTimeoutMs)
       if (!response.ok) throw await readRefusal(response)
       return response

@@ -1,5 +1,6 @@
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { isUnconfirmed } from '../../runtime/opencode/errors'
 import { openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { getDirectoryForSession } from '../directories/session-directory'
@@ -23,13 +24,16 @@ export async function renameSessionAndRefresh(
   if (signal) signal.throwIfAborted()
   else cancelTitleJobs(sessionId)
   const directory = named || getDirectoryForSession(sessionId)
-  await opencodeClient.renameSession(sessionId, title, directory)
+  const failure = await opencodeClient.renameSession(sessionId, title, directory).catch((error: unknown) => error)
   assertExpectedRuntime(expectedRuntimeKey)
+  if (failure && !isUnconfirmed(failure)) throw failure
   const store = openChildStore(directory)
   const chooseNewest = watchSessionRecord(store, sessionId)
   const read = await opencodeClient.getSession(sessionId, directory).catch(() => null)
   assertExpectedRuntime(expectedRuntimeKey)
   signal?.throwIfAborted()
+  // Only its answer may have been lost.
+  if (failure && read?.title !== title) throw failure
   // The session has its new name all the same, which an event tells.
   if (!read) return
   const session = { ...chooseNewest(read), title: read.title }

@@ -2,7 +2,7 @@ import { withCode } from '../../lib/error-code'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { OpenCodeApiError } from '../../runtime/opencode/errors'
+import { isUnconfirmed, OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
 import { ownDeletions } from '../../sync/forget-session'
@@ -41,8 +41,11 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   try {
     await opencodeClient.deleteSession(sessionId, directory)
   } catch (error) {
+    // Only the answer may have been lost.
+    const readAnew = () => opencodeClient.getSession(sessionId, directory).then(() => false, isSessionMissing)
+    const isGone = isSessionMissing(error) || (isUnconfirmed(error) && (await readAnew()))
     if (isRuntimeChanged(runtimeKey)) return false
-    if (!(error instanceof OpenCodeApiError) || error.tag !== 'SessionNotFoundError') {
+    if (!isGone) {
       console.error('[session-actions] deleteSession failed', error)
       reportSessionOperationFailure(sessionId, error)
       ownDeletions.delete(sessionId)
@@ -56,6 +59,10 @@ export async function deleteSession(sessionId: string, { expectedRuntimeKey }: O
   finishSessionDeletion(sessionId, directory, runtimeKey)
   await clearLinks()
   return true
+}
+
+function isSessionMissing(error: unknown): boolean {
+  return error instanceof OpenCodeApiError && error.tag === 'SessionNotFoundError'
 }
 
 export async function deleteSessions(

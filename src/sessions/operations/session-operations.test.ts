@@ -448,3 +448,22 @@ test('a fork whose answer was lost is found, at the latest by the second press, 
   asked.mockRestore()
   looked.mockRestore()
 })
+
+test('a lost answer is no failure where the session is as it was meant to be', async () => {
+  const session = await makeSession('Lost answers')
+  const { renameSession, deleteSession: remove } = opencodeClient
+  const lost = new OpenCodeApiError('any', 'status 504', { status: 504 })
+  const renaming = vi.spyOn(opencodeClient, 'renameSession')
+  renaming.mockImplementationOnce((...input) => renameSession(...input).then(() => Promise.reject(lost)))
+  await renameSessionAndRefresh(session.id, 'Renamed')
+  expect(known(session).title).toBe('Renamed')
+  renaming.mockRejectedValueOnce(lost)
+  await expect(renameSessionAndRefresh(session.id, 'Again')).rejects.toBe(lost)
+
+  const removing = vi.spyOn(opencodeClient, 'deleteSession').mockRejectedValueOnce(lost)
+  expect(await deleteSession(session.id)).toBe(false)
+  removing.mockImplementationOnce((...input) => remove(...input).then(() => Promise.reject(lost)))
+  expect(await deleteSession(session.id)).toBe(true)
+  renaming.mockRestore()
+  removing.mockRestore()
+})

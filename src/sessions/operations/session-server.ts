@@ -19,11 +19,11 @@ export async function patchSessionMetadata(
 
 export function postArchiveRequest(directory: string, ids: string[], archivedAt: number, keptId?: string): Promise<ArchiveAnswer> {
   const body = { directory, ids, archivedAt, keptId }
-  return callServer(`${sessions}/archive`, archiveAnswer, { method: 'POST', body, directory })
+  return callServer(`${sessions}/archive`, archiveAnswer, { method: 'POST', isRepeatable: true, body, directory })
 }
 
 export function postUnarchiveRequest(ids: string[], directory: string | null): Promise<UnarchiveAnswer> {
-  return callServer(`${sessions}/unarchive`, unarchiveAnswer, { method: 'POST', body: { ids }, directory })
+  return callServer(`${sessions}/unarchive`, unarchiveAnswer, { method: 'POST', isRepeatable: true, body: { ids }, directory })
 }
 
 // ---- operations that belong to one server
