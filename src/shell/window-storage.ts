@@ -89,7 +89,7 @@ export const joinEntries: Join = (stored, known, own) => {
   return { ...Object.fromEntries(kept), ...changedEntries(before, after) }
 }
 
-function changedEntries(before: Entries, after: Entries): Entries {
+export function changedEntries(before: Entries, after: Entries): Entries {
   return Object.fromEntries(Object.entries(after).filter(([key, value]) => value !== before[key]))
 }
 
