@@ -189,6 +189,22 @@ describe('several writers', () => {
 })
 
 describe('single catalogues', () => {
+  test('what a policy forbids is marked, and the last word on it counts', async () => {
+    const rule = (action: string, resource: string, effect: string) => ({ action, resource, effect })
+    const servers = { files: { type: 'local', command: ['a'] }, mail: { type: 'local', command: ['b'] } }
+    const policies = [rule('mcp.use', '*', 'deny'), rule('provider.use', 'mail', 'deny')]
+    room.put(userDocument, JSON.stringify({ mcp: { servers }, policies, experimental: { policies: [rule('skill.use', 'ch*', 'deny')] } }))
+    room.put('project/opencode.json', JSON.stringify({ policies: [rule('mcp.use', 'mail', 'allow')] }))
+    room.put('.agents/skills/check/SKILL.md', '---\nname: check\n---\nDo it')
+    const isForbidden = (list: unknown) =>
+      (list as { name: string; isForbidden?: true }[]).map((one) => [one.name, one.isForbidden === true])
+    expect(isForbidden((await room.call('GET', '/api/config/mcp')).body)).toEqual([
+      ['files', true],
+      ['mail', false],
+    ])
+    expect(isForbidden((await room.call('GET', '/api/config/skills')).body.skills)).toEqual([['check', true]])
+  })
+
   test('an MCP server keeps what no form knows, also when it moves to the project', async () => {
     const present = { type: 'local', command: ['a'], cwd: '/x', timeout: { startup: 5 } }
     room.put(userDocument, JSON.stringify({ mcp: { servers: { files: present } } }))

@@ -11,6 +11,7 @@ import { type ConfigDocument, documentFor, editDocument, readDocuments } from '.
 import { readWellFormed } from './editing/well-formed'
 import { checkName } from './names'
 import { type ConfigTarget, placeFor, readTarget } from './places'
+import { readPolicies } from './policies'
 import { answerChange, type Written } from './take-effect'
 
 const place = ['mcp', 'servers']
@@ -98,9 +99,10 @@ function unknownServer(name: string): HttpFailure {
 /** Of servers with one name the first counts. */
 function listServers(documents: ConfigDocument[]): McpListAnswer {
   const servers = new Map<string, McpListAnswer[number]>()
+  const isForbidden = readPolicies(documents, 'mcp.use')
   for (const { scope, config } of documents.toReversed()) {
     for (const [name, server] of Object.entries(recordAt(config, ...place))) {
-      if (isRecord(server)) servers.set(name, { ...readServer(server), name, scope })
+      if (isRecord(server)) servers.set(name, { ...readServer(server), name, scope, ...(isForbidden(name) && { isForbidden: true }) })
     }
   }
   return [...servers.values()]

@@ -128,7 +128,7 @@ export type ListedSkill = {
   source: SkillSource
   sources: { md: { description?: string } }
   renamable: boolean
-  /** The configuration keeps it from all agents that have no rule of their own for it. */
+  /** The configuration keeps it from all agents, or from those that have no rule of their own for it. */
   isForbidden?: true
 }
 export type SkillsAnswer = { skills: ListedSkill[]; openCodeSkillsUnavailable?: true }
@@ -223,7 +223,8 @@ export const mcpRecord = z.object({
   protocol: text.nullish(),
 })
 export type McpRecord = z.output<typeof mcpRecord>
-export type McpListAnswer = ({ name: string } & McpRecord)[]
+/** `isForbidden`: by a policy of the configuration. */
+export type McpListAnswer = ({ name: string; isForbidden?: true } & McpRecord)[]
 
 // ---- plugins
 

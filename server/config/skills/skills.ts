@@ -15,10 +15,12 @@ import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import type { Room } from '../../services'
 import { readGeneralRules } from '../definitions/agents'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
+import { readDocuments } from '../editing/documents'
 import { putFolder } from '../editing/put-folder'
 import { editText, inTurn, readText } from '../editing/text-file'
 import { checkName, pathInside } from '../names'
 import { type ConfigTarget, readTarget } from '../places'
+import { readPolicies } from '../policies'
 import { answerChange } from '../take-effect'
 import {
   describeForeignSkill,
@@ -200,11 +202,13 @@ async function listSkills(openCode: OpenCodeLink, { directory, places }: ConfigT
   return { skills: listed, ...(known === null && { openCodeSkillsUnavailable: true }) }
 }
 
-/** Which skills no agent may read, unless it has rules of its own. Of the rules for all the last one that fits decides. */
+/** Which skills no agent may read: by a policy, or unless it has rules of its own. Of the rules for all the last one that fits decides. */
 async function readProhibitions(places: ConfigTarget['places']): Promise<(name: string) => boolean> {
   // A damaged configuration is told of elsewhere.
   const rules = await readGeneralRules({ places }).catch(() => [])
+  const isAgainstPolicy = readPolicies(await readDocuments(places).catch(() => []), 'skill.use')
   return (name) =>
+    isAgainstPolicy(name) ||
     rules.findLast(({ action, resource }) => matchesWildcards(action, 'skill') && matchesWildcards(resource, name))?.effect === 'deny'
 }
 

@@ -5,6 +5,7 @@ import { definedOnly } from '../../lib/defined-only'
 
 export type McpServerConfig = Omit<McpRecord, 'oauth'> & {
   name: string
+  isForbidden?: true
   /** Empty: on, with nothing set. */
   oauth?: false | McpOAuth
 }

@@ -65,6 +65,7 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
             status={statusOf(id)}
             statusError={statusError}
             isEnabled={!server.disabled}
+            isForbidden={server.isForbidden}
             directory={directory}
             startsSignIn={startsSignIn}
           />

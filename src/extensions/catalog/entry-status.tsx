@@ -14,6 +14,14 @@ export function EntryStatus({ state, servers: { statusOf, statusError } }: { sta
   if (kind === 'partly' || kind === 'taken') return <StatusBadge>{t(`integrationsCatalog.status.${kind}`)}</StatusBadge>
   if (kind !== 'installed') return null
   const server = parts.flatMap(({ found }) => (found && found !== 'taken' && found.kind === 'mcp' ? [found.server] : []))[0]
-  if (server) return <McpStatusPill status={statusOf(server.name)} isEnabled={!server.disabled} hasFailed={statusError !== null} />
+  if (server)
+    return (
+      <McpStatusPill
+        status={statusOf(server.name)}
+        isEnabled={!server.disabled}
+        isForbidden={server.isForbidden}
+        hasFailed={statusError !== null}
+      />
+    )
   return <StatusBadge tone="success">{t('integrationsCatalog.status.installed')}</StatusBadge>
 }

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { enterNeighbour } from '../neighbours'
 import { ChildStoreRegistry, setChildStoreRegistry } from '../directories/child-store-registry'
-import { useSessionNotificationStore } from './session-notification-store'
+import { useChatCoverStore } from './chat-cover-store'
+import { noteWatchedChat, useSessionNotificationStore } from './session-notification-store'
 import { catchUpWithTurnEnds, noteTurnEnds } from './turn-ends'
 
 const directory = '/project'
@@ -31,6 +33,16 @@ test.each([
 ])('a chat that another device saw at %i leaves %i of its subagents unseen', (viewed, left) => {
   noteTurnEnds(directory, [{ type: 'session.patched', properties: { sessionID: 'parent', patch: { time: { viewed } } } }])
   expect(unseen()).toBe(left)
+})
+
+test('the chat of the window is seen only once nothing covers it', () => {
+  enterNeighbour('currentSession', () => ({ sessionId: 'parent', directory }))
+  for (const isCovered of [true, false]) {
+    useChatCoverStore.setState({ isCovered })
+    noteWatchedChat()
+    expect(unseen()).toBe(isCovered ? 1 : 0)
+  }
+  enterNeighbour('currentSession', () => null)
 })
 
 test('an end that somebody watches on another device is no news here', () => {

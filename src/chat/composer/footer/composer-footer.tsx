@@ -2,6 +2,7 @@ import { memo, type ReactNode } from 'react'
 import { useSendGateStore } from '../../../config/opencode/send-gate-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../../runtime/platform'
+import { useAppSurface } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
 import { LinkButton } from '../../../ui/link-button'
 import { Spinner } from '../../../ui/spinner'
@@ -30,6 +31,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const isSide = target.side?.isActive ?? false
   const isMobile = useUIStore((state) => state.isMobile)
   const { hasCoarsePointer } = useDeviceInfo()
+  const isSmallWindow = useAppSurface() === 'mini-chat'
   const entered = useFooterEntries()
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
@@ -38,10 +40,10 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       data-chat-input-footer="true"
       className={`@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2 ${isMobile ? 'flex-wrap' : ''}`}
     >
-      {isMobile || hasCoarsePointer ? (
+      {isMobile || hasCoarsePointer || isSmallWindow ? (
         <>
           <TouchOptions target={target} />
-          {!isMobile && !isSide && (
+          {!isMobile && !isSmallWindow && !isSide && (
             <WhereThereIsRoom>
               <FocusModeToggle />
             </WhereThereIsRoom>

@@ -12,7 +12,7 @@ const TouchOptionsSheet = lateView(() => import('./touch-options-sheet').then((m
   isInFirstPicture: true,
 })
 
-/** For fingers: one button for what others have beside each other. What the agent may do unasked stays in sight. */
+/** For fingers and small windows: one button for what others have beside each other. What the agent may do unasked stays in sight. */
 export function TouchOptions({ target }: { target: ComposerTarget }) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)

@@ -48,6 +48,8 @@ type PageEvent = Event & {
   message?: unknown
 }
 
+const pausingScript = "for (const player of document.querySelectorAll('audio, video')) player.pause()"
+
 type PageTabOptions = {
   /** Comes back with the window: nobody has asked for it now. */
   initialUrl: string | null
@@ -251,6 +253,10 @@ export class PageTab {
     this.#isSeen = isSeen
     const { failure } = this.state.getState()
     if (isSeen && failure && this.#retries?.paused) this.#tryAgain(failure)
+  }
+
+  pausePlayers(): void {
+    void askView(() => this.view.executeJavaScript(pausingScript, false), null)?.catch(() => {})
   }
 
   // ---- what the page tells

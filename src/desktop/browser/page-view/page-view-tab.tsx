@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../../shell/ui-store'
@@ -52,6 +53,11 @@ function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: B
     }
   }, [tab, directory, tabId])
   useEffect(() => tab.setSeen(visible), [tab, visible])
+  const isElsewhere = contextPanelDirectoryKey(useChatDirectory() ?? '') !== contextPanelDirectoryKey(directory)
+  useEffect(() => {
+    // Nothing on the screen could stop the sound. Agents go on working in their own pages.
+    if (isElsewhere && ownerSessionId === null) tab.pausePlayers()
+  }, [tab, isElsewhere, ownerSessionId])
   return tab
 }
 

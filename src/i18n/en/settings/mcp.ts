@@ -12,6 +12,7 @@ export const mcp = {
   'settings.mcp.page.status.label.failed': 'Failed',
   'settings.mcp.page.status.label.needsAuth': 'Needs a sign-in',
   'settings.mcp.grid.status.disabled': 'Off',
+  'settings.mcp.grid.status.blockedByPolicy': 'Blocked by policy',
   'settings.mcp.grid.status.pending': 'Connecting',
   'settings.mcp.page.status.unknown': 'Not started yet',
   'settings.mcp.page.status.unread': 'Could not be read',

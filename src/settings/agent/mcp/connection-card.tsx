@@ -17,14 +17,24 @@ type ConnectionCardProps = {
   /** Why OpenCode couldn't be asked. */
   statusError: string | null
   isEnabled: boolean
+  isForbidden?: boolean
   directory: string | null
   startsSignIn?: boolean
 }
 
 /** How the server does now, and why it doesn't. */
-export function ConnectionCard({ name, status, statusError, isEnabled, directory, startsSignIn }: ConnectionCardProps) {
+export function ConnectionCard({
+  name,
+  status,
+  statusError,
+  isEnabled: isOn,
+  isForbidden = false,
+  directory,
+  startsSignIn,
+}: ConnectionCardProps) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
+  const isEnabled = isOn && !isForbidden
   const state = status?.status
   const isConnected = state?.status === 'connected'
   const signIn = isEnabled && state?.status === 'needs_auth' ? status?.integrationID : undefined
@@ -47,7 +57,7 @@ export function ConnectionCard({ name, status, statusError, isEnabled, directory
         label={
           <span className="flex items-center gap-2" role="status">
             {t('settings.mcp.page.status.title')}
-            <McpStatusPill status={status} isEnabled={isEnabled} hasFailed={isUnread} />
+            <McpStatusPill status={status} isEnabled={isEnabled} isForbidden={isForbidden} hasFailed={isUnread} />
           </span>
         }
         description={

@@ -27,9 +27,16 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
   const stored = servers.map((server) => ({
     name: server.name,
     description: describe(server),
-    marker: <McpStatusDot status={statusOf(server.name)} isEnabled={!server.disabled} hasFailed={statusError !== null} />,
+    marker: (
+      <McpStatusDot
+        status={statusOf(server.name)}
+        isEnabled={!server.disabled}
+        isForbidden={server.isForbidden}
+        hasFailed={statusError !== null}
+      />
+    ),
     isOfProject: server.scope === 'project',
-    isMuted: server.disabled,
+    isMuted: server.disabled || server.isForbidden,
     actions: [
       {
         label: t('settings.common.actions.delete'),

@@ -113,7 +113,14 @@ function StoredServer({ server, status, statusError, directory }: StoredServerPr
   return (
     <SettingsPageFrame title={name}>
       <ChangesForm edits={edits} problem={problem && t(problem)}>
-        <ConnectionCard name={name} status={status} statusError={statusError} isEnabled={!server.disabled} directory={directory} />
+        <ConnectionCard
+          name={name}
+          status={status}
+          statusError={statusError}
+          isEnabled={!server.disabled}
+          isForbidden={server.isForbidden}
+          directory={directory}
+        />
         <div className="pt-7">
           <McpForm values={values} edit={edits.edit} />
         </div>

@@ -14,13 +14,15 @@ const states: Partial<Record<string, Shown>> = {
   disabled: { tone: 'neutral', label: 'settings.mcp.grid.status.disabled' },
 }
 
+const forbidden: Shown = { tone: 'warning', label: 'settings.mcp.grid.status.blockedByPolicy' }
 const unknown: Shown = { tone: 'neutral', label: 'settings.mcp.page.status.unknown' }
 const unread: Shown = { tone: 'warning', label: 'settings.mcp.page.status.unread' }
 
 /** `status`: as OpenCode tells it; left out when it doesn't know the server. `hasFailed`: it couldn't be asked. */
-type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean; hasFailed: boolean }
+type McpStatusProps = { status: McpServerStatus | undefined; isEnabled: boolean; isForbidden?: boolean; hasFailed: boolean }
 
-function stateOf({ status, isEnabled, hasFailed }: McpStatusProps): Shown {
+function stateOf({ status, isEnabled, isForbidden, hasFailed }: McpStatusProps): Shown {
+  if (isForbidden) return forbidden
   return (isEnabled ? states[status?.status.status ?? ''] : states.disabled) ?? (hasFailed ? unread : unknown)
 }
 
