@@ -102,11 +102,15 @@ export function useRepositoryBinding(folder: string, isRepository = true) {
   return { read, failure, reload: () => void reloadBinding(directory) }
 }
 
-// Whoever signs in or out changes whom repositories are reached as. One folder stands for all worktrees.
-useAccountsStore.subscribe(({ hosts }, before) => {
-  if (!before.hosts || hosts === before.hosts || describeSignIns(hosts) === describeSignIns(before.hosts)) return
+/** All that some view has asked for. One folder stands for all worktrees. */
+export function reloadBindings(): void {
   const folders = new Map(Object.entries(useBindingsStore.getState().repositories).map(([directory, id]) => [id, directory]))
   for (const directory of folders.values()) void reloadBinding(directory)
+}
+
+// Whoever signs in or out changes whom repositories are reached as.
+useAccountsStore.subscribe(({ hosts }, before) => {
+  if (before.hosts && hosts !== before.hosts && describeSignIns(hosts) !== describeSignIns(before.hosts)) reloadBindings()
 })
 
 registerRuntimeReset('caches', () => {

@@ -80,9 +80,16 @@ async function isPushRemoteSet({ root }: Checkout, branch: string): Promise<bool
 /** Those that came with somebody's pull request. Nothing new goes there. */
 const isOfContributor = (remote: string) => remote.startsWith('pr-')
 
+/** What others have written goes nowhere by itself once their repository is gone. */
+async function cameWithPull({ root }: Checkout, branch: string): Promise<boolean> {
+  const { output } = await tryAskGit(root, ['config', '--get', `branch.${branch}.strangeWork`])
+  return output.includes('"pull":')
+}
+
 /** Of a branch that follows nothing of its own: where it is already, else where a new one goes. */
 async function findPushedRemote(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<string | undefined> {
   const own = remotes.filter(({ name }) => !isOfContributor(name))
+  if (await cameWithPull(checkout, branch)) return undefined
   if (own.length < 2) return own[0]?.name
   const there = await listRemotesWith(checkout, own, branch)
   return there.length > 1 ? chooseRemote(checkout, there) : (there[0]?.name ?? chooseRemote(checkout, own))

@@ -1,5 +1,6 @@
 import { lastChangeOf, type CiRun, type TrackerComment, type TrackerDetail } from '../../contract/trackers'
 import { fenceCode, quoteFileName, quoteLines, withoutHiddenWords } from '../../lib/markdown-text'
+import { isFailedConclusion } from '../checks/failed-conclusion'
 import { itemLabel } from '../items/item-looks'
 
 /** In characters. More would leave a model no room for its work. */
@@ -87,6 +88,19 @@ function writeFiles({ files, changedFiles }: NonNullable<TrackerDetail['pull']>)
   ].join('\n')
 }
 
+const mostRuns = 100
+
+function writeRuns(runs: readonly CiRun[]): string {
+  const failed = runs.filter(({ conclusion }) => isFailedConclusion(conclusion))
+  const shown = [...failed, ...runs.filter((run) => !failed.includes(run))].slice(0, mostRuns)
+  const more = runs.length > shown.length ? [`- (${runs.length - shown.length} more)`] : []
+  return [
+    '--- Checks',
+    ...shown.map(({ name, status, conclusion }) => `- ${name}: ${conclusion ?? status.replaceAll('_', ' ')}`),
+    ...more,
+  ].join('\n')
+}
+
 /** An issue or pull request as the agent reads it. A diff comes last, as it is the first to be cut. */
 export function writeItem(
   { reference, comments, commentTotal, pull }: TrackerDetail,
@@ -117,8 +131,7 @@ export function writeItem(
       writeWords(body, longestDescription) || '(no description)',
       bodyTruncated && '(the description goes on)',
       pull !== null && pull.files.length > 0 && writeFiles(pull),
-      runs.length > 0 &&
-        `--- Checks\n${runs.map(({ name, status, conclusion }) => `- ${name}: ${conclusion ?? status.replaceAll('_', ' ')}`).join('\n')}`,
+      runs.length > 0 && writeRuns(runs),
     ].filter((part) => part !== false),
     { comments: comments.map((comment) => ({ text: writeComment(comment), at: lastChangeOf(comment) })), total: commentTotal },
   )

@@ -21,7 +21,7 @@ export function describeItem(item: RepositoryReference, t: Translate, state: Ite
           {sourceRepo.owner}/{sourceRepo.repo}
         </span>
       )}
-      {author && <bdi className="min-w-0 truncate">{author.login}</bdi>}
+      {author && <bdi className="max-w-28 shrink-0 truncate">{author.login}</bdi>}
       <ItemTime time={updatedAt} />
       {commentCount > 0 && (
         <span className="inline-flex items-center gap-1">

@@ -34,7 +34,7 @@ export function describeIssue(
         </span>
       )}
       {priority > 0 && <span className={priority === 1 ? 'text-error' : undefined}>{t(priorityKey(priority))}</span>}
-      {assignee && <bdi className="min-w-0 truncate">{assignee.displayName}</bdi>}
+      {assignee && <bdi className="max-w-28 shrink-0 truncate">{assignee.displayName}</bdi>}
       <ItemTime time={updatedAt} />
       {total > 0 && (
         <span title={t('linear.parts')}>
