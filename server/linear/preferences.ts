@@ -56,7 +56,7 @@ export class LinearPreferences {
     if (!this.sessionComments || this.file.value.told.includes(key)) return
     await this.file.change((held) => ({ ...held, told: [...held.told, key].slice(-mostTold) }))
     try {
-      await addComment(this.workspaces, workspaceId, identifier, `A session in Morvalen works on this: ${url}`)
+      await addComment(this.workspaces, workspaceId, identifier, `A session in Morvalen works on this${url ? `: ${url}` : '.'}`)
     } catch (error) {
       // Linear has said no, so nothing stands there.
       if (error instanceof HttpFailure && error.status < 500)

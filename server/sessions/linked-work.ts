@@ -40,10 +40,15 @@ export class LinkedWorkBook {
   /** By their place in the inbox: sent, and not in the history yet. */
   readonly #waiting = new Map<string, SentItem>()
 
+  /** Sessions whose agent has done nothing yet. */
+  readonly #untouched = new Set<string>()
+
   constructor(private readonly sessions: Pick<SessionBook, 'metadata' | 'patchMetadata'>) {}
 
   async follow({ id, type, data }: OpenCodeEvent): Promise<void> {
     const [sessionId, inboxId] = [data.sessionID, data.inboxID] as [string, string]
+    if (type === 'session.created') this.#untouched.add(sessionId)
+    else if (type === 'session.step.started' || type === 'session.deleted') this.#untouched.delete(sessionId)
     if (type === 'session.inbox.enqueued') {
       const { payload } = data.item as { payload?: { metadata?: unknown } }
       const sent = readSentItem(payload?.metadata)
@@ -51,10 +56,12 @@ export class LinkedWorkBook {
     } else if (type === 'session.inbox.delivered' || type === 'session.inbox.cancelled') {
       const sent = this.#waiting.get(inboxId)
       this.#waiting.delete(inboxId)
-      if (sent && type === 'session.inbox.delivered') await this.#inTurn(() => this.#note(sessionId, sent, inboxId))
+      const isBeginning = this.#untouched.has(sessionId)
+      if (sent && type === 'session.inbox.delivered') await this.#inTurn(() => this.#note(sessionId, sent, inboxId, isBeginning))
     } else if (type === 'session.synthetic') {
       const sent = readSentItem(data.metadata)
-      if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id)))
+      const isBeginning = this.#untouched.has(sessionId)
+      if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id), isBeginning))
     } else if (type === 'session.revert.committed') await this.#inTurn(() => this.#forgetFrom(sessionId, data.to as string))
   }
 
@@ -62,9 +69,9 @@ export class LinkedWorkBook {
     return readLinkedWork(this.sessions.metadata(sessionId))
   }
 
-  async #note(sessionId: string, sent: SentItem, messageID: string): Promise<void> {
+  async #note(sessionId: string, sent: SentItem, messageID: string, isBeginning: boolean): Promise<void> {
     if (Object.hasOwn(this.#held(sessionId), sent.url)) return
-    await this.#change(sessionId, { [sent.url]: { ...describe(sent), title: sent.title, messageID } })
+    await this.#change(sessionId, { [sent.url]: { ...describe(sent), title: sent.title, messageID, ...(isBeginning && { isBeginning }) } })
   }
 
   /** The history ends before this message now. */

@@ -201,7 +201,9 @@ test('a session keeps what its messages are about, until they are taken back', a
       label,
       messageID,
     ])
+  tell('session.created', { sessionID: 'a' })
   send('msg_1', pull)
+  tell('session.step.started', { sessionID: 'a' })
   send('msg_2', { kind: 'chat-quote', quote: 'Not an issue', text: '' })
   tell('session.synthetic', { sessionID: 'a', text: '', metadata: { morvalenContext: issue } }, 'evt_3')
   send('msg_4', { ...issue, url: 'https://linear.app/harbor/issue/ENG-4' }, 'cancelled')
@@ -215,6 +217,8 @@ test('a session keeps what its messages are about, until they are taken back', a
   expect(book.metadata('a')).toMatchObject({
     morvalen: { linkedWork: { [url]: { kind: 'pull', title: 'Lamps', item: { ...context, kind: 'pull', number: 12 } } } },
   })
+  const { linkedWork } = (book.metadata('a') as { morvalen: MorvalenMetadata }).morvalen
+  expect(Object.values(linkedWork!).map(({ isBeginning }) => isBeginning)).toEqual([true, undefined])
   const lamp = {
     kind: 'guest-issue',
     id: '7',

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { z } from 'zod'
+import type { GitIdentity } from '../../src/contract/git-identities'
 import type { GitRemote } from '../../src/contract/git-network'
 import {
   accountRefSchema,
@@ -32,7 +33,13 @@ const bindingSchema = z.object({
   root: z.string(),
   remotes: z.record(
     z.string(),
-    z.object({ choice: transportSchema, account: accountRefSchema.optional(), fetch: z.string(), push: z.string() }),
+    z.object({
+      choice: transportSchema,
+      identityId: z.string().optional(),
+      account: accountRefSchema.optional(),
+      fetch: z.string(),
+      push: z.string(),
+    }),
   ),
   auxiliary: z.record(z.string(), z.object({ displayUrl: z.string(), choice: transportSchema })),
 })
@@ -50,6 +57,8 @@ export type RepositoryBindings = {
   change(checkout: Checkout, expected: ExpectedBinding, update: (held: StoredBinding) => StoredBinding): Promise<BindingRead>
   /** Whatever was reached with one ssh key is reached with the other one from then on. */
   exchangeKey(former: string, next: string): Promise<void>
+  /** Whatever this identity was chosen for is written, and signed in to, with its account of today. */
+  followIdentity(identity: Pick<GitIdentity, 'id' | 'account' | 'sshCredentialId'>): Promise<void>
   usesKey(sshCredentialId: string): boolean
 }
 
@@ -65,6 +74,8 @@ export type StoredBinding = {
 
 export type BoundTransport = {
   choice: Transport
+  /** The identity that was chosen. */
+  identityId?: string
   /** Who writes comments and pull requests there, however git signs in. */
   account?: AccountRef
   fetch: string
@@ -151,6 +162,24 @@ export class BindingBook implements RepositoryBindings {
       mapValues(all, (held) => {
         if (!choicesOf(held).some((bound) => isWithKey(bound, former))) return held
         return { ...held, remotes: exchange(held.remotes), auxiliary: exchange(held.auxiliary), revision: held.revision + 1 }
+      }),
+    )
+  }
+
+  async followIdentity({ id, account, sshCredentialId }: Pick<GitIdentity, 'id' | 'account' | 'sshCredentialId'>): Promise<void> {
+    // Only its key was noted once.
+    const isIt = (bound: BoundTransport) =>
+      bound.identityId === undefined ? sshCredentialId !== null && isWithKey(bound, sshCredentialId) : bound.identityId === id
+    const follow = (bound: BoundTransport): BoundTransport => {
+      if (!isIt(bound)) return bound
+      const { choice } = bound
+      const isReachedAsIt = choice.transport === 'https' && account && instanceKey(choice.credentialAccount) === instanceKey(account)
+      return { ...bound, account: account ?? undefined, choice: isReachedAsIt ? { ...choice, credentialAccount: account } : choice }
+    }
+    await this.file.change((all) =>
+      mapValues(all, (held) => {
+        const remotes = mapValues(held.remotes, follow)
+        return JSON.stringify(remotes) === JSON.stringify(held.remotes) ? held : { ...held, remotes, revision: held.revision + 1 }
       }),
     )
   }

@@ -42,6 +42,7 @@ async function answerGraphql(data: TestHostData, { json, user }: HostCall): Prom
     repository: ({ owner, name }: { owner: string; name: string }) => {
       const found = data.find(`${owner}/${name}`)
       if (!found) throw Object.assign(new Error('Could not resolve to a Repository.'), { type: 'NOT_FOUND' })
+      if (found.isHidden) throw Object.assign(new Error('Resource protected by organization SAML enforcement.'), { type: 'FORBIDDEN' })
       return describeRepository(data, found, user)
     },
     search: ({ query, ...page }: { query: string; first: number; after?: string }) => connect(searchItems(data, query, user), page),
@@ -77,6 +78,11 @@ function describeRepository(data: TestHostData, repository: TestRepository, user
     defaultBranchRef: { name: 'main' },
     isFork: repository.parent !== null,
     parent: () => (data.mayRead(repository.parent) ? describeRepository(data, data.find(repository.parent!)!, user) : null),
+    assignableUsers: ({ query }: { query: string }) => ({
+      nodes: Object.keys(userIds)
+        .filter((login) => login.includes(query))
+        .map(personOf),
+    }),
     viewerPermission: 'WRITE',
     mergeCommitAllowed: true,
     squashMergeAllowed: true,
@@ -180,7 +186,7 @@ function describeThread({ id, path, line, isResolved, comments }: TestThread, us
     viewerCanResolve: true,
     viewerCanUnresolve: true,
     viewerCanReply: true,
-    comments: { nodes: described },
+    comments: (page: { first?: number; last?: number }) => connect(described, page),
   }
 }
 
@@ -242,8 +248,10 @@ function searchItems(data: TestHostData, query: string, user: string): unknown[]
     'review-requested:@me': ({ reviewers }) => reviewers.includes(user),
     'sort:updated-desc': () => true,
   }
+  const isBefore = (word: string) =>
+    word.startsWith('updated:<=') ? (item: TestItem) => item.updatedAt <= word.slice('updated:<='.length) : undefined
   const fits = (item: TestItem) =>
-    words.every((word) => (tests[word] ?? (() => item.title.toLowerCase().includes(word.toLowerCase())))(item))
+    words.every((word) => (tests[word] ?? isBefore(word) ?? (() => item.title.toLowerCase().includes(word.toLowerCase())))(item))
   const found = places.flatMap((repository) => repository.items.filter(fits).map((item) => ({ repository, item })))
   found.sort((one, other) => other.item.updatedAt.localeCompare(one.item.updatedAt))
   return found.map(({ repository, item }) => describeItem(data, repository, item, user))
@@ -311,7 +319,9 @@ function answerRest(data: TestHostData, { method, path, query, json, accept, use
     if (method === 'GET') {
       const found = repository.items.filter(
         (item) =>
-          item.kind === 'pull' && `${item.headRepo.split('/')[0]}:${item.head}` === query.get('head') && item.base === query.get('base'),
+          item.kind === 'pull' &&
+          `${item.headRepo.split('/')[0]}:${item.head}` === query.get('head') &&
+          [null, item.base].includes(query.get('base')),
       )
       return {
         status: 200,

@@ -9,14 +9,15 @@ const schema = buildSchema(`
   type Project {
     fullPath: ID!
     mergeRequest(iid: String!): MergeRequest
-    mergeRequests(iids: [String!], sourceBranches: [String!], sort: MergeRequestSort, first: Int): MergeRequestConnection
+    mergeRequests(iids: [String!], sourceBranches: [String!], sort: MergeRequestSort, first: Int, after: String): MergeRequestConnection
     issues(iids: [String!]): IssueConnection
   }
   enum MergeRequestSort { CREATED_DESC CREATED_ASC UPDATED_DESC UPDATED_ASC }
   enum MergeRequestState { merged opened closed locked all }
   enum DetailedMergeStatus { MERGEABLE CONFLICT NOT_APPROVED CHECKING }
   enum PipelineStatusEnum { SUCCESS FAILED RUNNING }
-  type MergeRequestConnection { nodes: [MergeRequest] }
+  type MergeRequestConnection { nodes: [MergeRequest] pageInfo: PageInfo! }
+  type PageInfo { hasNextPage: Boolean! endCursor: String }
   type MergeRequest {
     iid: String! title: String! webUrl: String state: MergeRequestState! draft: Boolean! sourceBranch: String! targetBranch: String!
     diffHeadSha: String detailedMergeStatus: DetailedMergeStatus mergedAt: String updatedAt: String! commitCount: Int
@@ -90,7 +91,11 @@ function describeForGraph(data: TestHostData, origin: string, repository: TestRe
   return {
     fullPath: pathOf(repository),
     mergeRequest: ({ iid }: { iid: string }) => listOf('pull', { iids: [iid] }).nodes[0],
-    mergeRequests: (filter: object) => listOf('pull', filter),
+    mergeRequests: ({ first = 100, after, ...filter }: { first?: number; after?: string }) => {
+      const nodes = listOf('pull', filter).nodes.toReversed()
+      const end = Number(after ?? 0) + first
+      return { nodes: nodes.slice(end - first, end), pageInfo: { hasNextPage: end < nodes.length, endCursor: String(end) } }
+    },
     issues: (filter: object) => listOf('issue', filter),
   }
 }
@@ -101,6 +106,8 @@ const personOf = (username: string) => ({ id: userIds[username], username, avata
 function answerRest(data: TestHostData, origin: string, { method, path, query, json, user }: HostCall): HostReply {
   const [, id = '', kind, number, part = '', last] =
     /^v4\/projects\/([^/]+)(?:\/([\w/]*?[a-z_]))?(?:\/(\d+))?(?:\/(\w+))?(?:\/(.+))?$/.exec(path) ?? []
+  const [, project = '', commit] = /^v4\/projects\/([^/]+)\/repository\/commits\/sha-(\d+)\/statuses$/.exec(path) ?? []
+  if (commit) return answerRest(data, origin, { method, path: `v4/projects/${project}/statuses/${commit}`, query, json, user, accept: '' })
   const repository = /^\d+$/.test(id) ? [...data.repositories.values()][Number(id) - 1] : data.find(decodeURIComponent(id))
   if (!repository) return missing
   const urlOf = (item: TestItem) => `${origin}/${pathOf(repository)}/-/${section(item)}/${item.number}`
@@ -137,7 +144,8 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   })
   const page = <Item>(items: readonly Item[]): HostReply => {
     const [size, count] = [Number(query.get('per_page') ?? 20), Number(query.get('page') ?? 1)]
-    return { status: 200, body: items.slice((count - 1) * size, count * size) }
+    const headers = { 'x-total-pages': String(Math.max(1, Math.ceil(items.length / size))) }
+    return { status: 200, body: items.slice((count - 1) * size, count * size), headers }
   }
   if (!kind)
     return {
@@ -151,19 +159,30 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
     }
   if (kind === 'labels') return page(repository.labels.map((name) => ({ name, color: `#${labelColors[name]}` })))
   if (kind === 'repository/branches') return page(repository.branches.map((name) => ({ name })))
-  if (kind === 'members/all') return page(Object.keys(userIds).map(personOf))
+  if (kind === 'members/all')
+    return page(
+      Object.keys(userIds)
+        .filter((name) => name.includes(query.get('query') ?? ''))
+        .map(personOf),
+    )
   if (repository.isHidden) return missing
   const own = repository.items.filter((item) => section(item) === kind)
+  const describeRuns = (pull: number, from?: string) => {
+    const runs = repository.items.find((item) => item.kind === 'pull' && item.number === pull)?.runs ?? []
+    return runs.flatMap((run, index) => {
+      const status = { success: 'success', failure: 'failed' }[run.conclusion ?? ''] ?? 'running'
+      return run.from === from
+        ? { id: index + 1, name: run.name, stage: 'test', status, target_url: from && 'https://checks.example/1' }
+        : []
+    })
+  }
+  if (kind === 'statuses') return page(describeRuns(Number(number), 'outside'))
   if (kind === 'pipelines') {
-    const runs = repository.items.find((item) => item.kind === 'pull' && item.number === Number(number))?.runs ?? []
-    return page(
-      runs.map((run, index) => ({
-        id: index + 1,
-        name: run.name,
-        stage: 'test',
-        status: { success: 'success', failure: 'failed' }[run.conclusion ?? ''] ?? 'running',
-      })),
-    )
+    const [isChild, pull] = [Number(number) > 1000, Number(number) % 1000]
+    if (part === 'jobs') return page(describeRuns(pull, isChild ? 'child' : undefined))
+    const isParent = !isChild && describeRuns(pull, 'child').length > 0
+    const child = { id: pull + 1000, project_id: idOf(data, repository), status: 'failed' }
+    return page(isParent ? [{ id: 900, name: 'others', stage: 'test', status: 'success', downstream_pipeline: child }] : [])
   }
   if (kind === 'jobs') return { status: 200, body: '\u001B[0Ksection_start:1:x\r\u001B[31mToo dark\u001B[0m\n' }
 
@@ -172,6 +191,7 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
       (item) => ['all', null, stateOf(item)].includes(query.get('state')),
       (item) => !query.has('iids[]') || query.getAll('iids[]').includes(String(item.number)),
       (item) => !query.has('source_branch') || query.get('source_branch') === item.head,
+      (item) => !query.has('updated_before') || Date.parse(item.updatedAt) <= Date.parse(query.get('updated_before')!),
       (item) => !query.has('author_id') || query.get('author_id') === String(userIds[item.author]),
       (item) => item.title.toLowerCase().includes((query.get('search') ?? '').toLowerCase()),
     ]

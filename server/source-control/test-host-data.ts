@@ -9,6 +9,8 @@ export type TestRun = {
   steps?: { name: string; conclusion: string }[]
   annotations?: { message: string; path: string; line: number }[]
   summary?: string
+  /** At GitLab: of a pipeline that the first one has started, or of another system. "nowhere": it has spoiled the pipeline before a job began. */
+  from?: 'child' | 'outside' | 'nowhere'
 }
 
 export type TestItem = {

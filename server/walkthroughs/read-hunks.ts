@@ -25,7 +25,9 @@ export type ReadPull = (pull: ComparedPull) => Promise<PatchedFile[]>
 
 /** The change as it is now, cut into its parts. */
 export async function readHunks({ root }: Checkout, source: WalkthroughSource, readPull: ReadPull): Promise<WalkthroughHunk[]> {
-  if (source.kind === 'pull') return nameHunks((await readPull(source)).flatMap(cutPatch))
+  if (source.kind === 'pull') {
+    return nameHunks((await readPull(source)).flatMap((file) => cutPatch({ ...file, isCut: file.isLeftOut })))
+  }
   const tracked = async () => {
     const range = await rangeOf(root, source)
     await refuseEndless(root, ...range.filter((side) => !side.startsWith('--')))

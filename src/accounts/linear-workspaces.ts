@@ -49,11 +49,14 @@ const none: readonly LinearWorkspace[] = []
 
 const looks = new SharedRequests<void>()
 
+/** For all who ask at the same time. */
+export const loadLinearOnce = (): Promise<void> => looks.share('workspaces', loadLinear)
+
 /** For views that only have to know them. They are read again when the user comes back: somebody may have signed in from another window. */
 export function useLinearWorkspaces(): readonly LinearWorkspace[] {
   const workspaces = useLinearStore(({ status }) => status?.workspaces ?? none)
   useEffect(() => {
-    const look = () => void looks.share('workspaces', loadLinear)
+    const look = () => void loadLinearOnce()
     if (!useLinearStore.getState().status) look()
     return onReturnToWindow(look)
   }, [])

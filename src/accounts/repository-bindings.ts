@@ -42,12 +42,12 @@ export function showBinding(read: BindingRead): void {
 const requests = new SharedRequests<void>()
 
 /** Views that ask for it at the same time share the answer. */
-const shareBinding = (directory: string) => requests.share(directory, () => loadBinding(directory))
+export const loadBindingOnce = (directory: string): Promise<void> => requests.share(directory, () => loadBinding(directory))
 
 /** After a change that was refused: what it was made from is out of date. */
 export function reloadBinding(directory: string): Promise<void> {
   requests.forget(directory)
-  return shareBinding(directory)
+  return loadBindingOnce(directory)
 }
 
 async function loadBinding(directory: string): Promise<void> {
@@ -71,6 +71,14 @@ export function peekBinding(directory: string): BindingRead | undefined {
   return bindings[repositories[originalOfFolder(directory)] ?? '']
 }
 
+/** Of the folder, and of the repositories in it that some view has shown. */
+export function peekBindingsBelow(folder: string): BindingRead[] {
+  const { bindings, repositories } = useBindingsStore.getState()
+  const directory = originalOfFolder(folder)
+  const ids = Object.entries(repositories).flatMap(([other, id]) => (other === directory || other.startsWith(`${directory}/`) ? id : []))
+  return [...new Set(ids)].flatMap((id) => bindings[id] ?? [])
+}
+
 /** Who works with a repository at a host, as far as some view has asked for a folder of it. Null: whoever is in use there. */
 export function peekAccountOf({ provider, instance, owner, repo }: SourceControlInstance & HostRepository): string | null {
   const isIt = (other: BindingRead['hosted'][number]) =>
@@ -86,7 +94,7 @@ export function useRepositoryBinding(folder: string, isRepository = true) {
   const failure = useBindingsStore(({ failures }) => failures[directory] ?? null)
   useEffect(() => {
     if (!isRepository) return undefined
-    const load = () => void shareBinding(directory)
+    const load = () => void loadBindingOnce(directory)
     load()
     // Addresses are changed in terminals.
     return onReturnToWindow(load)
@@ -94,11 +102,15 @@ export function useRepositoryBinding(folder: string, isRepository = true) {
   return { read, failure, reload: () => void reloadBinding(directory) }
 }
 
-// Whoever signs in or out changes whom repositories are reached as. One folder stands for all worktrees.
-useAccountsStore.subscribe(({ hosts }, before) => {
-  if (!before.hosts || hosts === before.hosts || describeSignIns(hosts) === describeSignIns(before.hosts)) return
+/** All that some view has asked for. One folder stands for all worktrees. */
+export function reloadBindings(): void {
   const folders = new Map(Object.entries(useBindingsStore.getState().repositories).map(([directory, id]) => [id, directory]))
   for (const directory of folders.values()) void reloadBinding(directory)
+}
+
+// Whoever signs in or out changes whom repositories are reached as.
+useAccountsStore.subscribe(({ hosts }, before) => {
+  if (before.hosts && hosts !== before.hosts && describeSignIns(hosts) !== describeSignIns(before.hosts)) reloadBindings()
 })
 
 registerRuntimeReset('caches', () => {

@@ -131,6 +131,6 @@ export const linearSessionSchema = z.object({
   workspaceId,
   identifier: z.string().min(1),
   sessionId: z.string().min(1),
-  /** Where the session can be looked at. */
-  url: z.url({ protocol: /^https?$/ }),
+  /** Where the session can be looked at. Missing: nowhere that others could open. */
+  url: z.url({ protocol: /^https?$/ }).optional(),
 })

@@ -75,6 +75,8 @@ export type LinkedWork = {
   title: string
   /** The first one that took it along. Empty: it belongs to the session as a whole. */
   messageID: string
+  /** The session began with it, also where that was in the one that it was forked from. */
+  isBeginning?: true
   /** The one that it comes from. */
   extensionId?: string
   /** What that one wants to find again. */

@@ -85,8 +85,8 @@ export const referencePageSchema = z.object({
   items: z.array(repositoryReferenceSchema),
   /** For the next page; null: there is none. */
   cursor: z.string().nullable(),
-  /** Why some are missing, in a sentence for the user. */
-  problem: z.string().optional(),
+  /** The repository that this was forked from, whose items this account may not read. Empty: the host doesn't even name it. */
+  hiddenUpstream: z.string().optional(),
 })
 export type ReferencePage = z.output<typeof referencePageSchema>
 
@@ -127,6 +127,11 @@ export const trackerCommentSchema = trackerReplySchema.extend({
 })
 export type TrackerComment = z.output<typeof trackerCommentSchema>
 
+/** Of the comment, or of the last reply to it. */
+export function lastChangeOf({ createdAt, thread }: TrackerComment): string | null {
+  return thread?.replies.at(-1)?.createdAt ?? createdAt
+}
+
 export const reviewerSchema = trackerPersonSchema.extend({ id: z.string() })
 export type Reviewer = z.output<typeof reviewerSchema>
 
@@ -141,8 +146,8 @@ const mergeFields = {
 export const pullDetailSchema = z.object({
   ...mergeFields,
   reviewDecision: z.enum(['approved', 'changes_requested', 'review_required']).nullable(),
-  /** Who was asked for a review, and who has given one. */
-  reviewers: z.array(reviewerSchema),
+  /** Who was asked for a review, and who has given one. `isAsked`: it is still awaited. */
+  reviewers: z.array(reviewerSchema.extend({ isAsked: z.boolean() })),
   additions: z.number(),
   deletions: z.number(),
   changedFiles: z.number(),
@@ -309,6 +314,8 @@ export const repositoryFactsSchema = hostRepositorySchema.extend({
   defaultBranch: z.string().nullable(),
   /** What it was forked from. */
   upstream: hostRepositorySchema.extend({ url: z.string(), defaultBranch: z.string().nullable() }).nullable(),
+  /** It was forked from one that this account may not read. */
+  hasHiddenUpstream: z.literal(true).optional(),
   /** Empty: this account may not merge here. */
   mergeMethods: z.array(z.enum(['merge', 'squash', 'rebase'])),
 })
@@ -320,7 +327,7 @@ export const hostBranchesSchema = z.object({ branches: z.array(z.string()) })
 /** GET /labels */
 export const trackerLabelsSchema = z.object({ labels: z.array(trackerLabelSchema) })
 
-/** GET /reviewers: who can be asked for a review. */
+/** GET /reviewers: who can be asked for a review. With a `query` also those for whom a list of all has no room. */
 export const reviewersSchema = z.object({ reviewers: z.array(reviewerSchema) })
 
 // GET /picture with `provider`, `instance`, `accountId` and the address of a picture as `url`: those in texts of a private repository,

@@ -8,7 +8,12 @@ export type PatchedFile = {
   insertions: number
   deletions: number
   patch: string
+  /** Its host has told of the change, but not which lines it has. */
+  isLeftOut?: true
 }
+
+/** Stands in the place of lines that a host keeps to itself. Agents read it, too. */
+export const leftOutMark = 'changed lines: left out by the host, as there are too many'
 
 /** The files of a diff in git's form that comes without a list of them, such as that of a pull request. */
 export function listPatchedFiles(diff: string): PatchedFile[] {
@@ -27,7 +32,16 @@ function readFile(patch: string): PatchedFile | null {
   if (!path) return null
   const change = from ? 'R' : /^new file mode/m.test(head) ? 'A' : /^deleted file mode/m.test(head) ? 'D' : 'M'
   const count = (sign: RegExp) => lines.match(sign)?.length ?? 0
-  return { path, ...(from && { from }), change, insertions: count(/^\+/gm), deletions: count(/^-/gm), patch }
+  const isLeftOut = head.split('\n').includes(leftOutMark)
+  return {
+    path,
+    ...(from && { from }),
+    change,
+    insertions: count(/^\+/gm),
+    deletions: count(/^-/gm),
+    patch,
+    ...(isLeftOut && { isLeftOut }),
+  }
 }
 
 const withoutSide = (path: string | null) => (path === null || path === '/dev/null' ? null : path.replace(/^[ab]\//, ''))

@@ -103,6 +103,15 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     },
     'pr-ben/main +1 -0',
   ],
+  [
+    'that of a pull request whose repository is gone',
+    own,
+    () => {
+      git('switch', '--create=pr-12')
+      git('config', 'branch.pr-12.strangeWork', '{"pull":{"number":12}}')
+    },
+    'asks',
+  ],
   ['a new one beside a pull request', withBen, () => git('switch', '--create=idea'), 'origin/idea new, to be followed'],
   [
     'one whose remote is gone',

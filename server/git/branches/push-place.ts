@@ -51,7 +51,13 @@ export function readLocalBranches(checkout: Checkout): Promise<LocalBranches> {
 }
 
 /** Null: the user has to choose. */
-export async function findPushPlace(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<PushPlace | null> {
+export function findPushPlace(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<PushPlace | null> {
+  // Lists ask for many branches at once, again and again.
+  const question = `push place of ${branch} ${JSON.stringify(remotes.map(({ name, mode }) => [name, mode]))}`
+  return remember(checkout, question, () => lookForPlace(checkout, remotes, branch))
+}
+
+async function lookForPlace(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<PushPlace | null> {
   const branches = await readLocalBranches(checkout)
   const { remote: known = '', pushedAs = '', followed: upstream = null } = branches.get(branch) ?? {}
   const isThere = (name: string | undefined) => remotes.some((remote) => remote.name === name)
@@ -74,9 +80,17 @@ async function isPushRemoteSet({ root }: Checkout, branch: string): Promise<bool
 /** Those that came with somebody's pull request. Nothing new goes there. */
 const isOfContributor = (remote: string) => remote.startsWith('pr-')
 
+/** What others have written goes nowhere by itself once their repository is gone. */
+async function cameWithPull({ root }: Checkout, branch: string): Promise<boolean> {
+  const { output } = await tryAskGit(root, ['config', '--get', `branch.${branch}.strangeWork`])
+  return output.includes('"pull":')
+}
+
 /** Of a branch that follows nothing of its own: where it is already, else where a new one goes. */
 async function findPushedRemote(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<string | undefined> {
   const own = remotes.filter(({ name }) => !isOfContributor(name))
+  if (await cameWithPull(checkout, branch)) return undefined
+  if (own.length < 2) return own[0]?.name
   const there = await listRemotesWith(checkout, own, branch)
   return there.length > 1 ? chooseRemote(checkout, there) : (there[0]?.name ?? chooseRemote(checkout, own))
 }
@@ -100,21 +114,18 @@ async function chooseRemote(checkout: Checkout, remotes: readonly Remote[]): Pro
   const isFork = remotes.some(({ name }) => name === 'origin')
   const possible = remotes.filter(({ name, mode }) => mode !== 'anonymous' && !(isFork && name === 'upstream'))
   if (possible.length < 2) return possible[0]?.name
-  const { output } = await tryAskGit(checkout.root, [
-    'log',
-    '--walk-reflogs',
-    '--remotes',
-    '--grep-reflog=^update by push',
-    '--format=%gD',
-    `--max-count=${mostPushes}`,
-  ])
-  // The newest stands first.
-  const pushes = output.split('\n').map((line) => possible.find(({ name }) => line.startsWith(`refs/remotes/${name}/`)))
+  const pushes = (await listPushes(checkout)).map((ref) => possible.find(({ name }) => ref.startsWith(`refs/remotes/${name}/`)))
   const signedIn = possible.filter(({ mode }) => mode === 'managed')
   return (pushes.find(Boolean) ?? (signedIn.length === 1 ? signedIn[0] : undefined))?.name
 }
 
 const mostPushes = 100
+
+/** The branches of remotes that somebody has pushed to from here, the last one first. */
+function listPushes(checkout: Checkout): Promise<string[]> {
+  const question = ['log', '--walk-reflogs', '--remotes', '--grep-reflog=^update by push', '--format=%gD', `--max-count=${mostPushes}`]
+  return remember(checkout, 'pushes', async () => (await tryAskGit(checkout.root, question)).output.split('\n'))
+}
 
 /** Git has a new branch follow the one on a remote that it was begun from. Its commits don't belong there. */
 export async function wasBegunFrom(checkout: Checkout, branch: string, { remote, branch: name }: RemoteBranchName): Promise<boolean> {

@@ -133,7 +133,8 @@ function canSignIn({ accounts, sshKeys }: Pick<Bindings, 'accounts' | 'sshKeys'>
 }
 
 function boundTo(choice: Transport, { fetch, push }: GitRemote, identity: GitIdentity | null): StoredBinding['remotes'][string] {
-  return { choice, ...(identity?.account && { account: identity.account }), fetch: fetch.fingerprint, push: push.fingerprint }
+  const chosen = identity && { identityId: identity.id, ...(identity.account && { account: identity.account }) }
+  return { choice, ...chosen, fetch: fetch.fingerprint, push: push.fingerprint }
 }
 
 function findMisfit(transport: Transport, addresses: readonly string[]) {

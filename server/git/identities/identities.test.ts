@@ -231,6 +231,18 @@ test('an identity is the author until another one is chosen, and takes its signi
   expect((await room.call<RepositoryIdentity>('GET', '/api/git/identity', here())).body).toMatchObject({ identityId: null, isOwn: true })
 })
 
+test('a repository writes as the account that its identity has today', async () => {
+  room.git(room.project, 'remote', 'set-url', 'origin', 'git@github.com:team/harbor.git')
+  const account = { provider: 'github', instance: 'github.com', accountId: '7' } as const
+  const readHosted = async () => (await room.services.bindings.read(await requireCheckout(room.project))).hosted
+  await saveIdentity('plain', {})
+  await choose('plain')
+  expect(await readHosted()).toMatchObject([{ accountId: null }])
+  expect((await readHosted())[0]).not.toHaveProperty('isBound')
+  await saveIdentity('plain', { account })
+  expect(await readHosted()).toMatchObject([{ accountId: null, isBound: true }])
+})
+
 test('what does not fit, or is gone, is said before anything changes', async () => {
   const account = { provider: 'github', instance: 'github.com', accountId: '7' } as const
   await saveIdentity('account', { transport: 'account', account })

@@ -51,6 +51,7 @@ function enterIdentityList(http: Hono, { settings, sshKeys: keys, identities: bo
     // Repositories that were given this identity follow, unless the key may have come from another one.
     const isStillUsed = book.all.some((other) => other.sshCredentialId === former)
     if (former && sshCredentialId && !isStillUsed) await bindings.exchangeKey(former, sshCredentialId)
+    await bindings.followIdentity(identity)
     await keys.dropUnused(usageOf(book, bindings))
     return answer()
   })

@@ -125,7 +125,7 @@ test('merge requests are listed, found and read in the form of pull requests', a
   })
   expect(await read<PullChecks>('checks', { number: '7' })).toMatchObject({
     headSha: 'sha-7',
-    runs: [{ name: 'unit', workflowName: 'test', conclusion: 'failure', output: { text: 'Too dark' } }],
+    runs: [{ name: 'unit', workflowName: 'test', conclusion: 'failure', output: { summary: 'Too dark' } }],
     summary: { failure: 1 },
   })
   expect(await read('diff', { number: '7' })).toEqual({
@@ -135,12 +135,29 @@ test('merge requests are listed, found and read in the form of pull requests', a
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
 })
 
+test('checks of GitLab say no better than its pipeline, and name what others have found', async () => {
+  const run = (name: string, conclusion: string, from?: 'child' | 'outside' | 'nowhere') => ({
+    name,
+    status: 'completed' as const,
+    conclusion,
+    from,
+  })
+  host.data.addItem(path, {
+    kind: 'pull',
+    runs: [run('unit', 'success'), run('deploy', 'failure', 'child'), run('scan', 'failure', 'outside')],
+  })
+  host.data.addItem(path, { kind: 'pull', runs: [run('typing error', 'failure', 'nowhere')] })
+  const [first, second] = [await read<PullChecks>('checks', { number: '1' }), await read<PullChecks>('checks', { number: '2' })]
+  expect(first.runs.map(({ name, conclusion }) => `${name} ${conclusion}`)).toEqual(['unit success', 'deploy failure', 'scan failure'])
+  expect(second).toMatchObject({ runs: [{ name: 'Pipeline #2', conclusion: 'failure' }], summary: { state: 'failure' } })
+})
+
 test('what the project was forked from may be closed to the account', async () => {
   host.data.addItem(path, { kind: 'issue', title: 'Lamp' })
   host.data.find('lights/beacon')!.isHidden = true
   expect(await read('references', { kind: 'issue' })).toMatchObject({
     items: [{ title: 'Lamp' }],
-    problem: expect.stringContaining('lights/beacon'),
+    hiddenUpstream: 'lights/beacon',
   })
 })
 

@@ -80,6 +80,20 @@ export class HostClient {
     return this.#parse(schema, parseJson(String(answer.body)))
   }
 
+  /** Of a list that begins with the oldest: the first page, and as many of the last ones. */
+  async readNewest<Item>(path: string, schema: z.ZodType<Item>, mostPages = 10): Promise<Item[]> {
+    const readPage = async (page: number) => {
+      const answer = await this.ask(`${path}?per_page=100&page=${page}`)
+      this.requireSuccess(answer)
+      return { items: this.#parse(z.array(schema), parseJson(String(answer.body))), headers: answer.headers }
+    }
+    const { items, headers } = await readPage(1)
+    // GitLab counts no list of more than 10,000.
+    const last = Number(headers.get('x-total-pages')) || (items.length < 100 ? 1 : 100)
+    for (let page = Math.max(2, last - mostPages + 1); page <= last; page++) items.push(...(await readPage(page)).items)
+    return items
+  }
+
   /** All pages of a list, but no more than a person would look through. */
   async readAll<Item>(path: string, schema: z.ZodType<Item>, mostPages = 10): Promise<Item[]> {
     const items: Item[] = []
@@ -93,6 +107,25 @@ export class HostClient {
 
   /** What can't be found, or may not be seen, is null in the answer. */
   async query<Schema extends z.ZodType>(query: string, variables: Record<string, unknown>, schema: Schema): Promise<z.output<Schema>> {
+    return this.#parse(schema, (await this.#askGraph(query, variables)).data)
+  }
+
+  /**
+   * For questions about a single repository, whose answer has that name. Where this account may not read it, such as before an
+   * organisation has let this program in, it rejects with the host's own words: nothing there would look like an empty repository.
+   */
+  async queryRepository<Schema extends z.ZodType>(
+    query: string,
+    variables: Record<string, unknown>,
+    schema: Schema,
+  ): Promise<z.output<Schema>> {
+    const { data, reasons } = await this.#askGraph(query, variables)
+    if (data.repository) return this.#parse(schema, data.repository)
+    const reason = reasons[0] ?? 'it has no such repository for your account.'
+    throw new HttpFailure(404, `${this.name}: ${reason}`, { code: 'NOT_FOUND' })
+  }
+
+  async #askGraph(query: string, variables: Record<string, unknown>): Promise<{ data: Record<string, unknown>; reasons: string[] }> {
     const answer = await this.ask(this.#apis.graphql, { json: { query, variables } })
     this.requireSuccess(answer)
     const { data, errors = [] } = this.#parse(graphqlAnswer, parseJson(String(answer.body)))
@@ -101,7 +134,7 @@ export class HostClient {
     const isChange = query.startsWith('mutation')
     const reason = errors.find(({ type }) => isChange || !['NOT_FOUND', 'FORBIDDEN'].includes(type ?? ''))
     if (reason) throw new HttpFailure(422, `${this.name}: ${reason.message}`, { code: 'REFUSED' })
-    return this.#parse(schema, data ?? {})
+    return { data: data ?? {}, reasons: errors.map(({ message }) => message) }
   }
 
   #pause({ headers }: HostAnswer): HostBusy {

@@ -30,7 +30,8 @@ export type Hosting = {
   readFacts(repository: HostRepository): Promise<RepositoryFacts>
   listBranches(repository: HostRepository): Promise<string[]>
   listLabels(repository: HostRepository): Promise<TrackerLabel[]>
-  listReviewers(repository: HostRepository): Promise<Reviewer[]>
+  /** Without words all of them, as far as a list goes. */
+  listReviewers(repository: HostRepository, query: string): Promise<Reviewer[]>
   /** In few requests, however many there are. What isn't there is null. */
   readStates(items: readonly NumberedItem[]): Promise<(ItemState | null)[]>
   /** All that come from these branches of this very repository, also those to the one that it was forked from. */

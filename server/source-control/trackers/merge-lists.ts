@@ -1,15 +1,44 @@
 import { z } from 'zod'
 import type { ReferencePage, RepositoryReference } from '../../../src/contract/trackers'
+import { parseJson } from '../../../src/lib/parse-json'
 
 // A fork and what it was forked from have a list each, which are one to the reader. Each page is put together from the next items of
 // both, and its cursor says how far either was read.
 
 export const pageSize = 30
 
-/** For whoever may see a fork, but not what it was forked from. */
-export function missingUpstream(name = 'the repository that this was forked from'): string {
-  return `Those of ${name} are missing: your account may not read them.`
+// ---- where a list goes on that is sorted by the last change
+
+const placeSchema = z.object({
+  /** No later than this, which may be the time of several. */
+  until: z.string(),
+  /** Those of them that have been read. */
+  known: z.array(z.string()),
+})
+type ReadPlace = z.output<typeof placeSchema>
+
+export function readPlace(text: string | undefined): ReadPlace | null {
+  return placeSchema.safeParse(parseJson(Buffer.from(text ?? '', 'base64url').toString())).data ?? null
 }
+
+/** A host may keep times more exactly than it tells them. */
+const roundedBy = 1
+
+/** After the last of these items. `before`: where they began. Null: they can't be told apart by their time. */
+export function describePlace<Item extends { updatedAt: string | null }>(
+  items: readonly Item[],
+  keyOf: (item: Item) => string,
+  before: ReadPlace | null,
+): string | null {
+  const last = items.at(-1)?.updatedAt
+  if (!last) return null
+  const until = new Date(Date.parse(last) + (last.includes('.') ? roundedBy : 0)).toISOString().replace('.000Z', 'Z')
+  const near = items.filter(({ updatedAt }) => updatedAt !== null && Date.parse(updatedAt) <= Date.parse(until)).map(keyOf)
+  const known = [...new Set([...(before && before.until <= until ? before.known : []), ...near])]
+  return Buffer.from(JSON.stringify({ until, known } satisfies ReadPlace)).toString('base64url')
+}
+
+// ---- two lists in one
 
 /** Null: read to its end. Empty: not begun. */
 type Place = string | null

@@ -60,7 +60,9 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
   enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
   enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
   enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))
-  enterRead('reviewers', z.object({}), async (hosting, context) => ({ reviewers: await hosting.listReviewers(context) }))
+  enterRead('reviewers', z.object({ query: z.string().default('') }), async (hosting, context, { query }) => {
+    return { reviewers: await hosting.listReviewers(context, query.trim()) }
+  })
 
   http.get(`${path}/picture`, async (context) => {
     const { url, accountId, ...named } = readQuery(context.req.raw, pictureQuerySchema)

@@ -1,5 +1,12 @@
 import { z } from 'zod'
-import type { CiSummary, TrackerPerson } from '../../../src/contract/trackers'
+import {
+  lastChangeOf,
+  type CiSummary,
+  type PullDetail,
+  type Reviewer,
+  type TrackerComment,
+  type TrackerPerson,
+} from '../../../src/contract/trackers'
 import { parseUrl } from '../../../src/lib/parse-url'
 
 // What both hosts write alike. One odd field must not spoil a list: it counts as missing.
@@ -14,6 +21,24 @@ export const picture = optionalText.transform((url) => (parseUrl(url ?? '')?.pro
 
 export function personOf(login: string, avatarUrl: string | undefined): TrackerPerson {
   return avatarUrl ? { login, avatarUrl } : { login }
+}
+
+/** Each once. */
+export function listReviewers(asked: readonly Reviewer[], others: readonly Reviewer[]): PullDetail['reviewers'] {
+  const all = [...others.map((one) => ({ ...one, isAsked: false })), ...asked.map((one) => ({ ...one, isAsked: true }))]
+  return [...new Map(all.map((one) => [one.id, one])).values()]
+}
+
+const mostComments = 100
+
+/** A conversation is as new as its last reply. They come in the order in which they began. */
+export function keepNewest(comments: readonly TrackerComment[]): TrackerComment[] {
+  const byTime = (timeOf: (comment: TrackerComment) => string | null | undefined) => (one: TrackerComment, other: TrackerComment) =>
+    (timeOf(one) ?? '').localeCompare(timeOf(other) ?? '')
+  return comments
+    .toSorted(byTime(lastChangeOf))
+    .slice(-mostComments)
+    .toSorted(byTime(({ createdAt }) => createdAt))
 }
 
 const longestBody = 20_000
@@ -41,8 +66,8 @@ export function outcomeOf(conclusion: string | null): CheckOutcome {
   return conclusion === 'success' ? 'success' : failedConclusions.includes(conclusion) ? 'failure' : 'other'
 }
 
-/** "#12", "!12" and addresses name one item exactly. */
-export function readNumber(query: string): number | null {
-  const number = Number(/^[#!]?(\d{1,9})$/.exec(query.trim())?.[1])
+/** "#12" names one item exactly, "!12" a merge request. */
+export function readNumber(query: string, kind: 'issue' | 'pull'): number | null {
+  const number = Number((kind === 'pull' ? /^[#!]?(\d{1,9})$/ : /^#?(\d{1,9})$/).exec(query.trim())?.[1])
   return number > 0 ? number : null
 }

@@ -286,8 +286,82 @@ test('a number finds the items of both, and what may not be read is named', asyn
   host.data.find('harbor/quay')!.isHidden = true
   for (const query of ['', 'lamp']) {
     const page = await read<ReferencePage>('references', { kind: 'issue', query, people: 'any', fresh: '1' })
-    expect([titles(page), page.problem]).toEqual([['Lamp ada'], expect.stringContaining('forked from')])
+    expect([titles(page), page.hiddenUpstream]).toEqual([['Lamp ada'], ''])
   }
+})
+
+test('a repository that the account may not read doesn’t look empty', async () => {
+  host.data.find('ada/quay')!.isHidden = true
+  for (const [name, query] of Object.entries<Record<string, string>>({
+    references: { kind: 'issue' },
+    repository: {},
+    checks: { number: '1' },
+  })) {
+    const { body } = await room.call('GET', `${calls}/${name}`, { ...quay, ...query })
+    expect(body).toMatchObject({ code: 'NOT_FOUND', error: 'GitHub: Resource protected by organization SAML enforcement.' })
+  }
+  host.data.find('ada/quay')!.isHidden = false
+  host.data.find('harbor/quay')!.isHidden = true
+  expect(await read<RepositoryFacts>('repository', { fresh: '1' })).toMatchObject({ upstream: null, hasHiddenUpstream: true })
+})
+
+test('what is closed while somebody scrolls through what was found makes nobody skip others', async () => {
+  const items = Array.from({ length: 45 }, (_, index) =>
+    // Some have changed at the same moment.
+    host.data.addItem('ada/quay', {
+      kind: 'issue',
+      title: `Lamp ${index}`,
+      ...(index > 8 && index < 20 && { updatedAt: '2026-02-01T00:00:00Z' }),
+    }),
+  )
+  const first = await read<ReferencePage>('references', { kind: 'issue', query: 'lamp' })
+  const seen = new Set(first.items.map(({ number }) => number))
+  for (const item of items.filter(({ number }) => seen.has(number)).slice(0, 5)) item.state = 'closed'
+  const second = await read<ReferencePage>('references', { kind: 'issue', query: 'lamp', cursor: first.cursor! })
+  expect([first.items.length, second.items.filter(({ number }) => seen.has(number))]).toEqual([30, []])
+  expect([second.items.length, second.cursor]).toEqual([15, null])
+})
+
+test('of many checks none is left out', async () => {
+  const runs = Array.from({ length: 120 }, (_, index) => {
+    return { name: `unit ${index}`, status: 'completed' as const, conclusion: index === 110 ? 'failure' : 'success' }
+  })
+  host.data.addItem('ada/quay', { kind: 'pull', runs })
+  const checks = await read<PullChecks>('checks', { number: '1' })
+  expect(checks.summary).toMatchObject({ state: 'failure', total: 120, failure: 1 })
+  expect(checks.runs.filter(({ conclusion }) => conclusion === 'failure')).toMatchObject([{ name: 'unit 110' }])
+})
+
+test('a long conversation shows how it began and its newest replies, and words find a reviewer', async () => {
+  const comments = Array.from({ length: 60 }, (_, index) => host.data.comment('ben', `Reply ${index}`))
+  const thread = { id: 'thread-1', path: 'lamp.ts', line: 3, isResolved: false, comments }
+  host.data.addItem('ada/quay', {
+    kind: 'pull',
+    threads: [thread],
+    reviewers: ['ada'],
+    reviews: [{ ...host.data.comment('ben', 'Fine.'), verdict: 'approved', sha: 'sha-1' }],
+  })
+  const detail = await read<TrackerDetail>('reference', { kind: 'pull', number: '1' })
+  const [found] = detail.comments
+  expect([found!.body, found!.thread!.replies.length, found!.thread!.replies.at(-1)!.body]).toEqual(['Reply 0', 50, 'Reply 59'])
+  expect(detail.pull!.reviewers.map(({ login, isAsked }) => [login, isAsked])).toEqual([
+    ['ben', false],
+    ['ada', true],
+  ])
+  expect(await read('reviewers', { query: 'be' })).toMatchObject({ reviewers: [{ id: 'ben' }] })
+})
+
+test('one’s own pull request is found among those of many branches of the same name', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=first')
+  room.git(room.project, 'remote', 'add', 'origin', 'git@github.com:ada/quay.git')
+  host.data.addRepository('ben/quay')
+  host.data.addItem('harbor/quay', { kind: 'pull', head: 'main', headRepo: 'ada/quay' })
+  for (let count = 0; count < 12; count++) host.data.addItem('harbor/quay', { kind: 'pull', head: 'main', headRepo: 'ben/quay' })
+  const branches = [{ directory: room.project, branch: 'main' }]
+  expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([
+    { state: 'known', pull: { number: 1, owner: 'harbor' } },
+  ])
 })
 
 test('a diff that is too large for its host is left out', async () => {

@@ -1,4 +1,5 @@
 import type { GitIdentities, GitIdentity } from '../../contract/git-identities'
+import { reloadBindings } from '../../accounts/repository-bindings'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { keepIfSame } from '../../sync/same-content'
@@ -24,6 +25,10 @@ export async function loadIdentities(): Promise<void> {
   )
 }
 
-export const saveIdentity = (identity: GitIdentity): Promise<void> => show(() => putIdentity(identity))
+/** Repositories that it was chosen for follow. */
+export async function saveIdentity(identity: GitIdentity): Promise<void> {
+  await show(() => putIdentity(identity))
+  reloadBindings()
+}
 
 export const removeIdentity = (id: string): Promise<void> => show(() => deleteIdentity(id))

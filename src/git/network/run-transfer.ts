@@ -49,8 +49,10 @@ export async function runTransfer(path: string, target: TransferTarget, settle?:
     if (!runtime.isCurrent()) return false
     showTransfer(directory, null)
     // Another window was quicker. Its work shows instead.
-    if (error instanceof ServerCallError && error.code === 'busy') await findTransfer(directory)
-    else {
+    if (error instanceof ServerCallError && error.code === 'busy') {
+      if (!watched.get(directory)) toast.info(translateNow('gitView.transfer.otherWindow'))
+      await findTransfer(directory)
+    } else {
       toast.failure(describeFailure(target), error)
       void loadRemotes(directory)
     }

@@ -86,6 +86,7 @@ export const gitNetwork = {
   'gitView.transfer.merged': '“{branch}” already has the new commits of {from}.',
   'gitView.transfer.unknown': 'Nobody knows whether “{branch}” has reached {to}',
   'gitView.transfer.neverBegan': 'The connection broke before it began. Nothing has changed. Try again.',
+  'gitView.transfer.otherWindow': 'Another window is at work with a remote here. Try again when that has ended.',
   'gitView.transfer.busy': 'Something else is under way with a remote. Delete it there once that has ended.',
   'gitView.transfer.cancelling': 'Cancelling…',
   'gitView.transfer.cancelFailed': 'It could not be cancelled',

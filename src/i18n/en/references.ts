@@ -40,6 +40,8 @@ export const references = {
   'references.picker.state.open': 'Open',
   'references.picker.state.completed': 'Completed',
   'references.picker.state.notPlanned': 'Not planned',
+  'references.hiddenUpstream': 'Those of {repository} are missing: your account may not read them.',
+  'references.hiddenOriginal': 'Those of the repository that this was forked from are missing: your account may not read them.',
   'references.picker.preview.refresh': 'Refresh',
   'references.picker.preview.open': 'Open at the host',
   'references.picker.preview.more': 'More',

@@ -44,6 +44,7 @@ export const review = {
   'diffView.state.largeDiff': 'A long change: {count} lines.',
   'diffView.state.longLines': 'A change with very long lines.',
   'diffView.state.cut': 'The rest of this long change is left out.',
+  'diffView.state.leftOut': 'The host gives no lines of this file: it has changed too much. Look at it there.',
   'diffView.state.noLines': 'No line of text differs.',
   'diffView.state.emptyFile': 'The file is empty.',
   'diffView.state.whitespaceOnly': 'Only white space differs.',

@@ -18,6 +18,7 @@ import {
   readPatchHead,
   type WholeFiles,
 } from '../diff/patch-file-diff'
+import { leftOutMark } from '../../lib/patched-files'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
 import { useWrapsLines } from '../use-wraps-lines'
@@ -216,7 +217,15 @@ export function PatchDiff({
         />
       )}
       {!diff && notes.length === 0 && patch !== '' && (
-        <Note>{t(file.status.letter === 'A' ? 'diffView.state.emptyFile' : 'diffView.state.noLines')}</Note>
+        <Note>
+          {t(
+            patch.includes(leftOutMark)
+              ? 'diffView.state.leftOut'
+              : file.status.letter === 'A'
+                ? 'diffView.state.emptyFile'
+                : 'diffView.state.noLines',
+          )}
+        </Note>
       )}
     </>
   )

@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -17,11 +17,17 @@ type ChoicePickerProps = {
   emptyText: string
   /** What is set now. */
   selected: readonly Choice[]
-  load(): Promise<readonly Choice[]>
+  /** With words only those that fit: a list of all may end before them. */
+  load(query?: string): Promise<readonly Choice[]>
   /** Only what was ticked and unticked: the list at the host may have changed since. */
   onCommit(change: { add: string[]; remove: string[] }): void
   isBusy: boolean
 }
+
+/** Hosts hand out no longer ones. */
+const longestList = 1_000
+/** In milliseconds: typing asks no host for every letter. */
+const typingPause = 250
 
 type Loaded = { choices: readonly Choice[] } | { failure: string } | null
 
@@ -31,6 +37,7 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
   const { isMobile } = useDeviceInfo()
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
+  const typing = useRef<ReturnType<typeof setTimeout>>(undefined)
   const [loaded, setLoaded] = useState<Loaded>(null)
   /** Ticked now, and when it opened. */
   const [ticked, setTicked] = useState<{ now: readonly string[]; first: readonly string[] }>({ now: [], first: [] })
@@ -55,6 +62,18 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
   }
 
   const offered = loaded && 'choices' in loaded ? loaded.choices : []
+  const search = async (words: string) => {
+    const found = await load(words).catch(() => [])
+    setLoaded((held) => {
+      if (!held || !('choices' in held)) return held
+      return { choices: [...held.choices, ...found.filter(({ id }) => !held.choices.some((choice) => choice.id === id))] }
+    })
+  }
+  const type = (text: string) => {
+    setQuery(text)
+    clearTimeout(typing.current)
+    if (text.trim() && offered.length >= longestList) typing.current = setTimeout(() => void search(text.trim()), typingPause)
+  }
   // What the host offers no more can still be taken off.
   const all = loaded ? [...selected.filter(({ id }) => !offered.some((choice) => choice.id === id)), ...offered] : []
   const toggle = (id: string) =>
@@ -69,7 +88,7 @@ export function ChoicePicker({ label, searchLabel, emptyText, selected, load, on
         isMobile ? 'h-auto max-h-[60dvh] bg-transparent' : 'max-h-[min(24rem,var(--available-height))] rounded-none bg-transparent'
       }
     >
-      <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
+      <CommandInput value={query} onValueChange={type} placeholder={searchLabel} autoFocus={!isMobile} />
       <CommandList label={label}>
         {!loaded && (
           <div className="flex justify-center p-4">

@@ -1,5 +1,12 @@
 import type { SourceControlContext } from '../../contract/source-control'
-import { reviewersSchema, trackerLabelsSchema, type PullReference, type RepositoryReference, type Reviewer } from '../../contract/trackers'
+import {
+  reviewersSchema,
+  trackerLabelsSchema,
+  type PullDetail,
+  type PullReference,
+  type RepositoryReference,
+  type Reviewer,
+} from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { readFromHost } from '../data/references'
 import { itemLabel } from '../items/item-looks'
@@ -44,11 +51,14 @@ export function ReviewersControl({
   reviewers,
   context,
   actions,
-}: ControlProps & { pull: PullReference; reviewers: readonly Reviewer[] }) {
+}: ControlProps & { pull: PullReference; reviewers: PullDetail['reviewers'] }) {
   const { t } = useI18n()
   const { number, state, author, provider } = pull
   // Nobody can be asked to review their own work at GitHub.
   const isOffered = ({ login }: Reviewer) => provider === 'gitlab' || login !== author?.login
+  const load = async (query?: string) => {
+    return (await readFromHost('reviewers', reviewersSchema, context, { query })).reviewers.filter(isOffered).map(reviewerChoice)
+  }
   return (
     <>
       {reviewers.length === 0 ? <None /> : reviewers.map((person) => <Person key={person.id} person={person} />)}
@@ -57,8 +67,9 @@ export function ReviewersControl({
           label={t('sourceBoard.reviewers.edit')}
           searchLabel={t('sourceBoard.reviewers.search')}
           emptyText={t('sourceBoard.reviewers.empty')}
-          selected={reviewers.map(reviewerChoice)}
-          load={async () => (await readFromHost('reviewers', reviewersSchema, context)).reviewers.filter(isOffered).map(reviewerChoice)}
+          // Whoever has given a review can be asked for another one.
+          selected={reviewers.filter(({ isAsked }) => isAsked).map(reviewerChoice)}
+          load={load}
           onCommit={(change) =>
             void actions.run(
               { type: 'change-reviewers', number, ...change },

@@ -43,6 +43,7 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
   const [preferred, setPreferred] = useState(() => readText(preferredKey))
   const method = methods.find((each) => each === preferred) ?? methods[0]
   const isAsking = useRef(false)
+  const [isLooking, setLooking] = useState(false)
   const box = useRef<HTMLDivElement>(null)
   const { number, base } = pull
   const reference = itemLabel(pull)
@@ -82,7 +83,9 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
   const merge = async () => {
     if (isAsking.current || actions.isBusy()) return
     isAsking.current = true
+    setLooking(true)
     const { uncommitted, unpushed, hasAgent } = await findLocalWork(pull, directory)
+    setLooking(false)
     const isMeant = await confirmQuestion.ask({
       title: t('sourceBoard.merge.confirmTitle', { reference }),
       message: [
@@ -130,7 +133,7 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
         aria-disabled={actions.isBusy()}
         onClick={() => void keepFocus(merge)}
       >
-        {actions.isBusy('merge') ? <Spinner className="size-3.5" /> : <Icon name="git-merge" />}
+        {isLooking || actions.isBusy('merge') ? <Spinner className="size-3.5" /> : <Icon name="git-merge" />}
         {t(`sourceBoard.merge.method.${method}`)}
       </Button>
       {methods.length > 1 && (

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import type { SourceControlContext } from '../../contract/source-control'
+import type { ActResult } from '../../contract/tracker-actions'
 import type { RepositoryReference } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
@@ -37,8 +38,9 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
   const canStartThread = kind === 'pull' && item.provider === 'gitlab'
 
   const send = async (action: HostAction, done: string, failed: string) => {
-    const result = await actions.run(action, { done, failed })
-    if (result && !result.notice && !result.replayed) endReply(key, text)
+    // What is sent must not wait in the field, to be sent once more.
+    const onAnswer = ({ notice, replayed }: ActResult) => void (notice || replayed || endReply(key, text))
+    await actions.run(action, { done, failed, onAnswer })
   }
   const comment = () =>
     send(
@@ -85,7 +87,7 @@ export function ReplyBox({ item, context, actions, headSha, account }: ReplyBoxP
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey) || isImeComposing(event)) return
           event.preventDefault()
-          if (hasText) void comment()
+          if (hasText && !actions.isBusy()) void comment()
         }}
       />
       <div className="flex flex-wrap justify-end gap-2">

@@ -8,8 +8,8 @@ import { act, type HostAction } from '../data/act'
 export type ItemActions = {
   /** Also what waits for its turn. Without a type: anything at all. */
   isBusy(type?: HostAction['type']): boolean
-  /** Null when it failed, which the user is told. `done`: what to say otherwise. */
-  run(action: HostAction, texts: { done?: string; failed: string }): Promise<ActResult | null>
+  /** Null when it failed, which the user is told. `done`: what to say otherwise. `onAnswer`: the item has still to be read again. */
+  run(action: HostAction, texts: { done?: string; failed: string; onAnswer?(result: ActResult): void }): Promise<ActResult | null>
 }
 
 /** Changes to one item, one after the other. `onChanged` reads it again, also after a failure: it may have changed all the same. */
@@ -27,6 +27,10 @@ export function useHostActions(context: SourceControlContext, onChanged: () => P
       setPending((all) => [...all, action])
       const own = last
         .then(() => runOne(context, action, texts))
+        .then((result) => {
+          if (result) texts.onAnswer?.(result)
+          return result
+        })
         .finally(async () => {
           await onChanged().catch(() => {})
           waiting.delete(key)

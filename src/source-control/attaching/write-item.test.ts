@@ -44,7 +44,26 @@ test('what others have written is quoted, without what nobody sees there', () =>
 test('a text that no model could take is cut, the diff first', () => {
   const diff = { diff: 'x'.repeat(300_000), isCut: false }
   expect(writeItem(detail('short'), diff)).toMatch(/of which the end is missing:\n```diff\nx{90000}/)
-  const long = writeItem(detail('y'.repeat(300_000)), diff)
+  const long = writeItem(
+    detail(
+      'y'.repeat(300_000),
+      Array.from({ length: 20 }, () => comment('z'.repeat(8_000))),
+    ),
+    diff,
+  )
   expect(long.length).toBeLessThan(110_000)
-  expect(long).toMatch(/cut: it was too long[\s\S]*The diff is left out/)
+  expect(long).toMatch(/cut: it was too long/)
+})
+
+test('of a long discussion the agent gets the end, and a reply makes an old comment new', () => {
+  const at = (index: number) => `2030-01-01T00:00:${String(index).padStart(2, '0')}Z`
+  const comments = Array.from({ length: 40 }, (_, index) => ({ ...comment(`No. ${index} ${'x'.repeat(7_000)}`), createdAt: at(index) }))
+  const replies = [{ ...comment('Decided otherwise'), createdAt: at(50) }]
+  comments[3] = { ...comments[3]!, thread: { id: 't', resolved: false, canResolve: false, canReply: true, replies } }
+  const text = writeItem({ ...detail('What it is about', comments), commentTotal: 60 }, null)
+  expect([...text.matchAll(/No\. (\d+)/g)].map(([, number]) => Number(number))).toEqual([
+    3,
+    ...Array.from({ length: 13 }, (_, index) => 27 + index),
+  ])
+  for (const words of ['What it is about', 'the last 14 of 60', 'Decided otherwise']) expect(text.includes(words)).toBe(true)
 })

@@ -4,7 +4,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { rememberKind } from '../browser/use-browser'
-import { useBoardStore } from './board-store'
+import { forgetBoardPlaces, useBoardStore } from './board-store'
 
 /** The pull requests of the project that a folder belongs to. */
 export function showAllPulls(directory: string): void {
@@ -14,6 +14,7 @@ export function showAllPulls(directory: string): void {
     useSessionUiStore.getState().availableWorktreesByProject,
     normalizePath(directory),
   )?.project
+  forgetBoardPlaces()
   rememberKind('pull')
   useBoardStore.setState({ source: 'repository', projectId: project?.id ?? null })
   useUIStore.getState().setSourceBoardOpen(true)

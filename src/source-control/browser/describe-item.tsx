@@ -17,11 +17,11 @@ export function describeItem(item: RepositoryReference, t: Translate, state: Ite
       <span>{itemLabel(item)}</span>
       {isInTheWay && <span className={color}>{t(labelKey)}</span>}
       {sourceRepo.source === 'upstream' && (
-        <span>
+        <span className="min-w-0 truncate">
           {sourceRepo.owner}/{sourceRepo.repo}
         </span>
       )}
-      {author && <bdi>{author.login}</bdi>}
+      {author && <bdi className="max-w-28 shrink-0 truncate">{author.login}</bdi>}
       <ItemTime time={updatedAt} />
       {commentCount > 0 && (
         <span className="inline-flex items-center gap-1">

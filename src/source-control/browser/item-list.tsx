@@ -151,7 +151,8 @@ function ItemRow({ id, content, isHighlighted, isTicked, onToggle, onPress, onAc
       <Icon name={icon} aria-label={state} className={`mt-0.5 ${color}`} />
       <div className="flex min-w-0 flex-1 flex-col gap-0.5">
         <bdi className="line-clamp-2 font-medium wrap-anywhere">{title}</bdi>
-        <div className="flex flex-wrap items-center gap-x-2 gap-y-1 text-meta text-muted-foreground">{facts}</div>
+        {/* All rows are equally high: names are cut, and nothing stands alone in a second line. */}
+        <div className="flex min-h-5 items-center gap-x-2 overflow-hidden text-meta whitespace-nowrap text-muted-foreground">{facts}</div>
       </div>
     </div>
   )

@@ -19,13 +19,13 @@ const remembered = { kind: 'issue' as ItemKind, filters: { issue: defaultFilter,
 export const rememberKind = (kind: ItemKind) => void (remembered.kind = kind)
 
 /** The issues and pull requests of a repository: which of them show, and which one is highlighted. */
-export function useBrowser(context: SourceControlContext | null, memory?: ListMemory<RepositoryReference>) {
-  const [kind, setKind] = useState(remembered.kind)
+export function useBrowser(context: SourceControlContext | null, memory?: ListMemory<RepositoryReference, ItemKind>) {
+  const [kind, setKind] = useState(() => memory?.get().kind ?? remembered.kind)
   const [filter, setFilter] = useState(remembered.filters[kind])
   const words = useSearchWords(memory)
   const list = useReferences(context && { context, filter: { kind, ...filter, query: words.settled } })
   const browser = useListBrowser({ words, list, keyOf: referenceKey, memory })
-  const states = useListedStates(context, browser.items)
+  const states = useListedStates(context, list)
   return {
     ...browser,
     kind,
@@ -33,6 +33,7 @@ export function useBrowser(context: SourceControlContext | null, memory?: ListMe
     describe: (item: RepositoryReference, t: Translate) => describeItem(item, t, states[referenceKey(item)] ?? null),
     chooseKind(next: ItemKind) {
       rememberKind(next)
+      memory?.set({ kind: next })
       setKind(next)
       setFilter(remembered.filters[next])
       browser.highlight(null)

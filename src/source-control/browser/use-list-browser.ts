@@ -5,13 +5,13 @@ import type { PagedList } from '../data/paged-lists'
 /** In milliseconds: typing asks no host for every letter. */
 const typingPause = 250
 
-type ListPlace<Item> = { query: string; chosen: Item | null }
+type ListPlace<Item, Kind> = { query: string; chosen: Item | null; kind?: Kind }
 
 /** For a page that one leaves and comes back to: where one was. */
-export type ListMemory<Item> = { get(): ListPlace<Item>; set(change: Partial<ListPlace<Item>>): void }
+export type ListMemory<Item, Kind = never> = { get(): ListPlace<Item, Kind>; set(change: Partial<ListPlace<Item, Kind>>): void }
 
-export function createListMemory<Item>(): ListMemory<Item> {
-  let held: ListPlace<Item> = { query: '', chosen: null }
+export function createListMemory<Item, Kind = never>(): ListMemory<Item, Kind> {
+  let held: ListPlace<Item, Kind> = { query: '', chosen: null }
   return {
     get: () => held,
     set(change) {
@@ -21,7 +21,7 @@ export function createListMemory<Item>(): ListMemory<Item> {
 }
 
 /** What is typed into the search, and what of it is to be looked for. */
-export function useSearchWords(memory?: Pick<ListMemory<unknown>, 'get'>) {
+export function useSearchWords(memory?: { get(): { query: string } }) {
   const [query, setQuery] = useState(() => memory?.get().query ?? '')
   const settled = useDebouncedValue(query.trim(), typingPause)
   return { query, setQuery, settled }
@@ -32,7 +32,7 @@ type ListBrowserParts<Item> = {
   /** The list that these words find. */
   list: PagedList<Item>
   keyOf(item: NoInfer<Item>): string
-  memory?: ListMemory<NoInfer<Item>>
+  memory?: { get(): { chosen: NoInfer<Item> | null }; set(change: { query?: string; chosen?: NoInfer<Item> | null }): void }
 }
 
 /** A list that can be searched, with one highlighted item. */

@@ -55,7 +55,7 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
         <DialogHeader>
           <DialogTitle>{t('sourceBoard.checks.title', { reference: itemLabel(pull) })}</DialogTitle>
           <div className="flex min-h-7 flex-wrap items-center gap-x-3 gap-y-2 text-muted-foreground">
-            <ChecksSummary checks={value?.summary ?? null} />
+            <ChecksSummary checks={(!isOutdated && value?.summary) || null} />
             {onAttachFailed && failed.length > 0 && (
               <Button variant="outline" size="xs" className="ms-auto" onClick={() => attachFailed(onAttachFailed)}>
                 {t('gitView.pr.actions.resolveFailedChecks')}
@@ -79,7 +79,11 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
             {failure}
           </LoadFailure>
         ) : (
-          <Placeholder isBusy={!value} title={t(value ? 'sourceBoard.checks.empty' : 'references.picker.loading')} className="h-40" />
+          <Placeholder
+            isBusy={!value || isOutdated}
+            title={t(value && !isOutdated ? 'sourceBoard.checks.empty' : 'references.picker.loading')}
+            className="h-40"
+          />
         )}
       </DialogContent>
     </Dialog>

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { create } from 'zustand'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -18,6 +18,8 @@ export type Loaded<Value> = {
   isLoading: boolean
   /** 0: not yet. */
   loadedAt: number
+  /** It was asked for past what the server remembered. */
+  isFresh?: boolean
 }
 
 /** `isFresh`: nothing from the server's memory. */
@@ -49,7 +51,7 @@ export function createLoadCache<Question, Value>(
     }, true)
   }
 
-  async function run(key: string, work: (held: Value | undefined) => Promise<Value>): Promise<void> {
+  async function run(key: string, work: (held: Value | undefined) => Promise<Value>, isFresh = false): Promise<void> {
     const runtime = captureRuntime()
     const earlier = running.get(key)?.done
     const own = { done: Promise.resolve() }
@@ -60,7 +62,7 @@ export function createLoadCache<Question, Value>(
       if (!runtime.isCurrent()) return
       show(key, { isLoading: true })
       const change = await work(useEntries.getState()[key]?.value).then(
-        (value): Partial<Loaded<Value>> => ({ value, failure: undefined, loadedAt: Date.now() }),
+        (value): Partial<Loaded<Value>> => ({ value, failure: undefined, loadedAt: Date.now(), isFresh }),
         (error: unknown) => ({ failure: explainFailure(error) }),
       )
       if (runtime.isCurrent()) show(key, { ...change, isLoading: !isLast() })
@@ -75,11 +77,11 @@ export function createLoadCache<Question, Value>(
     const held = useEntries.getState()[key]
     if (!isFresh && running.has(key)) return running.get(key)!.done
     if (!isFresh && held && !held.failure && Date.now() - held.loadedAt < freshTime) return
-    await run(key, (value) => read(question, { held: value, isFresh }))
+    await run(key, (value) => read(question, { held: value, isFresh }), isFresh)
   }
 
-  /** Null: there is nothing to ask yet. It is read again when the user comes back to the window. */
-  function useLoaded(question: Question | null): Loaded<Value> & { reload(): Promise<void> } {
+  /** Null: there is nothing to ask yet. It is read again when the user comes back to the window, or to a view that was hidden. */
+  function useLoaded(question: Question | null, isVisible = true): Loaded<Value> & { reload(): Promise<void> } {
     const key = question === null ? null : JSON.stringify(question)
     useEffect(() => {
       if (key === null) return undefined
@@ -89,15 +91,22 @@ export function createLoadCache<Question, Value>(
       shownAt = Date.now()
       const begin = isHurried ? setTimeout(look, browsingPace) : undefined
       if (!isHurried) look()
-      const stop = onReturnToWindow(look)
       return () => {
         clearTimeout(begin)
-        stop()
         const left = watchers.get(key)! - 1
         if (left > 0) watchers.set(key, left)
         else watchers.delete(key)
       }
     }, [key])
+    const wasVisible = useRef(isVisible)
+    useEffect(() => {
+      const hasReturned = isVisible && !wasVisible.current
+      wasVisible.current = isVisible
+      if (key === null || !isVisible) return undefined
+      const look = () => void load(JSON.parse(key) as Question)
+      if (hasReturned) look()
+      return onReturnToWindow(look)
+    }, [key, isVisible])
     const entry = useEntries((entries) => (key === null ? unread : (entries[key] ?? unread)))
     return useMemo(() => {
       const reload = async () => void (key !== null && (await load(JSON.parse(key) as Question, { isFresh: true })))

@@ -8,25 +8,31 @@ export type ItemPage<Item> = {
   problem?: string
 }
 
+type Dated = { updatedAt: string | null }
+
 /**
- * Pages that were scrolled to stay when the first one is read again. What stood among its items before and is missing now has left the
- * list, such as an issue that was closed.
+ * Pages that were scrolled to stay when the first one is read again: they follow behind the last item that is what it was. What stood
+ * before that and is missing now has left the list, such as an issue that was closed. Where nothing is as it was, nobody knows what lies
+ * between.
  */
-export function joinPages<Item>(first: ItemPage<Item>, held: ItemPage<Item> | undefined, keyOf: (item: Item) => string): ItemPage<Item> {
+export function joinPages<Item extends Dated>(
+  first: ItemPage<Item>,
+  held: ItemPage<Item> | undefined,
+  keyOf: (item: Item) => string,
+): ItemPage<Item> {
   if (!held || held.items.length <= first.items.length || first.cursor === null) return first
-  const former = new Map(held.items.map((item, place) => [keyOf(item), place]))
   const keys = first.items.map(keyOf)
-  // What has changed comes first, and the others follow as they stood: where the page ends with two of these, it ended there before.
-  const [last = -1, before = last] = keys
-    .flatMap((key) => former.get(key) ?? [])
-    .slice(-2)
-    .reverse()
-  const rest = held.items.slice(before < last ? last + 1 : 0).filter((item) => !keys.includes(keyOf(item)))
+  const places = first.items.map(({ updatedAt }, index) => {
+    return held.items.findIndex((item) => keyOf(item) === keys[index] && item.updatedAt === updatedAt)
+  })
+  const last = places.findLast((place) => place >= 0)
+  if (last === undefined) return first
+  const rest = held.items.slice(last + 1).filter((item) => !keys.includes(keyOf(item)))
   return { ...first, items: [...first.items, ...rest], cursor: held.cursor }
 }
 
 /** Lists that grow as one scrolls. `read` without a cursor reads the first page. */
-export function createPagedLists<Question, Item>(
+export function createPagedLists<Question, Item extends Dated>(
   read: (question: Question, options: { cursor?: string; isFresh?: boolean }) => Promise<ItemPage<Item>>,
   keyOf: (item: Item) => string,
 ) {
@@ -55,4 +61,4 @@ export function createPagedLists<Question, Item>(
   return usePagedList
 }
 
-export type PagedList<Item> = ReturnType<ReturnType<typeof createPagedLists<unknown, Item>>>
+export type PagedList<Item> = ReturnType<ReturnType<typeof createPagedLists<unknown, Item & Dated>>>

@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import { checkRefusedAccount } from '../../accounts/accounts-store'
-import type { SourceControlContext } from '../../contract/source-control'
+import type { HostRepository, SourceControlContext } from '../../contract/source-control'
 import {
   pullChecksSchema,
   pullDiffSchema,
@@ -13,6 +13,7 @@ import {
   type RepositoryReference,
   type TrackerDetail,
 } from '../../contract/trackers'
+import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
 import { createPagedLists } from './paged-lists'
@@ -49,9 +50,15 @@ export type ReferenceFilter = Pick<ReferenceQuery, 'kind' | 'state' | 'people' |
 type ListQuestion = { context: SourceControlContext; filter: ReferenceFilter }
 
 /** The issues or pull requests of a repository. */
-export const useReferences = createPagedLists<ListQuestion, RepositoryReference>(({ context, filter }, { cursor, isFresh }) => {
-  return readFromHost('references', referencePageSchema, context, { ...filter, cursor }, isFresh)
+export const useReferences = createPagedLists<ListQuestion, RepositoryReference>(async ({ context, filter }, { cursor, isFresh }) => {
+  const { hiddenUpstream, ...page } = await readFromHost('references', referencePageSchema, context, { ...filter, cursor }, isFresh)
+  return { ...page, ...(hiddenUpstream !== undefined && { problem: describeHiddenUpstream(hiddenUpstream) }) }
 }, referenceKey)
+
+/** Why the items of the repository that this was forked from are missing. Its name may be unknown. */
+function describeHiddenUpstream(repository: string): string {
+  return repository ? translateNow('references.hiddenUpstream', { repository }) : translateNow('references.hiddenOriginal')
+}
 
 // ---- single ones
 
@@ -85,5 +92,8 @@ export const useRepositoryFacts = facts.useLoaded
 /** Unless they are known and new. */
 export const loadRepositoryFacts = (context: SourceControlContext) => facts.load(context)
 
-/** What a repository was forked from, if some view has asked for that. */
-export const knownUpstreamOf = (context: SourceControlContext) => facts.get(context)?.value?.upstream ?? null
+/** Also by the name that it has now, and what it was forked from, as far as some view has asked for that. */
+export function knownFamilyOf(context: SourceControlContext): HostRepository[] {
+  const { value } = facts.get(context) ?? {}
+  return [context, ...(value ? [value] : []), ...(value?.upstream ? [value.upstream] : [])]
+}

@@ -1,5 +1,5 @@
 import { useLinearStore } from '../../accounts/linear-workspaces'
-import { peekBinding } from '../../accounts/repository-bindings'
+import { peekBindingsBelow } from '../../accounts/repository-bindings'
 import { originOf } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
 import { decodeAddress } from '../../lib/decode-address'
@@ -9,7 +9,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
 import { contextOf, isSameRepository } from '../data/host-place'
-import { knownUpstreamOf } from '../data/references'
+import { knownFamilyOf } from '../data/references'
 
 export type ItemLink = { origin: string; owner: string; repo: string; kind: RepositoryReference['kind']; number: number }
 
@@ -57,11 +57,10 @@ export function openItemLink(address: string): boolean {
   }
   const link = readItemLink(address)
   if (!link) return false
-  const isOwn = peekBinding(normalizePath(directory))?.hosted.some((hosted) => {
-    const context = contextOf(hosted)
-    if (!context || originOf(context) !== link.origin) return false
-    const upstream = knownUpstreamOf(context)
-    return isSameRepository(context, link) || (upstream !== null && isSameRepository(upstream, link))
+  const hosted = peekBindingsBelow(normalizePath(directory)).flatMap((binding) => binding.hosted)
+  const isOwn = hosted.some((one) => {
+    const context = contextOf(one)
+    return context && originOf(context) === link.origin && knownFamilyOf(context).some((known) => isSameRepository(known, link))
   })
   if (!isOwn) return false
   const label = `${link.kind === 'pull' && address.includes('/-/') ? '!' : '#'}${link.number}`

@@ -40,6 +40,9 @@ export function ItemTime({ time }: { time: string | null }) {
   )
 }
 
+/** In letters. */
+const shortName = 8
+
 /** `max`: more than these are only counted. */
 export function LabelChips({ labels, max = Infinity }: { labels: readonly TrackerLabel[]; max?: number }) {
   return (
@@ -48,7 +51,8 @@ export function LabelChips({ labels, max = Infinity }: { labels: readonly Tracke
         <span
           key={name}
           title={name}
-          className="inline-flex h-5 max-w-40 min-w-0 items-center gap-1.5 rounded-full border px-2 text-meta text-foreground"
+          // Where there is little room, long names are cut first.
+          className={`inline-flex h-5 max-w-40 items-center gap-1.5 rounded-full border px-2 text-meta text-foreground ${name.length > shortName ? 'min-w-0' : 'shrink-0'}`}
         >
           <span aria-hidden="true" className="size-2 shrink-0 rounded-full" style={{ background: `#${color}` }} />
           <bdi className="truncate">{name}</bdi>

@@ -47,6 +47,8 @@ type ItemViewProps = {
   directory: string
   /** Where an agent can begin to work on it. Left out: that of the folder. */
   project?: ProjectRecord
+  /** Not in a hidden tab. */
+  isVisible?: boolean
   /** The item is only looked at: nothing in it changes anything. */
   isReadOnly?: boolean
   /** What to do once it is over. It comes with that news, in the place of the button that merges: nothing is pushed away later. */
@@ -56,9 +58,9 @@ type ItemViewProps = {
 }
 
 /** One issue or pull request with all that was said about it, and what can be done with it. Give it the item as its key. */
-export function ItemView({ item, context, directory, project, isReadOnly = false, nextSteps, onChanged }: ItemViewProps) {
+export function ItemView({ item, context, directory, project, isVisible, isReadOnly = false, nextSteps, onChanged }: ItemViewProps) {
   const { t } = useI18n()
-  const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number })
+  const loaded = useReferenceDetail({ context, kind: item.kind, number: item.number }, isVisible)
   const { value: detail, failure, isLoading, reload } = loaded
   const view = useRef<HTMLElement>(null)
   useLookingAgain(view, loaded, directory)

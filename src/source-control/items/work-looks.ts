@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
+import { loadLinearOnce, useLinearStore } from '../../accounts/linear-workspaces'
 import type { LinearState } from '../../contract/linear'
 import type { Translate } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -58,9 +59,18 @@ export function useWorkLooks(works: readonly ShownWork[]): readonly WorkLook[] {
   const linear = works.filter(({ kind }) => kind === 'linear').map(({ url }) => url)
   const linearStates = useLinearStates(useShallow((all) => linear.map((url) => all[url])))
   const question = linear.join('\n')
+  const isKnown = useLinearStore(({ status }) => status !== null)
   useEffect(() => {
-    for (const url of question.split('\n').filter(Boolean)) void askLinear(url)
-  }, [question])
+    if (!question) return undefined
+    // Only they tell whom to ask.
+    if (!isKnown) return void loadLinearOnce()
+    const ask = () => {
+      for (const url of document.hidden ? [] : question.split('\n')) void askLinear(url)
+    }
+    ask()
+    const timer = setInterval(ask, linearInterval)
+    return () => clearInterval(timer)
+  }, [question, isKnown])
   const found = works.map((work): WorkLook & { urgency: number } => {
     const plain = { work, icon: workIcons[work.kind], color: '', state: () => '', title: work.title, urgency: 1 }
     const ofLinear = linearStates[linear.indexOf(work.url)]

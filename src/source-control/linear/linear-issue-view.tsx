@@ -6,6 +6,7 @@ import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { LinkButton } from '../../ui/link-button'
 import { FailureLine } from '../../ui/load-failure'
 import {
   DropdownMenu,
@@ -26,7 +27,11 @@ import { LinearWork } from './linear-work'
 type LinearIssueViewProps = {
   /** As lists tell it, or only which one it is. */
   issue: LinearIssueSummary | Pick<LinearIssueSummary, 'identifier'>
+  /** Where it is at Linear, for who can't see it here. */
+  url?: string
   workspaceId: string
+  /** Not in a hidden tab. */
+  isVisible?: boolean
   /** Where agents work on it unless its team has another project. Left out: nobody can begin here. */
   usualProject?: ProjectRecord | null
   /** The issue's state was changed. Left out: the issue is only looked at. */
@@ -38,17 +43,24 @@ type LinearIssueViewProps = {
 const personOf = (who: LinearIssue['assignee']) => who && { login: who.displayName, avatarUrl: who.avatarUrl }
 
 /** One issue with all that was said about it. Give it the issue as its key. */
-export function LinearIssueView({ issue, workspaceId, usualProject, onChanged, onOpen }: LinearIssueViewProps) {
+export function LinearIssueView({ issue, url: address, workspaceId, isVisible, usualProject, onChanged, onOpen }: LinearIssueViewProps) {
   const { t } = useI18n()
   const { identifier } = issue
-  const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier })
+  const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier }, isVisible)
   const place = useMemo(() => ({ provider: 'linear' as const, workspaceId }), [workspaceId])
   const known = detail ?? ('title' in issue ? issue : null)
   if (!known)
     return failure ? (
-      <FailureLine className="p-4" onTryAgain={reload}>
-        {failure}
-      </FailureLine>
+      <div className="flex flex-col gap-3 p-4">
+        <FailureLine onTryAgain={reload}>{failure}</FailureLine>
+        {address && (
+          <div>
+            <LinkButton isAlone onClick={() => void openExternalLink(address)}>
+              {t('linear.open')}
+            </LinkButton>
+          </div>
+        )}
+      </div>
     ) : (
       <Loading />
     )

@@ -21,15 +21,20 @@ export const priorityKey = (priority: number): TranslationKey => `linear.priorit
 
 /** An issue as lists show it. */
 export function describeIssue(
-  { identifier, title, state, priority, assignee, updatedAt, labels, subIssueProgress }: LinearIssueSummary,
+  { identifier, title, state, priority, assignee, updatedAt, labels, parent, subIssueProgress }: LinearIssueSummary,
   t: Translate,
 ): RowContent {
   const { done, total, more } = subIssueProgress
   const facts = (
     <>
       <span>{identifier}</span>
+      {parent && (
+        <span className="min-w-0 truncate" title={`${parent.identifier} ${parent.title}`}>
+          {t('linear.partOf')} <bdi>{parent.title}</bdi>
+        </span>
+      )}
       {priority > 0 && <span className={priority === 1 ? 'text-error' : undefined}>{t(priorityKey(priority))}</span>}
-      {assignee && <bdi>{assignee.displayName}</bdi>}
+      {assignee && <bdi className="max-w-28 shrink-0 truncate">{assignee.displayName}</bdi>}
       <ItemTime time={updatedAt} />
       {total > 0 && (
         <span title={t('linear.parts')}>

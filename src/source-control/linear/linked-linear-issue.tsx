@@ -9,8 +9,10 @@ import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { openItemLink } from '../items/item-links'
 import { LinearIssueView } from './linear-issue-view'
 
+type LinkedLinearIssueProps = { urlKey: string; identifier: string; url: string; directory: string; isVisible: boolean }
+
 /** An issue of Linear that a link led to. */
-export function LinkedLinearIssue({ urlKey, identifier, directory }: { urlKey: string; identifier: string; directory: string }) {
+export function LinkedLinearIssue({ urlKey, identifier, url, directory, isVisible }: LinkedLinearIssueProps) {
   const { t } = useI18n()
   const workspace = useLinearWorkspaces().find((each) => each.urlKey.toLowerCase() === urlKey)
   const { status, failure } = useLinearStore()
@@ -40,6 +42,8 @@ export function LinkedLinearIssue({ urlKey, identifier, directory }: { urlKey: s
       <LinearIssueView
         key={identifier}
         issue={{ identifier }}
+        url={url}
+        isVisible={isVisible}
         workspaceId={workspace.id}
         usualProject={usualProject}
         onChanged={() => {}}

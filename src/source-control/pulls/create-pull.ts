@@ -1,11 +1,13 @@
 import { peekBinding } from '../../accounts/repository-bindings'
 import { instanceKey, type HostRepository, type SourceControlContext } from '../../contract/source-control'
+import { itemStatesSchema, type ItemStatesRequest } from '../../contract/trackers'
 import { isTransferring, loadRemotes } from '../../git/network/run-transfer'
+import { useGitStore } from '../../git/state/git-store'
 import { askForTargets } from '../../git/sync/ask-for-targets'
 import { pushBranch } from '../../git/sync/run-sync'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
-import { ServerCallError } from '../../runtime/call-server'
+import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { branchKey, pullLabel, useBranchPulls } from '../../shell/branch-pulls'
 import { openExternalLink } from '../../ui/external-link'
@@ -59,6 +61,10 @@ export async function createPull(pull: NewPull): Promise<boolean> {
       return false
     }
     await loadRemotes(normalizePath(directory))
+    if (runtime.isCurrent() && useGitStore.getState().directories.get(normalizePath(directory))?.status?.current !== branch) {
+      toast.info(translateNow('gitView.pr.toast.branchChanged', { branch }))
+      return false
+    }
     // A push that fails says so itself.
     if (!runtime.isCurrent() || !(await pushBranch(directory, { remote, branch: head })) || !runtime.isCurrent()) return false
   }
@@ -80,6 +86,11 @@ export async function createPull(pull: NewPull): Promise<boolean> {
       ...(!isSameRepository(target, context) && { headRepo: { owner: context.owner, repo: context.repo } }),
     })
     refreshBranchPulls(directory)
+    if (made.replayed && (await hasEnded(placeOfItem(context, target), made.number))) {
+      const reference = pullLabel({ provider: context.provider, number: made.number })
+      toast.info(translateNow('gitView.pr.toast.ended', { reference }), { description: translateNow('gitView.pr.toast.endedHint') })
+      return false
+    }
     return tell(made)
   } catch (error) {
     if (!runtime.isCurrent()) return false
@@ -87,7 +98,21 @@ export async function createPull(pull: NewPull): Promise<boolean> {
     // Where the host has refused it, what is there by now is somebody else's. Else only the answer was lost.
     const isRefused = error instanceof ServerCallError && error.status >= 400 && error.status < 500
     if (!isRefused && found?.state === 'open' && found.url !== former?.url) return tell(found)
-    toast.failure(translateNow('gitView.pr.toast.createPrFailed', { provider: context.provider }), error)
+    const hasLooked = !useBranchPulls.getState().problems[branchKey({ directory, branch })]
+    if (isRefused || hasLooked) toast.failure(translateNow('gitView.pr.toast.createPrFailed', { provider: context.provider }), error)
+    else {
+      toast.warning(translateNow('gitView.pr.toast.createUnknown', { provider: context.provider }), {
+        description: translateNow('gitView.pr.toast.createUnknownHint'),
+      })
+    }
     return false
   }
+}
+
+/** Merged or closed. What can't be found out counts as open. */
+async function hasEnded(context: SourceControlContext, number: number): Promise<boolean> {
+  const body: ItemStatesRequest = { items: [{ ...context, kind: 'pull', number }], isFresh: true }
+  const answer = await callServer('/api/source-control/item-states', itemStatesSchema, { method: 'POST', body }).catch(() => null)
+  const state = answer?.states[0]?.state
+  return state !== undefined && state !== 'open'
 }

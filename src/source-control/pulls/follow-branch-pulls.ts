@@ -11,6 +11,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { readJson, writeText } from '../../runtime/browser-storage'
+import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { enterAttachable, type Attachable } from '../../shell/chat/attachables'
 import { branchKey, useBranchPulls, type BranchPulls, type KnownPull } from '../../shell/branch-pulls'
@@ -82,7 +83,7 @@ async function ask(branches: Branch[], isCurrent: () => boolean): Promise<void> 
       }
       return { problems: keepIfSame(held.problems, problems), pulls: keepIfSame(held.pulls, pulls) }
     })
-  if (answer instanceof Error) return tell(() => ({ state: 'failed', problem: answer.message }))
+  if (answer instanceof Error) return tell(() => ({ state: 'failed', problem: explainFailure(answer) }))
   tell((index) => {
     const status = answer.statuses[index]
     return status?.state === 'known' ? undefined : status

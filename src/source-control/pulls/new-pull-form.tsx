@@ -10,12 +10,14 @@ import { getRangeFiles } from '../../git/history/comparison-api'
 import { publishElsewhere } from '../../git/sync/run-sync'
 import { isAllPushed } from '../../git/sync/sync-plan'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
 import { LinkButton } from '../../ui/link-button'
+import { FailureLine } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
@@ -32,6 +34,8 @@ const branches = createLoadCache<SourceControlContext, string[]>(async (context,
   return (await readFromHost('branches', hostBranchesSchema, context, {}, isFresh)).branches
 })
 
+const noBranches: string[] = []
+
 type NewPullFormProps = {
   directory: string
   status: GitStatus
@@ -47,16 +51,17 @@ type NewPullFormProps = {
 export function NewPullForm({ directory, status, place, onCommit, onCreating }: NewPullFormProps) {
   const { t } = useI18n()
   const { remote, name: head } = place
-  const key = JSON.stringify([getRuntimeKey(), place.context.instance, place.context.owner, place.context.repo, head])
+  // Whatever the branch is pushed to, and called there, the texts stay those of its work.
+  const key = JSON.stringify([getRuntimeKey(), normalizePath(directory), status.current])
   const texts = usePullTexts((state) => state.texts[key]) ?? {}
   const change = (next: PullTexts) => changePullTexts(key, next)
-  const facts = useRepositoryFacts(place.context).value
+  const { value: facts, failure: factsFailure, reload: reloadFacts } = useRepositoryFacts(place.context)
   // A remote may still have the name that the repository had before.
   const context = facts ? placeOfItem(place.context, facts) : place.context
   const upstream = facts?.upstream
   const target = upstream && texts.isForUpstream !== false ? upstream : { owner: context.owner, repo: context.repo }
   const isForUpstream = target === upstream
-  const offered = branches.useLoaded(placeOfItem(context, target)).value ?? []
+  const { value: offered = noBranches, failure: branchesFailure, reload: reloadBranches } = branches.useLoaded(placeOfItem(context, target))
   const made = useBaseBranch(directory).name
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
   const isOfDefaultBranch = !isForUpstream && head === defaultBranch
@@ -106,7 +111,14 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     setWriting(true)
     try {
       const { writePullText } = await import('./write-pull-text')
-      const written = await writePullText({ directory, head, base, remote, target, isMergeRequest: context.provider === 'gitlab' })
+      const written = await writePullText({
+        directory,
+        head,
+        base,
+        remote,
+        target: placeOfItem(context, target),
+        isMergeRequest: context.provider === 'gitlab',
+      })
       // What the user has written meanwhile stays.
       const now = usePullTexts.getState().texts[key] ?? {}
       change({ title: now.title?.trim() ? now.title : written.title, body: now.body?.trim() ? now.body : written.body })
@@ -175,6 +187,11 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
         <Tick isOn={isForUpstream} onChange={(isOn) => change({ isForUpstream: isOn, base: undefined })}>
           {t('gitView.pr.field.upstream', { repository: `${upstream.owner}/${upstream.repo}` })}
         </Tick>
+      )}
+      {facts?.hasHiddenUpstream && <p className="text-warning">{t('gitView.pr.hiddenUpstream', { repository: targetName })}</p>}
+      {factsFailure && !facts && <FailureLine onTryAgain={reloadFacts}>{factsFailure}</FailureLine>}
+      {branchesFailure && offered.length === 0 && branchesFailure !== factsFailure && (
+        <FailureLine onTryAgain={reloadBranches}>{branchesFailure}</FailureLine>
       )}
       <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>
         {t('gitView.pr.field.draft')}

@@ -30,10 +30,10 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   const { repository, hasNone } = useProjectRepository(directory, visible)
   const address = tab.targetPath ?? ''
   const issue = readLinearLink(address)
-  if (issue) return <LinkedLinearIssue {...issue} directory={directory} />
+  if (issue) return <LinkedLinearIssue {...issue} url={address} directory={directory} isVisible={visible} />
   if (hasNone) return <HostObstacle place={{ state: 'no-repository' }} />
   const link = readItemLink(address)
-  if (link) return <LinkedItem directory={repository} url={address} link={link} />
+  if (link) return <LinkedItem directory={repository} url={address} link={link} visible={visible} />
   // What is committed there has no way to a host but through the project.
   if (spaceIdOfDirectory(directory) !== null) return <NoPullsInSpace directory={directory} />
   const commit = () => {
@@ -61,13 +61,13 @@ function NoPullsInSpace({ directory }: { directory: string }) {
   )
 }
 
-function LinkedItem({ directory, url, link }: { directory: string; url: string; link: ItemLink }) {
+function LinkedItem({ directory, url, link, visible }: { directory: string; url: string; link: ItemLink; visible: boolean }) {
   const place = useHostPlace(directory, true, link)
   if (place.state !== 'ready') return <HostObstacle place={place} />
   const { kind, number } = link
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
-      <ItemView item={{ kind, number, url }} context={placeOfItem(place.context, link)} directory={directory} />
+      <ItemView item={{ kind, number, url }} context={placeOfItem(place.context, link)} directory={directory} isVisible={visible} />
     </ScrollableOverlay>
   )
 }
@@ -152,6 +152,7 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
           item={{ kind: 'pull', number: pull.number }}
           context={placeOfItem(place.context, pull)}
           directory={directory}
+          isVisible={visible}
           nextSteps={isNewWanted ? undefined : listNextSteps}
         />
       </>

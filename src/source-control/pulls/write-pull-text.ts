@@ -1,6 +1,8 @@
 import { askSmallModel } from '../../config/models/ask-small-model'
 import { renderMagicPrompt } from '../../config/magic-prompts'
-import type { HostRepository } from '../../contract/source-control'
+import { peekBinding } from '../../accounts/repository-bindings'
+import type { LinkedWork } from '../../contract/sessions'
+import { instanceKey, type SourceControlContext } from '../../contract/source-control'
 import { getGitLog } from '../../git/api/branches-api'
 import { getRangeFiles } from '../../git/history/comparison-api'
 import { readRepositoryPlace } from '../../git/state/repository-place'
@@ -25,7 +27,7 @@ type NewPullFacts = {
   base: string
   remote: string
   /** Where it is to go. */
-  target: HostRepository
+  target: SourceControlContext
   isMergeRequest: boolean
 }
 
@@ -38,8 +40,9 @@ export async function writePullText({
   target,
   isMergeRequest,
 }: NewPullFacts): Promise<{ title: string; body: string }> {
-  const closing = listClosingLines(target)
-  const { start, files } = await getRangeFiles(directory, [`refs/remotes/${remote}/${base}`, `refs/heads/${base}`])
+  const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
+  const closing = listClosingLines(Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}), target)
+  const { start, files } = await getRangeFiles(directory, listBaseRefs(directory, remote, target, base))
   const [{ all }, template] = await Promise.all([
     getGitLog(directory, { from: start, to: 'HEAD', maxCount: mostCommits }),
     readTemplate(directory, isMergeRequest),
@@ -59,7 +62,7 @@ export async function writePullText({
           .join('\n') || '(none)',
       additional_context_block:
         closing.length > 0
-          ? `\n\nAdditional context:\nThe body ends with these lines, which close what the work was about:\n${closing.join('\n')}`
+          ? `\n\nAdditional context:\nThe body ends with these lines, which name what the work was about:\n${closing.join('\n')}`
           : '',
       pr_template_block: template ? describeTemplate(template, kind) : '',
     }),
@@ -72,14 +75,26 @@ export async function writePullText({
   return { title: reply.title.trim(), body: [body, missing.join('\n')].filter(Boolean).join('\n\n') }
 }
 
-/** Hosts, and Linear, close an issue when such a line is merged. */
-function listClosingLines(target: HostRepository): string[] {
-  const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
-  return Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}).flatMap(({ kind, label, item }) => {
-    if (kind === 'linear') return `Closes ${label}`
-    if (kind !== 'issue' || !item) return []
-    return `Closes ${isSameRepository(item, target) ? '' : `${item.owner}/${item.repo}`}#${item.number}`
+/**
+ * Hosts, and Linear, close an issue when such a line is merged. Only what the chat began with is what it was for, and of several nobody
+ * knows which one is done.
+ */
+export function listClosingLines(works: readonly LinkedWork[], target: SourceControlContext): string[] {
+  const names = works.flatMap(({ kind, label, item, isBeginning, messageID }) => {
+    if (!isBeginning && messageID !== '') return []
+    if (kind === 'linear') return label
+    // Another host has other issues behind the same numbers.
+    if (kind !== 'issue' || !item || instanceKey(item) !== instanceKey(target)) return []
+    return `${isSameRepository(item, target) ? '' : `${item.owner}/${item.repo}`}#${item.number}`
   })
+  return names.map((name) => `${names.length === 1 ? 'Closes' : 'Refs'} ${name}`)
+}
+
+/** The branch that it goes into as it is there, which the one here may be far behind. */
+export function listBaseRefs(directory: string, remote: string, target: SourceControlContext, base: string): string[] {
+  const hosted = peekBinding(directory)?.hosted ?? []
+  const goal = hosted.find((one) => instanceKey(one) === instanceKey(target) && isSameRepository(one, target))?.remote
+  return [...new Set([goal ?? remote, remote])].map((name) => `refs/remotes/${name}/${base}`).concat(`refs/heads/${base}`)
 }
 
 type Template = { path: string; text: string }

@@ -1,9 +1,11 @@
 import { z } from 'zod'
+import type { HostRepository } from '../../../../src/contract/source-control'
 import type { CiRun, PullChecks } from '../../../../src/contract/trackers'
 import { HttpFailure } from '../../../http/failure'
 import type { HostClient } from '../host-client'
 import type { NumberedItem } from '../hosting'
-import { failedConclusions, optionalText, outcomeOf, summarizeChecks } from '../shared-forms'
+import { failedConclusions, optionalText } from '../shared-forms'
+import { countFields, countForm, summarizeCounts } from './states'
 
 const lowerCase = z
   .string()
@@ -80,10 +82,40 @@ const context = z
     }
   })
 
+/** A hundred on each. */
+const mostPages = 20
+
 export async function readChecks(client: HostClient, { owner, repo, number }: NumberedItem): Promise<PullChecks> {
-  const { repository } = await client.query(
-    `query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
-    pullRequest(number: $number) { headRefOid statusCheckRollup { contexts(first: 100) { nodes {
+  const runs: CiRun[] = []
+  let after: string | null = null
+  for (let page = 1; ; page++) {
+    const { headRefOid, statusCheckRollup }: Page = await readPage(client, { owner, repo, number, after })
+    const { contexts } = statusCheckRollup ?? {}
+    runs.push(...(contexts?.nodes ?? []))
+    after = contexts?.pageInfo.hasNextPage ? contexts.pageInfo.endCursor : null
+    if (after && page < mostPages) continue
+    return { headSha: headRefOid, runs, summary: contexts ? summarizeCounts(contexts) : null }
+  }
+}
+
+const pageForm = z.object({
+  headRefOid: z.string(),
+  statusCheckRollup: z
+    .object({
+      contexts: z.object({
+        ...countForm,
+        pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
+        nodes: z.array(z.discriminatedUnion('__typename', [checkRun, context])),
+      }),
+    })
+    .nullish(),
+})
+type Page = z.output<typeof pageForm>
+
+async function readPage(client: HostClient, question: HostRepository & { number: number; after: string | null }): Promise<Page> {
+  const { pullRequest } = await client.queryRepository(
+    `query ($owner: String!, $repo: String!, $number: Int!, $after: String) { repository(owner: $owner, name: $repo) {
+    pullRequest(number: $number) { headRefOid statusCheckRollup { contexts(first: 100, after: $after) { ${countFields} pageInfo { hasNextPage endCursor } nodes {
       __typename
       ... on CheckRun {
         id name status conclusion startedAt completedAt detailsUrl title summary text checkSuite { workflowRun { workflow { name } } }
@@ -93,25 +125,10 @@ export async function readChecks(client: HostClient, { owner, repo, number }: Nu
       ... on StatusContext { id context state description targetUrl createdAt }
     } } } }
   } }`,
-    { owner, repo, number },
-    z.object({
-      repository: z
-        .object({
-          pullRequest: z
-            .object({
-              headRefOid: z.string(),
-              statusCheckRollup: z
-                .object({ contexts: z.object({ nodes: z.array(z.discriminatedUnion('__typename', [checkRun, context])) }) })
-                .nullish(),
-            })
-            .nullish(),
-        })
-        .nullish(),
-    }),
+    question,
+    z.object({ pullRequest: pageForm.nullish() }),
   )
-  const pull = repository?.pullRequest
-  if (!pull)
-    throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
-  const runs = pull.statusCheckRollup?.contexts.nodes ?? []
-  return { headSha: pull.headRefOid, runs, summary: summarizeChecks(runs.map(({ conclusion }) => [outcomeOf(conclusion), 1])) }
+  if (pullRequest) return pullRequest
+  const { owner, repo, number } = question
+  throw new HttpFailure(404, `GitHub has no pull request #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
 }

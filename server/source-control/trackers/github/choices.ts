@@ -1,39 +1,34 @@
 import { z } from 'zod'
 import type { HostRepository } from '../../../../src/contract/source-control'
 import type { RepositoryFacts, Reviewer, TrackerLabel } from '../../../../src/contract/trackers'
-import { HttpFailure } from '../../../http/failure'
 import type { HostClient } from '../host-client'
 import { personOf, picture } from '../shared-forms'
-import { place } from './references'
+import { person, place } from './references'
 
 export const pathOf = ({ owner, repo }: HostRepository): string => `/repos/${encodeURIComponent(owner)}/${encodeURIComponent(repo)}`
 
 const side = z.object({ url: z.string(), defaultBranchRef: z.object({ name: z.string() }).nullish() })
 
 export async function readFacts(client: HostClient, { owner, repo }: HostRepository): Promise<RepositoryFacts> {
-  const { repository } = await client.query(
+  const repository = await client.queryRepository(
     `query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) {
-    name owner { login } url defaultBranchRef { name } parent { name owner { login } url defaultBranchRef { name } }
+    name owner { login } url defaultBranchRef { name } isFork parent { name owner { login } url defaultBranchRef { name } }
     viewerPermission mergeCommitAllowed squashMergeAllowed rebaseMergeAllowed viewerDefaultMergeMethod
   } }`,
     { owner, repo },
-    z.object({
-      repository: z
-        .intersection(
-          z.intersection(place, side),
-          z.object({
-            parent: z.intersection(place, side).nullish(),
-            viewerPermission: z.string().nullish(),
-            mergeCommitAllowed: z.boolean(),
-            squashMergeAllowed: z.boolean(),
-            rebaseMergeAllowed: z.boolean(),
-            viewerDefaultMergeMethod: z.string(),
-          }),
-        )
-        .nullish(),
-    }),
+    z.intersection(
+      z.intersection(place, side),
+      z.object({
+        isFork: z.boolean(),
+        parent: z.intersection(place, side).nullish(),
+        viewerPermission: z.string().nullish(),
+        mergeCommitAllowed: z.boolean(),
+        squashMergeAllowed: z.boolean(),
+        rebaseMergeAllowed: z.boolean(),
+        viewerDefaultMergeMethod: z.string(),
+      }),
+    ),
   )
-  if (!repository) throw new HttpFailure(404, `GitHub has no ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   const describe = (found: z.output<typeof side> & HostRepository) => {
     return { owner: found.owner, repo: found.repo, url: found.url, defaultBranch: found.defaultBranchRef?.name ?? null }
   }
@@ -46,6 +41,7 @@ export async function readFacts(client: HostClient, { owner, repo }: HostReposit
   return {
     ...describe(repository),
     upstream: repository.parent ? describe(repository.parent) : null,
+    ...(repository.isFork && !repository.parent && { hasHiddenUpstream: true }),
     mergeMethods: mayMerge ? methods : [],
   }
 }
@@ -61,7 +57,17 @@ export function listLabels(client: HostClient, repository: HostRepository): Prom
 }
 
 /** Whoever can be assigned can review: their list may be read by everybody who can read the repository. */
-export function listReviewers(client: HostClient, repository: HostRepository): Promise<Reviewer[]> {
+export async function listReviewers(client: HostClient, repository: HostRepository, query: string): Promise<Reviewer[]> {
+  if (query) {
+    const { assignableUsers } = await client.queryRepository(
+      `query ($owner: String!, $repo: String!, $query: String!) { repository(owner: $owner, name: $repo) {
+        assignableUsers(query: $query, first: 50) { nodes { login avatarUrl } }
+      } }`,
+      { owner: repository.owner, repo: repository.repo, query },
+      z.object({ assignableUsers: z.object({ nodes: z.array(person) }) }),
+    )
+    return assignableUsers.nodes.flatMap((found) => (found ? { id: found.login, ...found } : []))
+  }
   const user = z
     .object({ login: z.string(), avatar_url: picture })
     .transform((found): Reviewer => ({ id: found.login, ...personOf(found.login, found.avatar_url) }))

@@ -3,7 +3,7 @@ import type { PullDetail, Reviewer, TrackerComment, TrackerDetail } from '../../
 import { HttpFailure } from '../../../http/failure'
 import type { HostClient } from '../host-client'
 import type { NumberedItem } from '../hosting'
-import { optionalText, picture } from '../shared-forms'
+import { keepNewest, listReviewers, optionalText, picture } from '../shared-forms'
 import { issueFields, person, pullFields, referenceForm } from './references'
 import { mergeForm, statusFields } from './states'
 
@@ -15,7 +15,8 @@ const pullQuestion = `... on PullRequest {
   reviewDecision additions deletions changedFiles files(first: 100) { nodes { path additions deletions } }
   reviews(last: 100) { nodes { ${commentFields} state submittedAt } }
   reviewThreads(last: 100) { nodes {
-    id isResolved path line viewerCanResolve viewerCanUnresolve viewerCanReply comments(first: 50) { nodes { ${commentFields} } }
+    id isResolved path line viewerCanResolve viewerCanUnresolve viewerCanReply
+    beginning: comments(first: 1) { nodes { ${commentFields} } } comments(last: 50) { nodes { ${commentFields} } }
   } }
   reviewRequests(first: 50) { nodes { requestedReviewer {
     __typename ... on User { login avatarUrl } ... on Bot { login avatarUrl } ... on Team { slug combinedSlug }
@@ -45,13 +46,15 @@ const thread = z
     viewerCanResolve: z.boolean(),
     viewerCanUnresolve: z.boolean(),
     viewerCanReply: z.boolean(),
+    beginning: z.object({ nodes: z.array(comment) }),
     comments: z.object({ nodes: z.array(comment) }),
   })
   .transform(
     ({
-      comments: {
-        nodes: [first, ...replies],
+      beginning: {
+        nodes: [first],
       },
+      comments: { nodes: newest },
       path,
       line,
       ...found
@@ -64,7 +67,7 @@ const thread = z
             thread: {
               id: found.id,
               resolved: found.isResolved,
-              replies,
+              replies: newest.filter(({ url }) => url !== first.url),
               canReply: found.viewerCanReply,
               canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
             },
@@ -119,16 +122,14 @@ const pullForm = z.object({
 })
 
 function describePull(found: z.output<typeof pullForm>): PullDetail {
-  const reviewers = [
-    ...(found.reviewRequests?.nodes ?? []).map(({ requestedReviewer }) => requestedReviewer),
-    ...(found.latestReviews?.nodes ?? []).map(({ author }) => author),
-  ].filter((one) => one !== null)
+  const asked = (found.reviewRequests?.nodes ?? []).flatMap(({ requestedReviewer: one }) => one ?? [])
+  const others = (found.latestReviews?.nodes ?? []).flatMap(({ author }) => author ?? [])
   return {
     mergeable: found.mergeable,
     mergeableState: found.mergeStateStatus,
     checks: found.statusCheckRollup,
     reviewDecision: decisions[found.reviewDecision as keyof typeof decisions] ?? null,
-    reviewers: [...new Map(reviewers.map((one) => [one.id, one])).values()],
+    reviewers: listReviewers(asked, others),
     additions: found.additions,
     deletions: found.deletions,
     changedFiles: found.changedFiles,
@@ -138,37 +139,27 @@ function describePull(found: z.output<typeof pullForm>): PullDetail {
   }
 }
 
-const mostComments = 100
-
 export async function readDetail(client: HostClient, { owner, repo, number }: NumberedItem): Promise<TrackerDetail> {
-  const { repository } = await client.query(
+  const { reference, detail } = await client.queryRepository(
     `query ($owner: String!, $repo: String!, $number: Int!) { repository(owner: $owner, name: $repo) {
     reference: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }
     detail: issueOrPullRequest(number: $number) { __typename ... on Issue { ${conversation} } ${pullQuestion} }
   } }`,
     { owner, repo, number },
     z.object({
-      repository: z
-        .object({
-          reference: referenceForm('origin').nullish(),
-          detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
-        })
-        .nullish(),
+      reference: referenceForm('origin').nullish(),
+      detail: z.discriminatedUnion('__typename', [z.object({ __typename: z.literal('Issue'), comments }), pullForm]).nullish(),
     }),
   )
-  const { reference, detail } = repository ?? {}
   if (!reference || !detail)
     throw new HttpFailure(404, `GitHub has no #${number} in ${owner}/${repo} for your account.`, { code: 'NOT_FOUND' })
   const pull = detail.__typename === 'PullRequest' ? detail : null
   const threads = pull?.reviewThreads.nodes.filter((one) => one !== null) ?? []
   // A review whose text is empty and that gives no verdict only holds its threads together.
   const reviews = pull?.reviews.nodes.filter(({ body, review: verdict }) => body || verdict !== 'commented') ?? []
-  const all = [...detail.comments.nodes, ...reviews, ...threads].sort((one, other) =>
-    (one.createdAt ?? '').localeCompare(other.createdAt ?? ''),
-  )
   return {
     reference,
-    comments: all.slice(-mostComments),
+    comments: keepNewest([...detail.comments.nodes, ...reviews, ...threads]),
     commentTotal: detail.comments.totalCount + reviews.length + threads.length,
     pull: pull && describePull(pull),
   }

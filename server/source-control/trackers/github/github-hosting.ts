@@ -23,7 +23,7 @@ export function githubHosting(client: HostClient): Hosting {
     readFacts: (repository) => readFacts(client, repository),
     listBranches: (repository) => listBranches(client, repository),
     listLabels: (repository) => listLabels(client, repository),
-    listReviewers: (repository) => listReviewers(client, repository),
+    listReviewers: (repository, query) => listReviewers(client, repository, query),
     readStates: (items) => readStates(client, items),
     findPulls: (repository, branches) => findPulls(client, repository, branches),
     act: (repository, action) => act(client, repository, action),

@@ -3,12 +3,12 @@ import type { HostRepository } from '../../../../src/contract/source-control'
 import type { ReferencePage, ReferenceQuery, RepositoryReference } from '../../../../src/contract/trackers'
 import { parseUrl } from '../../../../src/lib/parse-url'
 import type { HostClient } from '../host-client'
-import { mergeParts, missingUpstream, pageSize, readPlaces } from '../merge-lists'
+import { describePlace, mergeParts, pageSize, readPlace, readPlaces } from '../merge-lists'
 import { readNumber } from '../shared-forms'
 import { isSame, issueFields, place, pullFields, referenceForm } from './references'
 
 export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
-  const number = readNumber(query.query)
+  const number = readNumber(query.query, query.kind)
   const named = number ? null : findAddressed(query.query)
   if (number || named) {
     const found = number ? await readNumbered(client, repository, number) : [await readReference(client, repository, named!)]
@@ -26,7 +26,7 @@ export async function readReferences(client: HostClient, repository: HostReposit
 function findAddressed(text: string): (HostRepository & { number: number }) | null {
   const url = parseUrl(text.trim())
   const [owner, repo, kind, digits] = url?.pathname.split('/').filter(Boolean) ?? []
-  const found = ['issues', 'pull'].includes(kind ?? '') ? readNumber(digits ?? '') : null
+  const found = ['issues', 'pull'].includes(kind ?? '') ? readNumber(digits ?? '', 'pull') : null
   return url?.hostname === 'github.com' && owner && repo && found ? { owner, repo, number: found } : null
 }
 
@@ -35,16 +35,14 @@ export async function readReference(
   asked: HostRepository,
   item: HostRepository & { number: number },
 ): Promise<RepositoryReference | null> {
-  const { repository } = await client.query(
+  const { issueOrPullRequest } = await client.queryRepository(
     `query ($owner: String!, $repo: String!, $number: Int!) {
     repository(owner: $owner, name: $repo) { issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} } }
   }`,
     { owner: item.owner, repo: item.repo, number: item.number },
-    z.object({
-      repository: z.object({ issueOrPullRequest: referenceForm(asked).nullish() }).nullish(),
-    }),
+    z.object({ issueOrPullRequest: referenceForm(asked).nullish() }),
   )
-  return repository?.issueOrPullRequest ?? null
+  return issueOrPullRequest ?? null
 }
 
 /** A fork and what it was forked from count by themselves. */
@@ -54,21 +52,17 @@ async function readNumbered(
   number: number,
 ): Promise<(RepositoryReference | null | undefined)[]> {
   const item = `item: issueOrPullRequest(number: $number) { ${issueFields} ${pullFields} }`
-  const { repository } = await client.query(
+  const found = await client.queryRepository(
     `query ($owner: String!, $repo: String!, $number: Int!) {
     repository(owner: $owner, name: $repo) { ${item} parent { ${item} } }
   }`,
     { owner, repo, number },
     z.object({
-      repository: z
-        .object({
-          item: referenceForm('origin').nullish(),
-          parent: z.object({ item: referenceForm('upstream').nullish() }).nullish(),
-        })
-        .nullish(),
+      item: referenceForm('origin').nullish(),
+      parent: z.object({ item: referenceForm('upstream').nullish() }).nullish(),
     }),
   )
-  return [repository?.item, repository?.parent?.item]
+  return [found.item, found.parent?.item]
 }
 
 // ---- without a search
@@ -93,7 +87,7 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
         edges: z.array(z.object({ cursor: z.string(), node: referenceForm(source) })),
       })
       .optional()
-  const { repository } = await client.query(
+  const { isFork, items, parent } = await client.queryRepository(
     `
     query ($owner: String!, $repo: String!, $states: [${type}!], $own: String, $ownGoesOn: Boolean!, $upstream: String, $upstreamGoesOn: Boolean!) {
       repository(owner: $owner, name: $repo) { isFork ${listOf('own')} parent { name ${listOf('upstream')} } }
@@ -107,20 +101,12 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
       upstream: upstream || null,
       upstreamGoesOn: upstream !== null,
     },
-    z.object({
-      repository: z
-        .object({
-          isFork: z.boolean(),
-          items: listForm('origin'),
-          parent: z.object({ items: listForm('upstream') }).nullish(),
-        })
-        .nullish(),
-    }),
+    z.object({ isFork: z.boolean(), items: listForm('origin'), parent: z.object({ items: listForm('upstream') }).nullish() }),
   )
 
   const page = mergeParts(
     places,
-    [repository?.items, repository?.parent?.items].map(
+    [items, parent?.items].map(
       (list) =>
         list && {
           items: list.edges.map(({ node, cursor: place }) => ({ item: node, place })),
@@ -128,7 +114,7 @@ async function listNewest(client: HostClient, asked: HostRepository, { kind, sta
         },
     ),
   )
-  return repository?.isFork && !repository.parent ? { ...page, problem: missingUpstream() } : page
+  return isFork && !parent ? { ...page, hiddenUpstream: '' } : page
 }
 
 // ---- with a search
@@ -152,6 +138,7 @@ const searchedStates: Record<string, string> = {
 async function search(client: HostClient, asked: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
   const { own, upstream, isFork } = await readFamily(client, asked)
   const places = [own, ...(upstream ? [upstream] : [])]
+  const before = readPlace(query.cursor)
   const words = [
     `(${places.map(({ owner, repo }) => `repo:${owner}/${repo}`).join(' OR ')})`,
     query.kind === 'issue' ? 'is:issue' : 'is:pr',
@@ -159,27 +146,30 @@ async function search(client: HostClient, asked: HostRepository, query: Referenc
     people[query.people],
     'sort:updated-desc',
     query.query.trim(),
+    // Its own cursors count positions: whatever is closed meanwhile would make it skip others.
+    before && `updated:<=${before.until}`,
   ]
   const { search: found } = await client.query(
-    `query ($words: String!, $after: String) {
-    search(query: $words, type: ISSUE_ADVANCED, first: ${pageSize}, after: $after) {
-      pageInfo { hasNextPage endCursor } nodes { ${issueFields} ${pullFields} }
+    `query ($words: String!, $count: Int!) {
+    search(query: $words, type: ISSUE_ADVANCED, first: $count) {
+      pageInfo { hasNextPage } nodes { ${issueFields} ${pullFields} }
     }
   }`,
-    { words: words.filter(Boolean).join(' '), after: query.cursor ?? null },
+    { words: words.filter(Boolean).join(' '), count: Math.min(100, pageSize + (before?.known.length ?? 0)) },
     z.object({
       search: z.object({
-        pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }),
+        pageInfo: z.object({ hasNextPage: z.boolean() }),
         nodes: z.array(referenceForm(own).nullable().catch(null)),
       }),
     }),
   )
+  const all = found.nodes.filter((item) => item !== null)
   // Words of the search may lead to other repositories.
-  const items = found.nodes.filter((item) => item !== null && places.some((one) => isSame(one, item.sourceRepo))) as RepositoryReference[]
+  const items = all.filter((item) => places.some((one) => isSame(one, item.sourceRepo)) && !before?.known.includes(item.url))
   return {
     items,
-    cursor: found.pageInfo.hasNextPage ? found.pageInfo.endCursor : null,
-    ...(isFork && !upstream && { problem: missingUpstream() }),
+    cursor: found.pageInfo.hasNextPage ? describePlace(all, ({ url }) => url, before) : null,
+    ...(isFork && !upstream && { hiddenUpstream: '' }),
   }
 }
 
@@ -188,12 +178,10 @@ async function readFamily(
   client: HostClient,
   asked: HostRepository,
 ): Promise<{ own: HostRepository; upstream: HostRepository | null; isFork: boolean }> {
-  const { repository } = await client.query(
+  const { owner, repo, parent, isFork } = await client.queryRepository(
     'query ($owner: String!, $repo: String!) { repository(owner: $owner, name: $repo) { isFork name owner { login } parent { name owner { login } } } }',
     { owner: asked.owner, repo: asked.repo },
-    z.object({ repository: z.intersection(place, z.object({ isFork: z.boolean(), parent: place.nullish() })).nullish() }),
+    z.intersection(place, z.object({ isFork: z.boolean(), parent: place.nullish() })),
   )
-  if (!repository) return { own: asked, upstream: null, isFork: false }
-  const { owner, repo, parent, isFork } = repository
   return { own: { owner, repo }, upstream: parent ?? null, isFork }
 }

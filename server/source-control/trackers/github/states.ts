@@ -4,12 +4,12 @@ import type { CiSummary, ItemState, PullStatus } from '../../../../src/contract/
 import type { HostClient } from '../host-client'
 import type { BranchPullFound, NumberedItem } from '../hosting'
 import { summarizeChecks, type CheckOutcome } from '../shared-forms'
+import { pathOf } from './choices'
 import { isSame, place, pullState } from './references'
 
 /** Both kinds of checks, counted by how they stand. */
-const checkFields = `statusCheckRollup { contexts(first: 1) {
-  checkRunCountsByState { state count } statusContextCountsByState { state count }
-} }`
+const checkFields =
+  'statusCheckRollup { contexts(first: 1) { checkRunCountsByState { state count } statusContextCountsByState { state count } } }'
 
 export const statusFields = `number title url state isDraft headRefName baseRefName headRefOid mergeable mergeStateStatus ${checkFields} repository { name owner { login } }`
 
@@ -30,13 +30,20 @@ const counts = z
   .array(z.object({ state: z.string(), count: z.number() }))
   .nullish()
   .transform((all) => all ?? [])
+export const countFields = 'checkRunCountsByState { state count } statusContextCountsByState { state count }'
+export const countForm = { checkRunCountsByState: counts, statusContextCountsByState: counts }
+type Counts = Record<keyof typeof countForm, { state: string; count: number }[]>
+
+/** However many there are. */
+export function summarizeCounts({ checkRunCountsByState: runs, statusContextCountsByState: contexts }: Counts): CiSummary | null {
+  return summarizeChecks([...runs, ...contexts].map(({ state, count }) => [outcomes[state] ?? 'pending', count]))
+}
+
 const rollup = z
-  .object({ contexts: z.object({ checkRunCountsByState: counts, statusContextCountsByState: counts }) })
+  .object({ contexts: z.object(countForm) })
   .nullish()
-  .transform((found): CiSummary | null => {
-    const { checkRunCountsByState: runs = [], statusContextCountsByState: contexts = [] } = found?.contexts ?? {}
-    return summarizeChecks([...runs, ...contexts].map(({ state, count }) => [outcomes[state] ?? 'pending', count]))
-  })
+  .transform((found) => found && summarizeCounts(found.contexts))
+  .transform((summary) => summary ?? null)
 
 const mergeStates: Record<string, PullStatus['mergeableState']> = {
   CLEAN: 'clean',
@@ -130,35 +137,57 @@ export function readStates(client: HostClient, items: readonly NumberedItem[]): 
   })
 }
 
+const branchFields = `${statusFields} closedAt headRepository { name owner { login } }`
+const branchPull = z.intersection(statusForm, z.object({ closedAt: z.string().nullish(), headRepository: place.nullish() }))
+type BranchPull = z.output<typeof branchPull>
+
+/** Of all branches of this name, whoever's. In a busy project that is no place for one's own "main". */
+const mostOfName = 10
+
 export async function findPulls(client: HostClient, repository: HostRepository, branches: readonly string[]): Promise<BranchPullFound[]> {
-  const pulls = z.object({
-    nodes: z.array(z.intersection(statusForm, z.object({ closedAt: z.string().nullish(), headRepository: place.nullish() }))),
-  })
+  const pulls = z.object({ nodes: z.array(branchPull) })
   const listOf = (
     branch: string,
-  ) => `pullRequests(headRefName: ${text(branch)}, first: 10, orderBy: { field: CREATED_AT, direction: DESC }) {
-    nodes { ${statusFields} closedAt headRepository { name owner { login } } }
+  ) => `pullRequests(headRefName: ${text(branch)}, first: ${mostOfName}, orderBy: { field: CREATED_AT, direction: DESC }) {
+    nodes { ${branchFields} }
   }`
   const found = await inParts(branches, async (part) => {
     const lists = part.map((branch, index) => `b${index}: ${listOf(branch)}`).join('\n')
-    const side = z.object(Object.fromEntries(part.map((_, index) => [`b${index}`, pulls])))
+    const side = z.intersection(place, z.object(Object.fromEntries(part.map((_, index) => [`b${index}`, pulls]))))
     // A remote may still have the name that the repository had before.
-    const { repository: answer } = await client.query(
-      `query { ${repositoryOf(repository)} { name owner { login } ${lists} parent { ${lists} } } }`,
+    const answer = await client.queryRepository(
+      `query { ${repositoryOf(repository)} { name owner { login } ${lists} parent { name owner { login } ${lists} } } }`,
       {},
-      z.object({ repository: z.intersection(z.intersection(place, side), z.object({ parent: side.nullish() })).nullish() }),
+      z.intersection(side, z.object({ parent: side.nullish() })),
     )
-    return part.map((branch, index) => {
-      const name = `b${index}`
-      return [...(answer?.[name]?.nodes ?? []), ...(answer?.parent?.[name]?.nodes ?? [])].flatMap(
-        ({ closedAt, headRepository, ...pull }) => {
-          // A stranger's branch may have the same name.
-          return answer && headRepository && isSame(headRepository, answer)
-            ? { branch, pull, endedAt: closedAt ? Date.parse(closedAt) : null }
-            : []
-        },
-      )
+    // A stranger's branch may have the same name.
+    const isOwn = ({ headRepository }: BranchPull) => headRepository && isSame(headRepository, answer)
+    const findOwn = async (target: z.output<typeof side>, index: number) => {
+      const { nodes } = (target as Record<string, z.output<typeof pulls>>)[`b${index}`]!
+      const own = nodes.filter(isOwn)
+      return own.length > 0 || nodes.length < mostOfName ? own : (await readPullsOf(client, target, answer, part[index]!)).filter(isOwn)
+    }
+    const perBranch = part.map(async (branch, index) => {
+      const own = await Promise.all([answer, ...(answer.parent ? [answer.parent] : [])].map((target) => findOwn(target, index)))
+      return own.flat().map(({ closedAt, headRepository: _head, ...pull }): BranchPullFound => {
+        return { branch, pull, endedAt: closedAt ? Date.parse(closedAt) : null }
+      })
     })
+    return (await Promise.all(perBranch)).flat()
   })
-  return found.flat()
+  return found
+}
+
+/** Only the other interface can be asked for the branch of one owner. */
+async function readPullsOf(client: HostClient, target: HostRepository, { owner }: HostRepository, branch: string): Promise<BranchPull[]> {
+  const query = new URLSearchParams({ head: `${owner}:${branch}`, state: 'all', per_page: String(mostOfName) })
+  const numbers = await client.read(`${pathOf(target)}/pulls?${query}`, z.array(z.object({ number: z.number() })))
+  if (numbers.length === 0) return []
+  const questions = numbers.map(({ number }) => `p${number}: pullRequest(number: ${number}) { ${branchFields} }`)
+  const answer = await client.queryRepository(
+    `query { ${repositoryOf(target)} { ${questions.join('\n')} } }`,
+    {},
+    z.record(z.string(), branchPull.nullish()),
+  )
+  return Object.values(answer).filter((pull) => pull !== null && pull !== undefined)
 }

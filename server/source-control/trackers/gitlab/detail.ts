@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import type { HostRepository } from '../../../../src/contract/source-control'
 import type { PullDetail, PullStatus, Reviewer, TrackerComment, TrackerDetail } from '../../../../src/contract/trackers'
-import { personOf } from '../shared-forms'
+import { keepNewest, listReviewers, personOf } from '../shared-forms'
 import type { HostClient } from '../host-client'
 import type { NumberedItem } from '../hosting'
 import { summarizePipeline } from './checks'
@@ -27,13 +27,11 @@ const note = z.object({
 })
 const discussion = z.object({ id: z.string(), individual_note: z.boolean(), notes: z.array(note) })
 
-const mostComments = 100
-
 export async function readDetail(client: HostClient, item: NumberedItem): Promise<TrackerDetail> {
   const path = `${pathOf(item)}/${item.kind === 'issue' ? 'issues' : 'merge_requests'}/${item.number}`
   const [reference, discussions, pull] = await Promise.all([
     readReference(client, item, item),
-    client.readAll(`${path}/discussions`, discussion),
+    client.readNewest(`${path}/discussions`, discussion),
     item.kind === 'pull' ? readPull(client, item, path) : null,
   ])
   const describe = ({ id, body, author, created_at, position }: z.output<typeof note>): TrackerComment => ({
@@ -68,8 +66,8 @@ export async function readDetail(client: HostClient, item: NumberedItem): Promis
         review: verdict.review,
       }
     }) ?? []
-  const all = [...comments, ...verdicts].sort((one, other) => (one.createdAt ?? '').localeCompare(other.createdAt ?? ''))
-  return { reference, comments: all.slice(-mostComments), commentTotal: all.length, pull: pull && pull.detail }
+  const all = [...comments, ...verdicts]
+  return { reference, comments: keepNewest(all), commentTotal: all.length, pull: pull && pull.detail }
 }
 
 const mergeStates: Record<string, PullStatus['mergeableState']> = {
@@ -127,7 +125,8 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
     ...approvals.approved_by.map(({ user: by, approved_at }) => ({ user: by, at: approved_at ?? null, review: 'approved' as const })),
     ...requested.map(({ user: by, created_at }) => ({ user: by, at: created_at ?? null, review: 'changes_requested' as const })),
   ]
-  const people = [...reviewers.map((one) => one.user), ...approvals.approved_by.map((one) => one.user)].map(describeReviewer)
+  const isAwaited = ({ state }: { state: string }) => ['unreviewed', 'review_started'].includes(state)
+  const others = [...reviewers.filter((one) => !isAwaited(one)), ...approvals.approved_by]
   const detail: PullDetail = {
     ...describeMerge(found.detailed_merge_status),
     checks: summarizePipeline(found.head_pipeline?.status),
@@ -139,8 +138,12 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
           : approvals.approvals_required
             ? 'review_required'
             : null,
-    reviewers: [...new Map(people.map((one) => [one.id, one])).values()],
+    reviewers: listReviewers(
+      reviewers.filter(isAwaited).map((one) => describeReviewer(one.user)),
+      others.map((one) => describeReviewer(one.user)),
+    ),
     ...stats,
+    files: stats.files.slice(0, 100),
     commits: commits.toReversed().map(({ id, title, author_name, committed_date, web_url }) => {
       return { sha: id, headline: title, author: null, authorName: author_name ?? null, committedAt: committed_date, url: web_url }
     }),
@@ -153,7 +156,7 @@ export function describeReviewer({ id, username, avatar_url }: GitLabUser): Revi
   return { id: String(id), ...personOf(username, avatar_url) }
 }
 
-async function readStats(client: HostClient, { owner, repo, number }: HostRepository & { number: number }) {
+export async function readStats(client: HostClient, { owner, repo, number }: HostRepository & { number: number }) {
   const { project } = await client.query(
     `query ($path: ID!, $iid: String!) {
     project(fullPath: $path) { mergeRequest(iid: $iid) { commitCount diffStatsSummary { additions deletions fileCount } diffStats { path additions deletions } } }
@@ -179,6 +182,6 @@ async function readStats(client: HostClient, { owner, repo, number }: HostReposi
     additions: stats?.additions ?? 0,
     deletions: stats?.deletions ?? 0,
     changedFiles: stats?.fileCount ?? 0,
-    files: (diffStats ?? []).slice(0, 100),
+    files: diffStats ?? [],
   }
 }

@@ -1,9 +1,10 @@
 import { z } from 'zod'
 import type { HostClient } from '../host-client'
-import type { Hosting } from '../hosting'
+import { leftOutMark } from '../../../../src/lib/patched-files'
+import type { Hosting, NumberedItem } from '../hosting'
 import { act, findDone } from './actions'
 import { readChecks } from './checks'
-import { describeReviewer, readDetail } from './detail'
+import { describeReviewer, readDetail, readStats } from './detail'
 import { readReferences } from './lists'
 import { readFacts } from './projects'
 import { label, pathOf, user } from './references'
@@ -13,21 +14,31 @@ export function gitlabHosting(client: HostClient): Hosting {
   return {
     readReferences: (repository, query) => readReferences(client, repository, query),
     readDetail: (item) => readDetail(client, item),
-    async readDiff(item) {
-      const files = await client.readAll(`${pathOf(item)}/merge_requests/${item.number}/diffs`, diffFile)
-      return files.map(writeDiff).join('')
-    },
+    readDiff: (item) => readDiff(client, item),
     readChecks: (item) => readChecks(client, item),
     readFacts: (repository) => readFacts(client, repository),
     listBranches: async (repository) =>
       (await client.readAll(`${pathOf(repository)}/repository/branches`, z.object({ name: z.string() }), 30)).map(({ name }) => name),
     listLabels: (repository) => client.readAll(`${pathOf(repository)}/labels`, label),
-    listReviewers: async (repository) => (await client.readAll(`${pathOf(repository)}/members/all`, user)).map(describeReviewer),
+    listReviewers: async (repository, query) => {
+      const words = query && `?${new URLSearchParams({ query })}`
+      return (await client.readAll(`${pathOf(repository)}/members/all${words}`, user)).map(describeReviewer)
+    },
     readStates: (items) => readStates(client, items),
     findPulls: (repository, branches) => findPulls(client, repository, branches),
     act: (repository, action) => act(client, repository, action),
     findDone: (repository, action, since) => findDone(client, repository, action, since),
   }
+}
+
+async function readDiff(client: HostClient, item: NumberedItem): Promise<string> {
+  const path = `${pathOf(item)}/merge_requests/${item.number}`
+  const whole = await client.ask(`${path}/raw_diffs`, { accept: 'text/plain' })
+  if (whole.status === 200) return whole.body.toString('utf8')
+  // Older servers only have it by files, and leave out what is large or comes late.
+  const [files, { files: stats }] = await Promise.all([client.readAll(`${path}/diffs`, diffFile, 50), readStats(client, item)])
+  const changed = new Set(stats.flatMap(({ path: name, additions, deletions }) => (additions + deletions > 0 ? name : [])))
+  return files.map((file) => writeDiff(file, !file.diff && (changed.has(file.new_path) || changed.has(file.old_path)))).join('')
 }
 
 const diffFile = z.object({
@@ -42,11 +53,15 @@ const diffFile = z.object({
 })
 
 /** GitLab leaves out the lines that git puts before the changes of a file. */
-function writeDiff({ old_path, new_path, a_mode, b_mode, diff, new_file, renamed_file, deleted_file }: z.output<typeof diffFile>): string {
+function writeDiff(
+  { old_path, new_path, a_mode, b_mode, diff, new_file, renamed_file, deleted_file }: z.output<typeof diffFile>,
+  isLeftOut: boolean,
+): string {
   const head = [
     `diff --git a/${old_path} b/${new_path}`,
     new_file && `new file mode ${b_mode ?? '100644'}`,
     deleted_file && `deleted file mode ${a_mode ?? '100644'}`,
+    isLeftOut && leftOutMark,
     renamed_file && `rename from ${old_path}\nrename to ${new_path}`,
     diff && `--- ${new_file ? '/dev/null' : `a/${old_path}`}\n+++ ${deleted_file ? '/dev/null' : `b/${new_path}`}`,
   ]

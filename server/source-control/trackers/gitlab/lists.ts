@@ -5,7 +5,7 @@ import { HttpFailure } from '../../../http/failure'
 import { parseUrl } from '../../../../src/lib/parse-url'
 import type { HostClient } from '../host-client'
 import type { ItemKind } from '../hosting'
-import { mergeParts, missingUpstream, pageSize, readPlaces, type Part } from '../merge-lists'
+import { describePlace, mergeParts, pageSize, readPlace, readPlaces, type Part } from '../merge-lists'
 import { readNumber } from '../shared-forms'
 import { findHeads, readProject } from './projects'
 import { describeIssue, describePull, issueForm, pathOf, pullForm, repositoryAt } from './references'
@@ -17,7 +17,7 @@ export async function readReferences(client: HostClient, repository: HostReposit
   // A remote may still have the name that the project had before, by which GitLab changes nothing.
   const own = repositoryAt(path_with_namespace)
   const upstream = parent ? repositoryAt(parent.path_with_namespace) : null
-  const number = readNumber(query.query)
+  const number = readNumber(query.query, query.kind)
   const addressed = number ? null : findAddressed(client, query)
   const named = number ? [own, ...(upstream ? [upstream] : [])].map((side) => ({ ...side, number })) : addressed ? [addressed] : []
   if (named.length > 0) {
@@ -32,7 +32,7 @@ export async function readReferences(client: HostClient, repository: HostReposit
     places[1] === null || !upstream ? undefined : orNull(readPart(client, upstream, 'upstream', query, places[1])),
   ])
   const page = mergeParts(places, [ownPart, upstreamPart ?? undefined])
-  return upstreamPart === null ? { ...page, problem: missingUpstream(`${upstream!.owner}/${upstream!.repo}`) } : page
+  return upstreamPart === null ? { ...page, hiddenUpstream: `${upstream!.owner}/${upstream!.repo}` } : page
 }
 
 /** Null: it isn't there, or not for this account. */
@@ -82,7 +82,8 @@ async function readPart(
   { kind, state, people, query }: ReferenceQuery,
   place: string,
 ): Promise<Part> {
-  const [page = 1, skipped = 0] = place ? place.split(':').map(Number) : []
+  const before = readPlace(place)
+  const count = Math.min(100, pageSize + (before?.known.length ?? 0))
   const { accountId } = client.account
   const filters: Record<ReferenceQuery['people'], Record<string, string>> = {
     any: {},
@@ -98,8 +99,9 @@ async function readPart(
     order_by: 'updated_at',
     sort: 'desc',
     with_labels_details: 'true',
-    per_page: String(pageSize),
-    page: String(page),
+    per_page: String(count),
+    // Pages count positions: whatever is closed meanwhile would make them skip others.
+    ...(before && { updated_before: before.until }),
     ...(query.trim() && { search: query.trim() }),
     ...filters[people],
   })
@@ -113,6 +115,7 @@ async function readPart(
             return describePull(pull, source, side, await headOf(pull.source_project_id))
           }),
         )
-  const items = found.map((item, index) => ({ item, place: index + 1 === pageSize ? `${page + 1}:0` : `${page}:${index + 1}` }))
-  return { items: items.slice(skipped), hasMore: found.length === pageSize }
+  const numberOf = ({ number }: RepositoryReference) => String(number)
+  const items = found.map((item, index) => ({ item, place: describePlace(found.slice(0, index + 1), numberOf, before) ?? place }))
+  return { items: items.filter(({ item }) => !before?.known.includes(numberOf(item))), hasMore: found.length === count }
 }

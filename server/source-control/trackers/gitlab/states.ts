@@ -50,6 +50,12 @@ function describe(found: z.output<typeof pull>): PullStatus {
 }
 
 const mostAtOnce = 100
+const mostPages = 5
+const branchPage = z.object({
+  project: z
+    .object({ mergeRequests: pulls.extend({ pageInfo: z.object({ hasNextPage: z.boolean(), endCursor: z.string().nullable() }) }) })
+    .nullish(),
+})
 
 export async function readStates(client: HostClient, items: readonly NumberedItem[]): Promise<(ItemState | null)[]> {
   const issue = z.object({ iid: z.coerce.number(), title: z.string(), webUrl: z.string(), state: z.string() })
@@ -95,17 +101,29 @@ export async function findPulls(client: HostClient, repository: HostRepository, 
   const { path_with_namespace: path, forked_from_project: parent } = await readProject(client, repository)
   const found: BranchPullFound[] = []
   const read = async (project: string, names: readonly string[]) => {
-    const { project: answer } = await client.query(
-      `query ($path: ID!, $branches: [String!]) {
-      project(fullPath: $path) { mergeRequests(sourceBranches: $branches, sort: CREATED_DESC, first: 100) { ${pullFields} } }
-    }`,
-      { path: project, branches: names },
-      z.object({ project: z.object({ mergeRequests: pulls }).nullish() }),
-    )
-    for (const node of answer?.mergeRequests.nodes ?? []) {
-      if (node.sourceProject?.fullPath !== path) continue
-      const isOpen = pullState(node.state) === 'open'
-      found.push({ branch: node.sourceBranch, pull: describe(node), endedAt: isOpen ? null : Date.parse(node.mergedAt ?? node.updatedAt) })
+    let after: string | null = null
+    for (let page = 1; page <= mostPages; page++) {
+      const answer: z.output<typeof branchPage> = await client.query(
+        `query ($path: ID!, $branches: [String!], $after: String) { project(fullPath: $path) {
+        mergeRequests(sourceBranches: $branches, sort: CREATED_DESC, first: 100, after: $after) { pageInfo { hasNextPage endCursor } ${pullFields} }
+      } }`,
+        { path: project, branches: names, after },
+        branchPage,
+      )
+      const { nodes, pageInfo } = answer.project?.mergeRequests ?? { nodes: [] }
+      for (const node of nodes) {
+        // In a busy project most branches of this name are those of others.
+        if (node.sourceProject?.fullPath !== path) continue
+        const isOpen = pullState(node.state) === 'open'
+        found.push({
+          branch: node.sourceBranch,
+          pull: describe(node),
+          endedAt: isOpen ? null : Date.parse(node.mergedAt ?? node.updatedAt),
+        })
+      }
+      after = pageInfo?.hasNextPage ? pageInfo.endCursor : null
+      if (!after) break
+      if (names.every((name) => found.some(({ branch }) => branch === name))) break
     }
   }
   for (let start = 0; start < branches.length; start += mostAtOnce) {
