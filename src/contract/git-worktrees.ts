@@ -50,9 +50,11 @@ export type WithheldParts = z.output<typeof withheldParts>
 
 /**
  * GET /worktrees/withheld, which POST allows. "checkout": left out of it, with git's hooks. "pull": the checkout has all that was allowed,
- * and the next pull would bring these. Null: nothing waits.
+ * and a pull `from` that branch of a remote would bring these. Null: nothing waits.
  */
-export const withheldPartsSchema = z.object({ withheld: withheldParts.extend({ of: z.enum(['checkout', 'pull']) }).nullable() })
+export const withheldPartsSchema = z.object({
+  withheld: withheldParts.extend({ of: z.enum(['checkout', 'pull']), from: z.string().optional() }).nullable(),
+})
 
 export const allowWithheldSchema = z.object({ digest: z.string() })
 

@@ -8,7 +8,7 @@ import type { Checkout } from '../checkout'
 import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
-import { findOverwritten, refuseOverwriting } from '../run/overwriting'
+import { findOverwritten, refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
 import { hydrate, updateSubmodules } from './hydrate'
@@ -132,6 +132,7 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   // What the window knew of the remote when it offered this may be long out of date.
   if (hasUncommittedChanges(await readStatus(checkout)))
     throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
+  await refuseHarmful(root, incomingMerge(ref))
   if (isBegun && (await findPullParts(root, ref))) {
     throw failure(
       'PROGRAMS_UNSEEN',

@@ -19,8 +19,7 @@ export type Incoming = {
 
 /** To be asked before anything is changed. */
 export async function refuseOverwriting(root: string, incoming: Incoming): Promise<void> {
-  await refuseEndless(root, incoming.tree, ...(typeof incoming.changes === 'string' ? [incoming.changes] : []))
-  await refuseWithheld(root, incoming)
+  await refuseHarmful(root, incoming)
   const lost = (await findOverwritten(root, incoming)).map((path) => `"${path}"`)
   if (lost.length === 0) return
   const names = lost.length > mostNames ? `${lost.slice(0, mostNames).join(', ')} and more` : lost.join(', ')
@@ -36,6 +35,12 @@ export async function refuseOverwriting(root: string, incoming: Incoming): Promi
 }
 
 const mostNames = 5
+
+/** What would harm more than single files here. */
+export async function refuseHarmful(root: string, incoming: Incoming): Promise<void> {
+  await refuseEndless(root, incoming.tree, ...(typeof incoming.changes === 'string' ? [incoming.changes] : []))
+  await refuseWithheld(root, incoming)
+}
 
 /** Of files that both sides have changed git writes what it makes of them, also where they are left out of the checkout. */
 async function refuseWithheld(root: string, { tree, replayed, changes = replayed && `HEAD...${tree}` }: Incoming): Promise<void> {

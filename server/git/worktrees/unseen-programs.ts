@@ -30,14 +30,14 @@ export async function requireSeen(
 }
 
 /** What a pull of the checked out branch would bring from the stranger who has written it, as far as this machine knows. */
-export async function findPullParts(root: string, source?: string): Promise<WithheldParts | null> {
+export async function findPullParts(root: string, source?: string): Promise<(WithheldParts & { from: string }) | null> {
   const work = await findStrangeWork(root, 'HEAD')
   // What people merge from elsewhere is their own decision.
   if (!work?.source || (source !== undefined && source !== work.source)) return null
   const commit = await findCommit(root, work.source)
   if (!commit || (await isAllowed(root, work, commit)) || (await hasWithheldParts(root))) return null
   const parts = await listIncoming(root, `HEAD...${commit}`, { commands: [], variables: [] })
-  return parts.files.length > 0 ? parts : null
+  return parts.files.length > 0 ? { ...parts, from: work.source.replace('refs/remotes/', '') } : null
 }
 
 export async function allowPull(root: string): Promise<void> {

@@ -111,7 +111,7 @@ function Repository({ directory, visible }: GitViewProps) {
       </div>
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />
-      <WithheldNotice directory={directory} refs={status.refs} />
+      <WithheldNotice directory={directory} status={status} />
       <SubmodulesNotice directory={directory} status={status} />
       <InProgressOperationBanner directory={directory} />
       {status.waitingPick && (

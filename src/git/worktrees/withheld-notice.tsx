@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -7,21 +8,23 @@ import { getWithheldParts } from './worktrees-api'
 
 type Withheld = NonNullable<Awaited<ReturnType<typeof getWithheldParts>>>
 
-/** For a checkout with somebody else's pull request. `refs`: another text after each change of a branch. */
-export function WithheldNotice({ directory, refs }: { directory: string; refs: string | undefined }) {
+/** For a checkout with somebody else's pull request. */
+export function WithheldNotice({ directory, status: { refs, tracking } }: { directory: string; status: GitStatus }) {
   const { t } = useI18n()
-  const [withheld, setWithheld] = useState<{ directory: string; of: Withheld['of'] } | null>(null)
+  const [withheld, setWithheld] = useState<(Pick<Withheld, 'of' | 'from'> & { directory: string }) | null>(null)
   useEffect(() => {
     let isCurrent = true
     getWithheldParts(directory).then(
-      (found) => isCurrent && setWithheld(found && { directory, of: found.of }),
+      (found) => isCurrent && setWithheld(found && { directory, of: found.of, from: found.from }),
       () => {},
     )
     return () => {
       isCurrent = false
     }
+    // With each change of a branch there may be something else.
   }, [directory, refs])
-  if (withheld?.directory !== directory) return null
+  // What was only begun from such work is not pulled from there.
+  if (withheld?.directory !== directory || (withheld.from && withheld.from !== tracking)) return null
   const show = async () => (await askToAllow(directory)) && setWithheld(null)
   const action = (
     <Button size="xs" variant="outline" onClick={() => void show()}>
