@@ -76,5 +76,11 @@ test('the index of all sessions gets what was told before a session was listed',
   index.set('ses_a', asRead)
   vi.advanceTimersByTime(1_000)
   expect(index.get('ses_a')).toMatchObject({ title: 'New', time: { updated: 9 } })
+
+  // Archived and restored before it was listed: the first of the two must not come last.
+  index.clear()
+  applySessionEventsToIndex([patched({ time: { archived: 7 } }), { type: 'session.created', properties: { info: asRead } }])
+  vi.advanceTimersByTime(1_000)
+  expect(index.get('ses_a')).toEqual(asRead)
   vi.useRealTimers()
 })
