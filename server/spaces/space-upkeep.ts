@@ -18,6 +18,8 @@ export class SpaceUpkeep {
   readonly #untidy = new Set<Place>()
   readonly #timers = [
     setInterval(() => void this.#stopIdle(), idleCheck).unref(),
+    // What went on there when the project was closed may have ended.
+    setInterval(() => void this.#stopOfClosedProjects(), idleCheck).unref(),
     setInterval(() => void this.#tidyUpLater(), idleCheck).unref(),
     setInterval(() => void this.#lookForLost(), lostCheck).unref(),
   ]

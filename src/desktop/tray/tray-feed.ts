@@ -1,7 +1,7 @@
 import { useGitStore } from '../../git/state/git-store'
 import { currentBranchOf, refreshGitState } from '../../git/state/read-branch'
 import { isRecord } from '../../lib/is-record'
-import { isPathWithin, normalizePath, pathBaseName } from '../../lib/paths'
+import { normalizePath, pathBaseName } from '../../lib/paths'
 import { getDesktopBridge, invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readServerName } from '../../runtime/hosts/server-name'
@@ -11,6 +11,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
@@ -33,11 +34,10 @@ const branchReading = 60_000
 /** What git said last, then what is known of folders that this window has not opened. */
 function findBranch(directory: string): string {
   const path = normalizePath(directory)
-  const worktrees = [...useSessionUiStore.getState().availableWorktreesByProject.values()].flat()
   return (
     currentBranchOf(useGitStore.getState().directories.get(path)) ??
     getChildStoreRegistry()?.getState(directory)?.vcs?.branch ??
-    worktrees.find((worktree) => isPathWithin(path, worktree.path))?.branch ??
+    findWorktreeOf(path)?.branch ??
     ''
   )
 }

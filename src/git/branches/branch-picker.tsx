@@ -17,6 +17,7 @@ import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { branchLabel } from './branch-select'
 import { changeBranchSwitch, nameTarget, useBranchSwitchStore, type BranchSwitch } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
@@ -29,9 +30,7 @@ const loadDialog = () => import('./dirty-branch-switch-dialog').then((module) =>
 export function BranchPicker({ directory: path }: { directory: string }) {
   const directory = normalizePath(path)
   const branch = useGitStore((state) => state.directories.get(directory)?.branch)
-  const isOfSession = useSessionUiStore(({ availableWorktrees }) => {
-    return availableWorktrees.some((worktree) => worktree.path === directory && worktree.worktreeSource === 'created-for-session')
-  })
+  const isOfSession = useSessionUiStore((state) => findWorktreeOf(directory, state)?.worktreeSource === 'created-for-session')
   const { isMobile } = useDeviceInfo()
   const underWay = useBranchSwitchStore(({ switches }) => switches.get(directory))
   const giveUp = () => changeBranchSwitch(directory, null)

@@ -106,6 +106,12 @@ test.each<[string, string, object, string | null]>([
   ['a space', '/spaces/space1', {}, 'space b /spaces/space1'],
   ['a worktree of an unknown project', '/u', {}, null],
   ['the project that OpenCode names', '/gone', { projectID: 'moved' }, 'project b /b'],
+  [
+    'the project that has its place in the repository',
+    '/gone/inner',
+    { projectID: 'moved', subpath: 'inner/src' },
+    'project inner /b/inner',
+  ],
   ['a project of OpenCode in two places', '/gone', { projectID: 'two' }, null],
   ['a project of OpenCode that is none here', '/gone', { projectID: 'far' }, null],
   ['a project that only the session names', '/gone', { project: { id: 'new', worktree: '/b' } }, 'project b /b'],

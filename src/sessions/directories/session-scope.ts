@@ -1,4 +1,4 @@
-import { isPathWithin, normalizePath } from '../../lib/paths'
+import { isPathWithin, normalizePath, resolvePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatDirectoryRootOf, chatsProjectId } from './chat-directories'
 import { createProjectFinder, findProjectForDirectory, type ProjectFinder, type ProjectPlace } from '../projects/find-project'
@@ -73,15 +73,17 @@ export function buildSessionOwnership(
   spaces: readonly OwnerSpace[] = [],
 ): SessionOwnership {
   const finder = createProjectFinder(projects, exactOnly ? new Map() : worktreesByProject, exactOnly ? [] : spaces)
-  const byOpenCodeProject = exactOnly
-    ? new Map<string, OwnerProject | null>()
-    : attributeOpenCodeProjects(openCodeProjects, [...activeSessions, ...archivedSessions], finder)
+  const repositories = exactOnly
+    ? new Map<string, string | null>()
+    : locateOpenCodeProjects(openCodeProjects, [...activeSessions, ...archivedSessions], finder)
   const ownerOf = (session: SessionRecord): SessionOwner | null => {
     const directory = resolveSessionDirectory(session)
     const place = exactOnly ? null : finder.find(directory)
     if (place) return describeOwner(place)
-    const projectId = session.projectID || session.project?.id
-    const project = exactOnly ? finder.findByPath(directory) : projectId && byOpenCodeProject.get(projectId)
+    const repository = repositories.get(session.projectID || session.project?.id || '')
+    // Several projects can be folders of one repository.
+    const inner = repository && session.subpath ? finder.find(resolvePath(repository, session.subpath))?.project : undefined
+    const project = inner ?? finder.findByPath(exactOnly ? directory : repository)
     return project ? describeOwner({ kind: 'project', project, scopeDirectory: normalizePath(project.path) }) : null
   }
 
@@ -117,25 +119,25 @@ function describeOwner(place: ProjectPlace<OwnerProject>): SessionOwner {
 
 /**
  * OpenCode has projects of its own: a repository with all its checkouts. They tell where a session belongs whose folder is
- * gone. One that points to several places tells nothing.
+ * gone. This answers the main checkout of each. One that points to several places tells nothing.
  */
-function attributeOpenCodeProjects(
+function locateOpenCodeProjects(
   openCodeProjects: readonly OpenCodeProject[],
   sessions: readonly SessionRecord[],
   { findByPath }: ProjectFinder<OwnerProject>,
-): ReadonlyMap<string, OwnerProject | null> {
-  const attributed = new Map<string, OwnerProject | null>()
-  const attribute = (id: string, project: OwnerProject | null) => {
+): ReadonlyMap<string, string | null> {
+  const located = new Map<string, string | null>()
+  const locate = (id: string, worktree: string) => {
     // Whatever lies in no repository counts as one project.
     if (id === 'global') return
-    attributed.set(id, attributed.has(id) && attributed.get(id) !== project ? null : project)
+    const path = normalizePath(worktree)
+    located.set(id, located.has(id) && located.get(id) !== path ? null : path)
   }
-  for (const { id, worktree } of openCodeProjects) if (id) attribute(id, findByPath(worktree) ?? null)
+  for (const { id, worktree } of openCodeProjects) if (id) locate(id, worktree)
 
   const listed = new Set(openCodeProjects.map(({ id }) => id))
   for (const { project } of sessions) {
-    const owner = findByPath(project?.worktree)
-    if (project?.id && !listed.has(project.id) && owner) attribute(project.id, owner)
+    if (project?.id && !listed.has(project.id) && findByPath(project.worktree)) locate(project.id, project.worktree)
   }
-  return attributed
+  return located
 }

@@ -361,7 +361,10 @@ export async function createSessionFromDraftPlace(
   }
   const place = directory ?? lastLoadedDirectory ?? session.directory
   if (draft.targetFolderId) {
-    useSessionFoldersStore.getState().addSessionToFolder(chatDirectoryRootOf(place) ?? place, draft.targetFolderId, session.id)
+    const { availableWorktreesByProject } = useSessionUiStore.getState()
+    const scope = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, place)?.scopeDirectory
+    const scopeKey = chatDirectoryRootOf(place) ?? scope ?? place
+    useSessionFoldersStore.getState().addSessionToFolder(scopeKey, draft.targetFolderId, session.id)
   }
   return session
 }

@@ -12,6 +12,8 @@ const sessionSpace = z.object({
   projectDirectory: z.string(),
   directory: z.string(),
   isRunning: z.boolean().default(true),
+  /** It is being made or set up. */
+  isInTheMaking: z.boolean().optional(),
 })
 export type SessionSpace = z.output<typeof sessionSpace>
 

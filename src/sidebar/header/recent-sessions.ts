@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
-import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -8,6 +7,7 @@ import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { isSessionPinned, isUnpinnableSession, usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { resolveSessionDirectory } from '../../sync/session-records'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarOrderStore } from '../../sync/activity/sidebar-order-store'
 import { compareSidebarSessions } from '../../sync/activity/sidebar-session-order'
@@ -53,7 +53,7 @@ export function useRecentSessions(): RecentSession[] {
     return selectRecentRootSessions(sessions, compare, currentSessionId).map((root) => {
       const directory = resolveSessionDirectory(root) ?? ''
       const projectLabel = projectDisplayLabel(findProjectForDirectory(projects, worktrees, directory)?.project)
-      const branch = branches.get(directory) ?? [...worktrees.values()].flat().find(({ path }) => normalizePath(path) === directory)?.branch
+      const branch = branches.get(directory) ?? findWorktreeOf(directory)?.branch
       return {
         node: foldTree<SessionRecord, SessionNode>(root, childrenOf, (session, children) => ({ session, children, worktree: null })),
         projectLabel,

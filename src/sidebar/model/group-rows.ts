@@ -1,4 +1,5 @@
 import type { SessionFolder } from '../../contract/session-folders'
+import { folderInWorktree } from '../../sessions/worktrees/worktree-records'
 import { indexFolderChildren, listFolderFamily, orderFolderRoots, selectVisibleFolders } from './folder-tree'
 import { rowSizes, type Limit, type RowList, type TreePlace } from './row-list'
 import type { SidebarRowModelInput } from './row-model-input'
@@ -109,7 +110,7 @@ function addFolders(list: RowList, body: GroupBody, folders: readonly SessionFol
       folder,
       displayName,
       scopeKey,
-      scopeDirectory: group.directory,
+      scopeDirectory: group.worktree ? folderInWorktree(group.worktree) : group.directory,
       ownerKey,
       nodes,
       activityNodes: collapsed && !archived ? inside : [],

@@ -5,7 +5,8 @@ import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
+import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
+import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
@@ -27,16 +28,22 @@ export async function closeProject(projectId: string): Promise<void> {
   const project = projects.find(({ id }) => id === projectId)
   if (!project) return
   const root = normalizePath(project.path)
-  const spaces = useSessionSpaces
-    .getState()
-    .spaces.filter(({ projectDirectory, isRunning }) => isRunning && normalizePath(projectDirectory) === root)
+  const spaces = useSessionSpaces.getState().spaces.filter(({ projectDirectory, isRunning, isInTheMaking }) => {
+    return (isRunning || isInTheMaking) && normalizePath(projectDirectory) === root
+  })
   const folders = [...listFolders(root), ...spaces.map(({ directory }) => directory)]
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const atWork = listFoldersAtWork().filter((directory) => {
     return findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project.id === projectId
   })
   const sessionCount = atWork.length
-  const busySpaces = new Set(spaces.filter((space) => atWork.some((directory) => isPathWithin(directory, space.directory))))
+  const { queues } = useMessageQueueStore.getState()
+  const busySpaces = new Set(
+    spaces.filter(({ directory: space, isInTheMaking }) => {
+      const isAwaited = listSessionsIn(space).some(({ id }) => queues[id]?.messages.length)
+      return isInTheMaking || isAwaited || atWork.some((directory) => isPathWithin(directory, space))
+    }),
+  )
   const listing = Promise.all(folders.map((below) => listTerminalCommands({ below }).catch(() => [])))
   const tasks = countScheduledTasks(projectId)
   removeProject(projectId)

@@ -4,8 +4,10 @@ import { getGitStatus } from '../../git/api/repository-api'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
-import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { resolveSessionDirectory } from '../../sync/session-records'
+import { listSessionsIn } from '../../sessions/lists/session-queries'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { listWorktreesOf } from '../../sessions/worktrees/worktree-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isSameRepository } from '../data/host-place'
@@ -62,9 +64,9 @@ async function listThose(branches: readonly Checkout[], isIt: (status: KnownStat
 /** The folders of the repository, and what is checked out there. */
 function listCheckouts(folder: string): Checkout[] {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const [project, worktrees = []] = [...availableWorktreesByProject].find(([path, list]) => {
-    return [path, ...list.map((worktree) => worktree.path)].some((each) => normalizePath(each) === folder)
-  }) ?? [folder]
+  const { projects } = useProjectsStore.getState()
+  const project = findProjectForDirectory(projects, availableWorktreesByProject, folder)?.project.path ?? folder
+  const worktrees = listWorktreesOf(availableWorktreesByProject, project)
   const branchOf = (path: string) =>
     useGitStore.getState().directories.get(path)?.status?.current ??
     worktrees.find((worktree) => normalizePath(worktree.path) === path)?.branch
@@ -75,9 +77,5 @@ function listCheckouts(folder: string): Checkout[] {
 }
 
 function isAgentAtWork(folder: string): boolean {
-  return listKnownSessions().some((session) => {
-    return (
-      normalizePath(resolveSessionDirectory(session)) === folder && ['busy', 'retry'].includes(getSessionStatusType(session.id) ?? 'idle')
-    )
-  })
+  return listSessionsIn(folder).some(({ id }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle'))
 }

@@ -55,8 +55,9 @@ export function enterNewSpace(space: SpaceEntry): void {
 function showSpaces(entries: readonly SpaceEntry[]): void {
   useSpacesStore.setState({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null })
   enterSessionSpaces(
-    entries.flatMap(({ id, name, projectDirectory, directory, state }) => {
-      return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running' }] : []
+    entries.flatMap(({ id, name, projectDirectory, directory, state, setup }) => {
+      const isInTheMaking = state === 'preparing' || setup?.state === 'running'
+      return projectDirectory ? [{ id, name, projectDirectory, directory, isRunning: state === 'running', isInTheMaking }] : []
     }),
   )
 }
