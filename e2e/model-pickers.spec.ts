@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { openChat } from './composer'
 import { drag, skipFirefox } from './engine'
 import { expect, openWindow, test } from './workspace'
 
@@ -67,6 +68,35 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
   await control('Thinking: high').press('Enter')
   await page.getByRole('menuitemradio', { name: 'Default' }).press('Enter')
   await expect(control('Thinking: Default')).toBeVisible()
+})
+
+test('what is chosen for the next message stays when the session reports an earlier one, and goes along into a copy', async ({
+  page,
+  workspace,
+}) => {
+  const { agent } = workspace
+  const session = await agent.createSession({ title: 'Careful' })
+  const chat = await openChat(page, session)
+  const agentOf = async (sessionID: string) => (await agent.client.session.get({ sessionID })).agent
+  await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
+  await chat.field.press('Tab')
+  await chat.send('Look around')
+  await expect.poll(() => agentOf(session)).toBe('plan')
+  await chat.field.press('Tab')
+  await chat.send('Do it')
+  await chat.field.press('Tab')
+  await expect.poll(() => agentOf(session)).toBe('build')
+  await expect(chat.prompts).toHaveCount(2)
+  await expect(page.getByRole('button', { name: 'Copy answer' }).last()).toBeAttached()
+  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
+
+  await chat.send('/fork Try it another way')
+  await expect(chat.prompts).toHaveCount(3)
+  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
+  const { data } = await agent.client.session.list({ order: 'desc' })
+  const copy = data.find(({ fork }) => fork?.sessionID === session)
+  await expect.poll(() => agentOf(copy!.id)).toBe('plan')
+  expect(await agentOf(session)).toBe('build')
 })
 
 test.describe('on a phone', () => {

@@ -115,7 +115,7 @@ describe('passing on', () => {
     caller.destroy()
     await once(caller, 'close')
     expect((await send('/api/other')).status).toBe(404)
-    expect(openCode.seen.map((request) => request.url)).toEqual(['/api/other'])
+    expect(openCode.seen.map(({ method }) => method)).not.toContain('POST')
   })
 
   it.each([

@@ -1,5 +1,5 @@
-import { useConfigStore } from '../../config/config-store'
 import { requestSmallModelGeneration } from '../../config/models/small-model'
+import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { isRecord } from '../../lib/is-record'
 import { openChildStore } from '../../sessions/lists/child-store-sessions'
 import {
@@ -35,9 +35,9 @@ export function buildReadbackDigest(sessionId: string | null | undefined, direct
 /** The model that is set for it, else the small one of the provider that the prompt would go to anyway. */
 export type ReadbackModel = { model: string } | { preferredProviderID: string }
 
-export function chooseReadbackModel(): ReadbackModel | null {
+export function chooseReadbackModel(sessionId: string | null | undefined): ReadbackModel | null {
   const model = useUIStore.getState().readbackModel.trim()
-  const preferredProviderID = useConfigStore.getState().currentProviderId
+  const preferredProviderID = readChatChoice(sessionId ?? null)?.providerID
   return model ? { model } : preferredProviderID ? { preferredProviderID } : null
 }
 

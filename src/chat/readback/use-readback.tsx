@@ -42,7 +42,7 @@ export function useReadback({ enabled, sessionId, directory, onAccept }: Readbac
       const { start, finish } = useReadbackStore.getState()
       start(owner, prompt)
       const module = await lateReadback.load()
-      const model = module?.chooseReadbackModel()
+      const model = module?.chooseReadbackModel(sessionId)
       const ask = async () => {
         if (!module) return { kind: 'failed' as const }
         if (!model) return { kind: 'unconfigured' as const }

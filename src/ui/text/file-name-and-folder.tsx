@@ -12,10 +12,11 @@ type FileNameAndFolderProps = {
 export function FileNameAndFolder({ path, hasFolder = true, nameClassName = '' }: FileNameAndFolderProps) {
   const name = changedFileBasename(path)
   return (
-    <span className="flex min-w-0 items-baseline gap-2">
+    // A folder without room for a few letters gets into a second line, which is out of sight.
+    <span className="flex max-h-[1lh] min-w-0 flex-wrap items-baseline gap-x-2 overflow-y-clip">
       <bdi className={`max-w-full shrink-0 truncate ${nameClassName}`}>{revealHiddenCharacters(name)}</bdi>
       {hasFolder && path !== name && (
-        <span dir="rtl" className="min-w-0 truncate text-meta font-normal text-muted-foreground">
+        <span dir="rtl" className="max-w-max min-w-0 flex-[1_1_3rem] truncate text-meta font-normal text-muted-foreground">
           <bdi dir="ltr">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>
         </span>
       )}

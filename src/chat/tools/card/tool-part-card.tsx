@@ -63,7 +63,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
         isExpanded && 'mb-2 overflow-clip after:pointer-events-none after:absolute after:inset-0 after:z-10 after:rounded-lg after:border',
       )}
     >
-      <div className={`group/call relative flex h-7 items-center gap-2 ps-2 pe-0.5 pointer-coarse:h-touch ${isExpanded ? 'bg-muted' : ''}`}>
+      <div className={`group/call relative flex h-7 items-center gap-2 px-2 pointer-coarse:h-touch ${isExpanded ? 'bg-muted' : ''}`}>
         <button
           type="button"
           aria-expanded={isExpanded}
@@ -101,27 +101,31 @@ export function ToolPartCard(props: ToolPartCardProps) {
             <CallBadges part={part} label={header?.label} />
           </span>
         </button>
-        <span className="pointer-events-none relative flex items-center gap-2 empty:hidden">
-          {counts && <DiffCountsText {...counts} />}
-          {!header?.durationUnknown && <CallDuration state={state} />}
-        </span>
-        {/* Room for two controls, so that the numbers of all rows stand below each other. */}
-        <span className="pointer-events-none relative flex min-w-12 items-center justify-end pointer-coarse:min-w-13 *:[button]:pointer-events-auto">
+        {/* Before the figures, which end where the text does. A finger needs the arrow, at the edge in all rows. */}
+        <span className="pointer-events-none relative -me-1 flex items-center justify-end pointer-coarse:order-last *:[button]:pointer-events-auto">
           {openFile && !opener.isEditor && (
             <SmallIconButton icon="file-text" label={t('chat.toolPart.openFile')} className={onHover || undefined} onPress={openFile} />
           )}
-          {subagentSessionId && (
-            <OpenSubagentButton sessionId={subagentSessionId} agent={firstText(state.input, 'agent')} isMobile={isMobile} />
-          )}
-          {header?.stop && <SmallIconButton icon="stop" label={header.stop.ariaLabel} onPress={header.stop.onStop} />}
           {opensInEditor ? (
             <SmallIconButton icon="arrow-down-s" label={t('chat.toolPart.changes')} onPress={toggle} />
           ) : (
             <Icon
               name="arrow-down-s"
-              className={mergeClassNames('mx-1 text-muted-foreground transition-transform', isExpanded && 'rotate-180', onHover)}
+              className={mergeClassNames(
+                'mx-1 text-muted-foreground transition-transform pointer-coarse:order-last',
+                isExpanded && 'rotate-180',
+                onHover,
+              )}
             />
           )}
+          {header?.stop && <SmallIconButton icon="stop" label={header.stop.ariaLabel} onPress={header.stop.onStop} />}
+          {subagentSessionId && (
+            <OpenSubagentButton sessionId={subagentSessionId} agent={firstText(state.input, 'agent')} isMobile={isMobile} />
+          )}
+        </span>
+        <span className="pointer-events-none relative flex items-center gap-2 empty:hidden">
+          {counts && <DiffCountsText {...counts} />}
+          {!header?.durationUnknown && <CallDuration state={state} />}
         </span>
       </div>
       {isExpanded ? (
