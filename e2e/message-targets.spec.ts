@@ -89,3 +89,24 @@ test('with a side conversation unfolded a quote shows there, and a prompt that i
   await expect(chat.field).toHaveText('Half a question')
   await expect(quotes).toBeVisible()
 })
+
+test('a command that is chosen in front of a text runs, and the text stays for the next message', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession({ title: 'Main' })
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.field.fill('fix the login bug')
+  await chat.field.press('ControlOrMeta+Home')
+  await page.keyboard.type('/comp')
+  await expect(page.getByRole('option', { name: /compact/ })).toBeVisible()
+  await page.keyboard.press('Enter')
+  const kinds = async () => (await agent.client.message.list({ sessionID: session, order: 'asc' })).data.map(({ type }) => type)
+  await expect.poll(kinds).toContain('compaction')
+  await expect(chat.field).toHaveText('fix the login bug')
+  expect(await readPrompts(agent, session)).toHaveLength(1)
+})
