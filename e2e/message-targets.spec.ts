@@ -4,6 +4,18 @@ import { expect, openWindow, test } from './workspace'
 
 const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
 
+/** Of these words in an answer. */
+async function placeOf(column: Locator, words: string): Promise<{ x: number; y: number }> {
+  await select(column, words)
+  const place = await column.evaluate(() => {
+    const { left, top, height } = getSelection()!.getRangeAt(0).getBoundingClientRect()
+    getSelection()!.removeAllRanges()
+    return { x: left + 10, y: top + height / 2 }
+  })
+  await expect(column.page().getByRole('toolbar', { name: 'Selected text' })).toBeHidden()
+  return place
+}
+
 /** Selects the words in an answer, and waits for what can be done with them. */
 async function select(column: Locator, words: string): Promise<void> {
   const paragraph = column.getByRole('paragraph').filter({ hasText: words }).first()
@@ -55,9 +67,20 @@ test('a comment and its picture wait for the chat that they were begun in, whate
   await expect(main.field).toHaveText('For the side')
   await page.getByText('In front', { exact: true }).first().click()
   await expect(main.attachments).toHaveCount(2)
+
+  // The same while the comment on a marked passage is being changed.
+  const { x, y } = await placeOf(column, 'Amounts')
+  await page.mouse.move(x, y, { steps: 2 })
+  await commentOf(page).getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type(' too')
+  await page.getByText('Beside', { exact: true }).first().click()
+  await expect(commentOf(page)).toBeHidden()
+  await page.getByText('In front', { exact: true }).first().click()
+  await expect(main.attachments).toHaveCount(2)
   await main.send('See above')
   await expect.poll(async () => (await readPrompts(agent, first)).at(-1)).toMatchObject({ text: 'See above' })
   expect((await readPrompts(agent, first)).at(-1)!.files).toHaveLength(2)
+  await expect(main.prompts.last()).toContainText(/And these.* too/)
 })
 
 test('with a side conversation unfolded a quote shows there, and a prompt that is taken back goes to the session itself', async ({
