@@ -1,6 +1,9 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
 import { type Chat, chatOf, handOver, readPrompts } from './composer'
-import { expect, openWindow, test } from './workspace'
+import { togglePanel } from './panels-and-settings'
+import { expect, git, openWindow, test } from './workspace'
 
 const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
 
@@ -132,4 +135,40 @@ test('a command that is chosen in front of a text runs, and the text stays for t
   await expect.poll(kinds).toContain('compaction')
   await expect(chat.field).toHaveText('fix the login bug')
   expect(await readPrompts(agent, session)).toHaveLength(1)
+})
+
+test('the details of a conflict go to the agent with the words that ask for it, and with no others', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  for (const [branch, text] of [
+    ['idea', 'Theirs'],
+    ['main', 'Ours'],
+  ] as const) {
+    await git(project, 'switch', branch === 'main' ? 'main' : '--create=idea')
+    await writeFile(join(project, 'README.md'), `${text}\n`)
+    await git(project, '-c', 'user.name=Mira', '-c', 'user.email=mira@example.org', 'commit', '--all', `--message=${text}`)
+  }
+  await git(project, 'merge', 'idea').catch(() => {})
+  const session = await agent.createSession({ title: 'Main' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await togglePanel(page, 'Git')
+  const hand = async () => {
+    await page.getByRole('button', { name: 'Resolve with the agent' }).click()
+    await page.getByRole('button', { name: 'In this session' }).click()
+    await expect(chat.field).toContainText('conflict')
+  }
+  const readHidden = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.filter((message) => message.type === 'synthetic' && message.text.includes('conflict context')).length
+  }
+  await hand()
+  await chat.send('Bake bread')
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(1)
+  expect(await readHidden()).toBe(0)
+  await agent.idle(session)
+  await hand()
+  await chat.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(2)
+  expect(await readHidden()).toBe(1)
 })
