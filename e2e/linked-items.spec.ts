@@ -23,6 +23,13 @@ test('beside the chat stands which issue it is about, and when that is done', as
   const session = await agent.createSession({ title: 'Noise' })
   const chat = await openChat(page, session)
   const board = await workOnIssue(page)
+  // Before it goes out it can be looked at, and another one chosen.
+  await chat.card.getByRole('button', { name: /The gulls are loud/ }).click()
+  const preview = chat.card.getByRole('group', { name: /The gulls are loud/ })
+  await expect(preview.getByRole('link', { name: 'Open its page' })).toHaveAttribute('href', /quay\/issues\/1$/)
+  await preview.getByRole('button', { name: 'Choose another one' }).click()
+  await expect(page.getByRole('option', { name: /The gulls are loud/ })).toBeVisible()
+  await page.keyboard.press('Escape')
   await chat.send('Quieten them')
   const row = page.getByRole('button', { name: 'Open #1 The gulls are loud' })
   await expect(row).toBeVisible()

@@ -1,8 +1,23 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
 import { type Chat, chatOf, handOver, readPrompts } from './composer'
-import { expect, openWindow, test } from './workspace'
+import { togglePanel } from './panels-and-settings'
+import { expect, git, openWindow, test } from './workspace'
 
 const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
+
+/** Of these words in an answer. */
+async function placeOf(column: Locator, words: string): Promise<{ x: number; y: number }> {
+  await select(column, words)
+  const place = await column.evaluate(() => {
+    const { left, top, height } = getSelection()!.getRangeAt(0).getBoundingClientRect()
+    getSelection()!.removeAllRanges()
+    return { x: left + 10, y: top + height / 2 }
+  })
+  await expect(column.page().getByRole('toolbar', { name: 'Selected text' })).toBeHidden()
+  return place
+}
 
 /** Selects the words in an answer, and waits for what can be done with them. */
 async function select(column: Locator, words: string): Promise<void> {
@@ -55,9 +70,20 @@ test('a comment and its picture wait for the chat that they were begun in, whate
   await expect(main.field).toHaveText('For the side')
   await page.getByText('In front', { exact: true }).first().click()
   await expect(main.attachments).toHaveCount(2)
+
+  // The same while the comment on a marked passage is being changed.
+  const { x, y } = await placeOf(column, 'Amounts')
+  await page.mouse.move(x, y, { steps: 2 })
+  await commentOf(page).getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type(' too')
+  await page.getByText('Beside', { exact: true }).first().click()
+  await expect(commentOf(page)).toBeHidden()
+  await page.getByText('In front', { exact: true }).first().click()
+  await expect(main.attachments).toHaveCount(2)
   await main.send('See above')
   await expect.poll(async () => (await readPrompts(agent, first)).at(-1)).toMatchObject({ text: 'See above' })
   expect((await readPrompts(agent, first)).at(-1)!.files).toHaveLength(2)
+  await expect(main.prompts.last()).toContainText(/And these.* too/)
 })
 
 test('with a side conversation unfolded a quote shows there, and a prompt that is taken back goes to the session itself', async ({
@@ -88,4 +114,61 @@ test('with a side conversation unfolded a quote shows there, and a prompt that i
   await chat.send('/btw ')
   await expect(chat.field).toHaveText('Half a question')
   await expect(quotes).toBeVisible()
+})
+
+test('a command that is chosen in front of a text runs, and the text stays for the next message', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession({ title: 'Main' })
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await chat.field.fill('fix the login bug')
+  await chat.field.press('ControlOrMeta+Home')
+  await page.keyboard.type('/comp')
+  await expect(page.getByRole('option', { name: /compact/ })).toBeVisible()
+  await page.keyboard.press('Enter')
+  const kinds = async () => (await agent.client.message.list({ sessionID: session, order: 'asc' })).data.map(({ type }) => type)
+  await expect.poll(kinds).toContain('compaction')
+  await expect(chat.field).toHaveText('fix the login bug')
+  expect(await readPrompts(agent, session)).toHaveLength(1)
+})
+
+test('the details of a conflict go to the agent with the words that ask for it, and with no others', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  for (const [branch, text] of [
+    ['idea', 'Theirs'],
+    ['main', 'Ours'],
+  ] as const) {
+    await git(project, 'switch', branch === 'main' ? 'main' : '--create=idea')
+    await writeFile(join(project, 'README.md'), `${text}\n`)
+    await git(project, '-c', 'user.name=Mira', '-c', 'user.email=mira@example.org', 'commit', '--all', `--message=${text}`)
+  }
+  await git(project, 'merge', 'idea').catch(() => {})
+  const session = await agent.createSession({ title: 'Main' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await togglePanel(page, 'Git')
+  const hand = async () => {
+    await page.getByRole('button', { name: 'Resolve with the agent' }).click()
+    await page.getByRole('button', { name: 'In this session' }).click()
+    await expect(chat.field).toContainText('conflict')
+  }
+  const readHidden = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.filter((message) => message.type === 'synthetic' && message.text.includes('conflict context')).length
+  }
+  await hand()
+  await chat.send('Bake bread')
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(1)
+  expect(await readHidden()).toBe(0)
+  await agent.idle(session)
+  await hand()
+  await chat.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(2)
+  expect(await readHidden()).toBe(1)
 })

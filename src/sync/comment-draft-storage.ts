@@ -8,10 +8,12 @@ import { isRecord } from '../lib/is-record'
 export const quoteAnchor = z.object({ text: z.string(), prefix: z.string(), suffix: z.string(), start: z.number() })
 
 const link = { title: z.string(), url: z.string() }
+const origin = { author: z.string().optional(), branches: z.object({ head: z.string(), base: z.string() }).optional() }
 const hostedItem = z.object({
   kind: z.enum(['issue', 'pull']),
   number: z.number(),
   ...link,
+  ...origin,
   /** Where it is, and who reads it. */
   // The window's start needs no more of those schemas, which are long.
   context: z.custom<SourceControlContext>(isRecord),
@@ -28,8 +30,7 @@ const guestItem = z.object({
   id: z.string(),
   ...link,
   text: z.string(),
-  author: z.string().optional(),
-  branches: z.object({ head: z.string(), base: z.string() }).optional(),
+  ...origin,
   /** What the extension wants to find again. */
   data: z.json().optional(),
 })

@@ -47,8 +47,9 @@ export function ContextDraftChips(props: ContextDraftChipsProps) {
 
 type ChipsProps = ContextDraftChipsProps & { drafts: readonly InlineCommentDraft[] }
 
-function Chips({ place: { identity, contextTarget: target }, drafts, previewHost, className }: ChipsProps) {
+function Chips({ place, drafts, previewHost, className }: ChipsProps) {
   const { t } = useI18n()
+  const { identity, contextTarget: target } = place
   const { updateDraft, removeDraft } = useContextDraftsStore(useShallow(({ updateDraft, removeDraft }) => ({ updateDraft, removeDraft })))
   const attachmentFilenames = useComposerInputStore(
     useShallow((state) => selectAttachedFiles(state, identity).map(({ filename }) => filename)),
@@ -166,11 +167,11 @@ function Chips({ place: { identity, contextTarget: target }, drafts, previewHost
           >
             <ol className="divide-y">
               {group.drafts.map((draft, index) => {
-                const place = quotedPlaceOf(draft)
+                const quoted = quotedPlaceOf(draft)
                 return (
                   <ContextDraftPreviewItem
                     key={draft.id}
-                    {...{ identity, draft, index, attachmentFilenames }}
+                    {...{ place, draft, index, attachmentFilenames }}
                     title={contextDraftTitle(draft, t)}
                     editing={draft.id === opened?.editedId}
                     onStartEdit={() => edit(draft.id)}
@@ -186,7 +187,7 @@ function Chips({ place: { identity, contextTarget: target }, drafts, previewHost
                         ? (isFocused) => publisher.focusMark(isFocused ? draft.id : null)
                         : undefined
                     }
-                    onRevealQuote={publisher && place ? () => publisher.reveal(place.messageId, place.anchor) : openerOf(draft)}
+                    onRevealQuote={publisher && quoted ? () => publisher.reveal(quoted.messageId, quoted.anchor) : openerOf(draft)}
                   />
                 )
               })}

@@ -1,14 +1,15 @@
 import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { ChipButton } from './attachment-chips'
+import { LinkedItemDetails } from './linked-item-details'
 
 type ContextDraftPreviewItemProps = {
-  identity: DraftIdentity
+  place: ContentPlace
   draft: InlineCommentDraft
   index: number
   title: string
@@ -28,7 +29,7 @@ const quoteClasses = 'max-h-32 overflow-y-auto border-s-2 border-border-strong p
 const labelClasses = 'text-micro font-medium text-muted-foreground'
 
 export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
-  const { identity, draft, index, title, editing, attachmentFilenames } = props
+  const { place, draft, index, title, editing, attachmentFilenames } = props
   const { onStartEdit, onEndEdit, onRemove, onSaveComment, onFocusQuote, onRevealQuote } = props
   const { t } = useI18n()
   const [text, setText] = useState(draft.text)
@@ -45,7 +46,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
     if (!isOpen.current) return
     isOpen.current = false
     if (saves && text !== draft.text) onSaveComment?.(text)
-    if (saves) void imagePaste.attachCitedImages(identity, text)
+    if (saves) void imagePaste.attachCitedImages(place.identity, text)
     else imagePaste.discardPastedImages()
     onEndEdit()
   }
@@ -75,6 +76,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
           onClick={editing ? () => end(false) : onRemove}
         />
       </div>
+      {draft.reference && <LinkedItemDetails item={draft.reference} target={place.contextTarget} />}
       {draft.code.trim() && (
         <>
           <span className={labelClasses}>{t('chat.chatInput.contextPreview.selectedLabel')}</span>
@@ -98,7 +100,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
           <span className={`${labelClasses} mt-1`}>{t('chat.chatInput.contextPreview.commentLabel')}</span>
           {editing ? (
             <CommentEditorInput
-              identity={identity}
+              identity={place.identity}
               value={text}
               enterSubmits={() => true}
               imagePaste={imagePaste}

@@ -43,7 +43,7 @@ function MissingFolder({ sessionId, directory }: { sessionId: string; directory:
   return (
     <StripRow role="status" icon="error-warning" className="text-warning">
       {isProjectMissing ? (
-        <span className="grow" title={projectRoot}>
+        <span className="grow py-1.5" title={projectRoot}>
           {t('chat.missingFolder.project', { folder: pathBaseName(projectRoot) })}
         </span>
       ) : (

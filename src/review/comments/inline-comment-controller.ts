@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { foldSideConversation } from '../../sessions/btw-panel-store'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
@@ -106,6 +107,8 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       if (!text) return
       const { id, savedText } = comment
       saveOpenComment(target, comment, text)
+      // It waits for the session itself, and its chip is in that composer.
+      if (savedText === undefined) foldSideConversation(target.sessionKey)
       if (waysBack.has(id)) goBack(id)
       // A phone's keyboard would cover what is being read.
       else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusNextStep)

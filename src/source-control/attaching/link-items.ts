@@ -12,7 +12,16 @@ export type Link = { item: RepositoryReference; withDiff: boolean }
 export function linkItems(target: ContextDraftTarget, context: SourceControlContext, links: readonly Link[]): void {
   for (const { item, withDiff } of links) {
     const { kind, number, title, url, provider, sourceRepo } = item
-    const reference = { kind, number, title, url, context: placeOfItem(context, sourceRepo), ...(withDiff && { withDiff }) }
+    const reference = {
+      kind,
+      number,
+      title,
+      url,
+      author: item.author?.login,
+      branches: item.kind === 'pull' ? { head: item.head, base: item.base } : undefined,
+      context: placeOfItem(context, sourceRepo),
+      ...(withDiff && { withDiff }),
+    }
     link(target, itemLabel(item), reference, provider)
   }
 }

@@ -207,6 +207,13 @@ test('what was written for a session follows it into another folder', async () =
   await gatherFromFormerFolders(sessionContentPlace({ ...identity, directory: '/worktree', sessionId: 'b' }))
   await gatherFromFormerFolders(moved)
   expect([page.shown().text, page.getComposerText(moved.identity).text]).toEqual(['', 'half a thought'])
+
+  // A quote alone, too.
+  const { getDrafts, addDraft } = (await import('../../../sessions/drafts/context-drafts-store')).useContextDraftsStore.getState()
+  const [left, found] = ['/work', '/worktree'].map((directory) => sessionContentPlace({ ...identity, directory, sessionId: 'c' }))
+  addDraft(left!.contextTarget, { source: 'chat-quote', fileLabel: '', startLine: 1, endLine: 1, code: 'so', language: '', text: '' })
+  await gatherFromFormerFolders(found!)
+  expect([left!, found!].map(({ contextTarget }) => getDrafts(contextTarget).length)).toEqual([0, 1])
 })
 
 test('comments stay with their files when the draft goes to another project and back', async () => {

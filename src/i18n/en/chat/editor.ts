@@ -69,6 +69,8 @@ export const editor = {
   'chat.chatInput.mrCheckContext': 'Failed pipeline jobs',
   'chat.chatInput.chatQuoteContext': 'Quotes',
   'chat.chatInput.previewAnnotations': 'Page annotations',
+  'chat.chatInput.linked.open': 'Open its page',
+  'chat.chatInput.linked.chooseAnother': 'Choose another one',
   'chat.chatInput.contextPreview.edit': 'Edit comment',
   'chat.chatInput.contextPreview.saveEdit': 'Save comment',
   'chat.chatInput.contextPreview.cancelEdit': 'Cancel editing',
