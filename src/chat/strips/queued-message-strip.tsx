@@ -21,6 +21,7 @@ import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outb
 import { describeTakeFailure } from '../sending/send-failure'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList, StripRow } from '../../kit/panels/strip-parts'
+import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 
 type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: QueuedMessage): void; onSendMessage(messageId: string): void }
 
@@ -87,7 +88,9 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   // After a stop, too, the next one goes out by itself.
   const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
   const moment = isArchived ? 'archived' : isStill ? 'space' : isReverted ? 'reverted' : (waitsFor ?? next)
-  const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent: messages[0]!.sendConfig.agent ?? '' })
+  // What names none goes to that of the session.
+  const agent = messages[0]!.sendConfig.agent ?? readSessionChoice(target.sessionId)?.agent ?? ''
+  const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent })
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? (

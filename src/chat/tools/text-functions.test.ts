@@ -9,6 +9,7 @@ import {
   parseQuestionAnswers,
   parseReadOutput,
 } from './outputs/output-parsers'
+import { enterExtensionTools } from '../../shell/chat/extension-tools'
 import { flattenTerminalOutput } from './terminal-output'
 import { formatToolInputSummary, getToolOutputLanguage } from './tool-input'
 import { getToolDisplayInfo } from './tool-registry'
@@ -158,4 +159,12 @@ it('lists errors of the changed file from 1, and no warnings', () => {
   const errors = getToolLspErrors('edit', { path: 'a.ts' }, { diagnostics }, '/p')
   expect(errors).toMatchObject({ displayPath: 'a.ts', remaining: 2 })
   expect(errors?.diagnostics[0]).toEqual({ message: 'first', line: 3, character: 1 })
+})
+
+it('calls a tool of an extension as that does, for as long as it is there', () => {
+  const name = () => getToolDisplayInfo('extension-tides_next_tide').displayName
+  const leave = enterExtensionTools({ 'extension-tides_next_tide': { title: 'Next tide' } })
+  expect(name()).toBe('Next tide')
+  leave()
+  expect(name()).toBe('Extension tides next tide')
 })
