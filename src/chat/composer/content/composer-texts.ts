@@ -42,6 +42,8 @@ type Slot = {
   changedAt: number
   /** Another window writes a text of its own here: neither takes over the other's, and this one is kept for the tab alone. */
   isApart: boolean
+  /** As the browser has them. */
+  keptHidden: readonly HiddenParts[]
   /** What another window has emptied. */
   emptied: { value: ComposerText; at: number } | null
 }
@@ -71,21 +73,42 @@ const isKeeping = () => useUIStore.getState().persistDraftMessages
 holdReloads(() => !isKeeping() && [...slots.values()].some(({ value }) => writtenText(value).trim() !== ''))
 
 const ownTextKey = (identity: DraftIdentity) => `morvalen.tabDraft.${draftKey(identity)}`
+const hiddenOwner = (identity: DraftIdentity) => `hidden:${draftKey(identity)}`
 const longTextOwner = (identity: DraftIdentity) => `text:${draftKey(identity)}`
 
 function slotOf(identity: DraftIdentity): Slot {
   const key = draftKey(identity)
   let slot = slots.get(key)
   if (!slot) {
-    slot = { identity, value: emptyComposerText, stored: '', isChanged: false, changedAt: 0, isApart: false, emptied: null }
+    slot = { identity, value: emptyComposerText, stored: '', isChanged: false, changedAt: 0, isApart: false, keptHidden: [], emptied: null }
     slots.set(key, slot)
     const own = readText(ownTextKey(identity), 'sessionStorage')
     if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
     else adoptStored(slot)
     // A goal may wait for its words.
     if (!own && !slot.stored && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
+    if (slot.value.text) void loadHiddenParts(slot)
   }
   return slot
+}
+
+type KeptHidden = { id: string; text: string; hidden: readonly HiddenParts[] }
+
+/** They belong to the text as an earlier page has left it. */
+async function loadHiddenParts(slot: Slot): Promise<void> {
+  const [kept] = await readRecords<KeptHidden>(hiddenOwner(slot.identity))
+  if (!kept || slot.value.hidden.length > 0 || writtenText(slot.value) !== kept.text) return
+  slot.keptHidden = kept.hidden
+  slot.value = { ...slot.value, hidden: kept.hidden }
+}
+
+function saveHiddenParts(slot: Slot, text: string): void {
+  const { identity, value, keptHidden } = slot
+  const hidden = text ? value.hidden : []
+  if (hidden === keptHidden || hidden.length + keptHidden.length === 0) return
+  slot.keptHidden = hidden
+  if (hidden.length === 0) void deleteRecords(hiddenOwner(identity))
+  else void changeRecords(hiddenOwner(identity), [{ id: 'parts', text, hidden } satisfies KeptHidden as { id: string }])
 }
 
 function notify(): void {
@@ -188,6 +211,7 @@ function save(slot: Slot): void {
   const { identity, value } = slot
   slot.isChanged = false
   const written = isKeeping() ? writtenText(value) : ''
+  saveHiddenParts(slot, written)
   const text = written && value.inputMode === 'shell' ? shellMark + written : written
   if (keepApart(slot, text)) return
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
