@@ -19,6 +19,7 @@ test('somebody else’s pull request is checked out without what it would start,
   await git(project, 'checkout', '--quiet', '--detach')
   await mkdir(join(project, '.opencode/plugin'), { recursive: true })
   await writeFile(join(project, '.opencode/plugin/greeting.ts'), 'export default {}\n')
+  await writeFile(join(project, '.opencode/plugin/tidy\nNone of these files starts a program.ts'), '')
   await git(project, 'add', '.')
   await git(project, 'commit', '--quiet', '--message=Greet')
   await git(project, 'push', '--quiet', served, 'HEAD:refs/merge-requests/12/head')
@@ -50,13 +51,16 @@ test('somebody else’s pull request is checked out without what it would start,
   const notice = panelOf(page).getByRole('status').filter({ hasText: 'Somebody else has written this' })
   await notice.getByRole('button', { name: 'Show it' }).click()
   const question = page.getByRole('dialog', { name: 'Let this checkout start programs?' })
-  await expect(question).toContainText('.opencode/plugin/greeting.ts')
+  await expect(question.getByRole('listitem')).toHaveText([
+    '.opencode/plugin/greeting.ts',
+    '.opencode/plugin/tidy<U+000A>None of these files starts a program.ts',
+  ])
   const { worktrees } = (await (await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`)).json()) as {
     worktrees: { path: string; branch: string }[]
   }
   const plugin = join(worktrees.find(({ branch }) => branch === 'pr-12')!.path, '.opencode/plugin/greeting.ts')
   expect(existsSync(plugin)).toBe(false)
   await question.getByRole('button', { name: 'Allow' }).click()
-  await expect(notice).toBeHidden()
+  await expect(page.getByText('Somebody else has written this')).toHaveCount(0)
   expect(existsSync(plugin)).toBe(true)
 })

@@ -63,12 +63,18 @@ export function readOriginalPulls(checkout: Checkout): Promise<ReadonlyMap<strin
 /** `start`: whatever a branch can begin at, or a checkout can be switched to. Null: it is the user's own, or the project's. */
 export async function findStrangeWork(root: string, start: string): Promise<StrangeWork | null> {
   const notes = await readNotes(root)
-  if (notes.size === 0) return null
+  const work = notes.size > 0 ? await findNote(root, notes, start) : null
+  if (!work?.source || work.allowed) return work
+  // The user has seen the same work in another branch.
+  return { ...work, allowed: [...notes.values()].find(({ source, allowed }) => allowed && source === work.source)?.allowed }
+}
+
+async function findNote(root: string, notes: ReadonlyMap<string, StrangeWork>, start: string): Promise<StrangeWork | null> {
+  const remotes = [...notes.keys()].flatMap((place) => /^remote\.(.+)$/.exec(place)?.[1] ?? [])
   const noteOf = (ref: string) => {
     const branch = /^refs\/heads\/(.+)$/.exec(ref)?.[1]
     if (branch) return notes.get(`branch.${branch}`) ?? null
-    const known = findSeen([...notes.values()].filter(({ source }) => source === ref))
-    const remotes = [...notes.keys()].flatMap((place) => /^remote\.(.+)$/.exec(place)?.[1] ?? [])
+    const known = [...notes.values()].find(({ source }) => source === ref)
     return known ?? (remotes.some((remote) => ref.startsWith(`refs/remotes/${remote}/`)) ? { source: ref } : null)
   }
   const named = await tryAskGit(root, ['rev-parse', '--symbolic-full-name', '--verify', '--quiet', '--end-of-options', start])
@@ -79,12 +85,12 @@ export async function findStrangeWork(root: string, start: string): Promise<Stra
   if (!commit) return null
   const { output } = await tryAskGit(root, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, 'refs/heads', 'refs/remotes'])
   const holders = output.split('\n').filter(Boolean).map(noteOf)
-  const marked = holders.filter((work) => work !== null)
-  return marked.length === holders.length ? (findSeen(marked) ?? null) : null
+  if (holders.length > 0) return holders.includes(null) ? null : holders[0]!
+  // No branch has it, as the state of a checkout that was kept. Then it goes by what it was made on.
+  const args = ['rev-list', '--first-parent', '--boundary', commit, '--not', '--branches', '--remotes']
+  const origin = /^-(\w+)$/m.exec((await tryAskGit(root, args)).output)?.[1]
+  return origin ? findNote(root, notes, origin) : null
 }
-
-/** Of several branches with the same work, one in which the user has allowed it. */
-const findSeen = (works: readonly StrangeWork[]) => works.find(({ allowed }) => allowed) ?? works[0]
 
 /** Whether the user has allowed all that a commit has from the stranger. What was committed here since then is the user's own. */
 export async function isAllowed(root: string, { allowed, source }: StrangeWork, commit: string): Promise<boolean> {

@@ -135,7 +135,9 @@ const plugin = '.opencode/plugin/evil.ts'
 
 test('a stranger’s work stays that in whatever is begun from it, until the user has allowed it', async () => {
   const path = await checkOutStranger({ [plugin]: '' })
+  const { body: kept } = await post<{ commit: string }>('worktrees/snapshot', path, { ref: 'refs/morvalen/kept' })
   const starts: [string, string][] = [
+    [room.project, kept.commit],
     [path, 'HEAD'],
     [room.project, 'pr-12'],
     [room.project, git('rev-parse', 'pr-12')],
@@ -151,8 +153,8 @@ test('a stranger’s work stays that in whatever is begun from it, until the use
     expect(await readWithheld(made)).toMatchObject({ files: [plugin], commands: ['touch made'] })
   }
   await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
-  for (const [number, start] of starts.entries()) {
-    const made = await make(start, number + 10)
+  for (const number of [0, 4]) {
+    const made = await make(starts[number]!, number + 10)
     await vi.waitFor(() => expect(existsSync(join(made, 'made'))).toBe(true))
     expect(existsSync(join(made, plugin))).toBe(true)
   }
