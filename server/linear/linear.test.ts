@@ -146,7 +146,10 @@ test('teams have projects, and an issue hears of a session once, if that is want
   await call('PUT', 'preferences', {}, { sessionComments: true })
   await tell()
   await tell()
-  expect(issue.comments).toEqual(['A session in Morvalen works on this: http://localhost:4780/s'])
+  // A window on a phone has no address that others could open.
+  const body = { workspaceId: 'north', identifier: 'ENG-1', sessionId: 'other' }
+  expect(await call('POST', 'session-started', {}, body)).toMatchObject({ status: 200 })
+  expect(issue.comments).toEqual(['A session in Morvalen works on this: http://localhost:4780/s', 'A session in Morvalen works on this.'])
 })
 
 test.each([

@@ -299,12 +299,14 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
       return page(item.reviewers.map((name) => ({ user: personOf(name), state: 'unreviewed', created_at: item.createdAt })))
     case 'GET commits':
       return page([{ id: item.headSha, title: item.title, author_name: 'Ada Quay', committed_date: item.createdAt, web_url: origin }])
+    case 'GET raw_diffs':
+      return repository.diff ? { status: 200, body: repository.diff } : missing
     case 'GET diffs':
       return page([
         {
           old_path: 'lamp.ts',
           new_path: 'lamp.ts',
-          diff: '@@ -1 +1 @@\n-dark\n+bright\n',
+          diff: repository.diff === null ? '' : '@@ -1 +1 @@\n-dark\n+bright\n',
           new_file: false,
           renamed_file: false,
           deleted_file: false,

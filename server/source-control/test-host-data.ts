@@ -50,7 +50,7 @@ export type TestRepository = {
   labels: string[]
   branches: string[]
   items: TestItem[]
-  /** Null: it is too large for the host. */
+  /** Null: it is too large for the host. Empty at GitLab: the server tells changes only by files. */
   diff: string | null
   isHidden?: boolean
 }

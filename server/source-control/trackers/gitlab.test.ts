@@ -15,6 +15,7 @@ import {
   type RepositoryFacts,
   type TrackerDetail,
 } from '../../../src/contract/trackers'
+import { listPatchedFiles } from '../../../src/lib/patched-files'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
 import { noteBegunFrom, noteStrangeWork } from '../../git/branches/strange-work'
 import { sourceControlRoom } from '../routes'
@@ -133,6 +134,17 @@ test('merge requests are listed, found and read in the form of pull requests', a
     diff: 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-dark\n+bright\n',
   })
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
+})
+
+test('a file whose changes GitLab keeps to itself is named as such, and newer servers tell them', async () => {
+  host.data.addItem(path, { kind: 'pull' })
+  const readFiles = async () => listPatchedFiles((await read<{ diff: string }>('diff', { number: '1', fresh: '1' })).diff)
+  host.data.find(path)!.diff = null
+  expect(await readFiles()).toMatchObject([{ path: 'lamp.ts', change: 'M', isLeftOut: true }])
+  host.data.find(path)!.diff = 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-dark\n+bright\n'
+  const [whole] = await readFiles()
+  expect(whole).toMatchObject({ path: 'lamp.ts', insertions: 1 })
+  expect(whole).not.toHaveProperty('isLeftOut')
 })
 
 test('checks of GitLab say no better than its pipeline, and name what others have found', async () => {

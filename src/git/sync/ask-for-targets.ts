@@ -9,6 +9,8 @@ import { rememberTargets } from './use-sync-plan'
 
 export type TargetsRequest = {
   directory: string
+  /** The one that was checked out when somebody asked. */
+  branch: string
   action: 'push' | 'sync'
   /** The remote that has just refused the branch. */
   refusedBy?: string
@@ -20,11 +22,11 @@ export const targetsQuestion = createQuestion<TargetsRequest, SyncTargets | null
 onRuntimeEndpointChanged(() => targetsQuestion.answer(null))
 
 /** Where the commits of the branch that is checked out go, and for a sync where others come from. Null: the user has changed their mind. */
-export async function askForTargets(path: string, request: Omit<TargetsRequest, 'directory'>): Promise<SyncTargets | null> {
+export async function askForTargets(path: string, request: Omit<TargetsRequest, 'directory' | 'branch'>): Promise<SyncTargets | null> {
   const directory = normalizePath(path)
   const status = useGitStore.getState().directories.get(directory)?.status
   if (!useTransfersStore.getState().remotes.has(directory)) await loadRemotes(directory)
-  const chosen = status ? await targetsQuestion.ask({ ...request, directory }) : null
+  const chosen = status ? await targetsQuestion.ask({ ...request, directory, branch: status.current }) : null
   if (status && chosen) rememberTargets(directory, status, chosen)
   return chosen
 }

@@ -17,18 +17,21 @@ export function SyncTargetsDialog() {
   const request = targetsQuestion.useRequest()
   const status = useGitStore((state) => (request ? state.directories.get(request.directory)?.status : undefined))
   const remotes = useTransfersStore((state) => (request ? state.remotes.get(request.directory) : undefined))
+  const shown = request && status && remotes && { ...request, status, remotes }
+  // Nobody could answer what doesn't show.
+  const isLost = request !== null && !shown
+  useEffect(() => void (isLost && close()), [isLost])
   // A newer question begins anew.
-  return request && status && remotes ? <TargetsForm key={JSON.stringify(request)} {...{ ...request, status, remotes }} /> : null
+  return shown ? <TargetsForm key={JSON.stringify(request)} {...shown} /> : null
 }
 
 type TargetsFormProps = TargetsRequest & { status: GitStatus; remotes: readonly GitRemote[] }
 
 const close = () => targetsQuestion.answer(null)
 
-function TargetsForm({ directory, action, refusedBy, status, remotes }: TargetsFormProps) {
+function TargetsForm({ directory, branch, action, refusedBy, status, remotes }: TargetsFormProps) {
   const { t } = useI18n()
   const { current, pushPlace } = status
-  const [branch] = useState(current)
   const [source] = useState(() => planSync(status, remotes).targets?.from ?? findTracked(status.tracking, remotes))
   const [usual] = useState(() => {
     const possible = writableOf(remotes).filter(({ name }) => name !== refusedBy)

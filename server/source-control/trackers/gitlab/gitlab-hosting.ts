@@ -33,8 +33,9 @@ export function gitlabHosting(client: HostClient): Hosting {
 
 async function readDiff(client: HostClient, item: NumberedItem): Promise<string> {
   const path = `${pathOf(item)}/merge_requests/${item.number}`
-  const whole = await client.ask(`${path}/raw_diffs`, { accept: 'text/plain' })
-  if (whole.status === 200) return whole.body.toString('utf8')
+  // It may be too long for this program.
+  const whole = await client.ask(`${path}/raw_diffs`, { accept: 'text/plain' }).catch(() => null)
+  if (whole?.status === 200) return whole.body.toString('utf8')
   // Older servers only have it by files, and leave out what is large or comes late.
   const [files, { files: stats }] = await Promise.all([client.readAll(`${path}/diffs`, diffFile, 50), readStats(client, item)])
   const changed = new Set(stats.flatMap(({ path: name, additions, deletions }) => (additions + deletions > 0 ? name : [])))
