@@ -71,6 +71,34 @@ test('a confirmation answers once, and everything but its action declines', asyn
   }
 })
 
+test('a question waits for the one that is open, and a press that was meant for that answers no other', async ({ page, openGallery }) => {
+  await openGallery({ page: 'dialogs' })
+  await page.getByRole('button', { name: 'Delete session' }).click()
+  const first = page.getByRole('dialog', { name: /^Delete/ })
+  await expect(first).toBeVisible()
+  await page.getByText('Follow an app link').evaluate((button: HTMLElement) => button.click())
+  await expect(page.getByRole('dialog')).toHaveCount(1)
+  // As the second half of a double click does.
+  const pressed = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const press = () => {
+          const button = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Open')
+          button?.click()
+          if (button) resolve(button.getAttribute('aria-disabled') ?? '')
+          else requestAnimationFrame(press)
+        }
+        press()
+      }),
+  )
+  await first.getByRole('button', { name: 'Delete', exact: true }).click()
+  await expect(page.getByText('Confirmed')).toBeVisible()
+  expect(await pressed).toBe('true')
+  await expect(page.getByText('Opened')).toBeHidden()
+  await page.getByRole('dialog').getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(page.getByText('Opened')).toBeVisible()
+})
+
 test('keyboard focus shows a tooltip and Escape hides it', async ({ page, openGallery }) => {
   await openGallery({ page: 'buttons' })
   const search = page.getByRole('button', { name: 'Search' })

@@ -48,8 +48,8 @@ export function openTabForAgent(directoryKey: string, url: string, sessionId: st
   const isFirst = !panel?.tabs.some(({ ownerSessionId }) => ownerSessionId === sessionId)
   const isFree = front ? front.mode === 'browser' && (front.ownerSessionId === sessionId || !front.targetPath) : isFirst
   const isToBeSeen = isFree && !isMobile && directoryKey === shownDirectoryKey() && isShowingSession(sessionId)
-  // A page that is open already hides nothing more.
-  const isInTheWay = !front && isWriting()
+  // In the place of another page it hides that alone.
+  const isInTheWay = isWriting() && (!front || document.activeElement?.closest(`[data-context-zone="${zone}"]`) != null)
   const id = openAgentBrowserTab(directoryKey, url, sessionId, { reveal: isToBeSeen && !isInTheWay })
   if (id && isToBeSeen && isInTheWay) {
     offerPanel(parseUrl(address)?.host || address, () => useUIStore.getState().setActiveContextPanelTab(directoryKey, id))
