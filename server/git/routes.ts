@@ -172,7 +172,7 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
     const checkout = await ownCheckoutOf(context)
     await worktrees.allowWithheld(checkout, digest)
     // What OpenCode has read there so far was without them.
-    await services.folders.release(checkout.root)
+    for (const folder of new Set([checkout.root, worktrees.projectFolderIn(checkout.root)])) await services.folders.release(folder)
     return answerJson({ success: true })
   })
 

@@ -114,6 +114,11 @@ export class Worktrees implements WorktreeKeeper {
     return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
   }
 
+  /** Where the project lies in a worktree that this was made for: its sessions work there. */
+  projectFolderIn(path: string): string {
+    return this.book.find(path)?.folder ?? path
+  }
+
   /** The commit that a worktree began at. */
   startOf(path: string): string | undefined {
     return this.book.find(path)?.startCommit
