@@ -1,3 +1,4 @@
+import type { ChildProcessWithoutNullStreams, SpawnOptionsWithoutStdio } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { homedir } from 'node:os'
@@ -8,8 +9,73 @@ import { decodeAddress } from '../src/lib/decode-address'
 import { parseUrl } from '../src/lib/parse-url'
 import { isOfThisMachine } from './access/network-addresses'
 import { policyPath, readPolicy } from './policy'
-import type { Environment } from './services'
 import { StartFailure } from './start-failure'
+import type { EnterprisePolicy } from '../src/contract/settings'
+
+/** `spawn`, or what another program does in its place. */
+export type StartProgram = (command: string, args: readonly string[], options: SpawnOptionsWithoutStdio) => ChildProcessWithoutNullStreams
+
+export type Environment = {
+  host: string
+  /** Nobody has chosen the host, so the settings may let the network in. */
+  isHostOpen?: boolean
+  /** The settings let the network in, but the port could be had on this machine only. */
+  hasMissedNetwork?: boolean
+  port: number
+  dataDirectory: string
+  /** The folder of the built pages and assets; null while they come from the development server. */
+  pagesDirectory: string | null
+  /** The folder this server was started in: OpenCode's first working directory. */
+  workingDirectory: string
+  /** A running OpenCode without its credentials; null: this server starts its agent itself. */
+  openCodeUrl: string | null
+  openCodeCredentials: { user: string; password: string } | null
+  /** The OpenCode that is started whatever the settings say, and who says so; null: the settings choose. */
+  fixedProgram: { binary: string; source: 'policy' | 'environment' } | null
+  /** What the administrator of this machine has laid down; null: nothing. */
+  policy: EnterprisePolicy | null
+  /** How the demonstration agent is started; it takes its port, data folder and secret from its environment. */
+  agentCommand: { command: string; arguments: string[]; start?: StartProgram }
+  /** What the containers of isolated spaces are made from. It needs Node.js, git and bash. */
+  spaceImage: string
+  /** How the engine for speech models is started. */
+  speechCommand: { command: string; arguments: string[] }
+  allowedOrigins: string[]
+  /** A public registry of editor extensions in which people can look for themes; null: only the enclosed ones. */
+  themeRegistryUrl: string | null
+  /** A push service that may lie in the own network; null: only those on the internet. */
+  pushServiceUrl: string | null
+  /** Reaches the phones whose application is closed. */
+  phonePushUrl: string | null
+  /** What is asked in place of the providers whose limits people want to see; null: they themselves. */
+  limitServiceUrl: string | null
+  /** What is asked in place of GitHub, GitLab and Linear; null: they themselves. */
+  hostServiceUrl: string | null
+  /** What this program is registered as there, for signing in with a code. */
+  githubClientId: string | null
+  gitlabClientId: string | null
+  /** The client id at Linear, for signing in on its page. */
+  linearClientId: string | null
+  /** Where the programs of tunnel providers lie that are on no path; null: nowhere else. */
+  tunnelProgramsFolder: string | null
+  /** Where nobody has chosen a program yet, one that is on this machine is used. */
+  looksForOpenCode?: boolean
+  /** This server takes the place of one that has restarted itself. */
+  isRestart: boolean
+  /** Where speech models come from. */
+  modelHubUrl: string
+  /** Where the newest release is described; null: nobody is asked. */
+  updateFeedUrl: string | null
+  /** The command line that installs it; null: people do that by hand. */
+  updateCommand: string | null
+  /** The password of the interface from the environment; null when none is set there. */
+  uiPassword: string | null
+  /** The service through which devices reach this server from everywhere; null: none, or this server's own. */
+  relayUrl: string | null
+  /** Whether this server is such a service, for itself and others. */
+  isRelayService: boolean
+  version: string
+}
 
 type Variables = Record<string, string | undefined>
 

@@ -1,5 +1,9 @@
 import { stripVTControlCharacters } from 'node:util'
-import type { Log } from './services'
+
+export type Log = {
+  info(room: string, message: string): void
+  warn(room: string, message: string, error?: unknown): void
+}
 
 /** Writes to the terminal. Callers pass no addresses with tokens, no headers and no contents. */
 export const terminalLog: Log = {

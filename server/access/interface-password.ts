@@ -1,5 +1,5 @@
 import { oneAtATime } from '../../src/lib/in-turn'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 import { hashPassword, matchesPassword } from '../settings/password-hash'
 import type { SettingsFile } from '../settings/settings-file'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isRecord } from '../../src/lib/is-record'
 import { parseJson } from '../../src/lib/parse-json'
 import { listen, type Listener } from '../http/listener'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 
 /**
  * Takes the port. Where HOST doesn't say who is let in, the settings may ask for the devices of the network; without a password nobody

@@ -1,6 +1,7 @@
 import { describeVisitor } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
-import type { Environment, ServicesWith } from '../services'
+import type { Environment } from '../environment'
+import type { ServicesWith } from '../services'
 import { isOfThisMachine } from './network-addresses'
 import { refuseGuests } from './refuse-guests'
 

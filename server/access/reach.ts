@@ -1,5 +1,5 @@
 import type { ConnectionCandidate } from '../../src/contract/devices'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 import { listNetworkAddresses } from './network-addresses'
 
 /** Programs that run containers add dozens of networks, and a QR code has little room. */

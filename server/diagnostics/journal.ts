@@ -1,6 +1,6 @@
 import type { DiagnosticCoverage, DiagnosticEvent, LocalDiagnostics } from '../../src/contract/diagnostics'
 import { coverPrivate } from '../../src/lib/cover-private'
-import type { Log } from '../services'
+import type { Log } from '../log'
 
 const kept = 300
 

@@ -1,7 +1,7 @@
 import type { WebSocket } from 'ws'
 import { isGuestActive } from '../../src/contract/extensions'
 import type { GuestSurfaceMessage, SurfaceEnd } from '../../src/contract/guest-surface'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { GuestScreen } from './guest-screen'
 import type { Extension, InstalledExtensions } from './installed'
 import type { RunningServices } from './running-services'

@@ -9,7 +9,7 @@ import { extensionLimits, type FarAnswer, type FarRequest, type serviceStatus } 
 import { HttpFailure } from '../http/failure'
 import { follow, ownGroup } from '../processes/run-program'
 import { startApart } from '../processes/start-apart'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { askService, serviceFailure } from './ask-service'
 import { endEscaped } from './end-escaped'
 import type { Extension } from './installed'

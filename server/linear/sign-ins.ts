@@ -1,5 +1,5 @@
 import { HttpFailure } from '../http/failure'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 import { BrowserSignIns } from '../source-control/browser-sign-ins'
 import { askForLinearToken } from './ask-linear'
 import type { LinearWorkspaces } from './workspaces'

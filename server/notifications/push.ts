@@ -15,7 +15,7 @@ import {
 } from '../../src/contract/push'
 import type { Locale } from '../../src/lib/locales'
 import type { Authority, Holder } from '../access/caller'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { JsonFile } from '../storage/json-file'
 import { writeIn } from '../texts'
 import { createAttention } from './attention'

@@ -1,5 +1,5 @@
 import type { LocationRef } from '@opencode/client'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { askOpenCode } from './ask-opencode'
 import type { OpenCodeLink } from './link/open-code-link'
 import { readSessionsAtWork } from './sessions/sessions-at-work'

@@ -4,7 +4,7 @@ import type { ConnectionCandidate } from '../../src/contract/devices'
 import { relayCloseCodes, relayNotice, relayProtocolVersion, type RelayRegistration, type RelayStatus } from '../../src/contract/relay'
 import { parseJson } from '../../src/lib/parse-json'
 import type { ServerIdentity } from '../access/server-identity'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { HostChannel, type Server } from './host-channel'
 import type { RelayKeys } from './relay-keys'
 

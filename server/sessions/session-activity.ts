@@ -4,7 +4,7 @@ import type { WaitingPages } from '../agent-tools/waiting-pages'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import { readSessionsAtWork } from '../opencode/sessions/sessions-at-work'
-import type { Log } from '../services'
+import type { Log } from '../log'
 
 const answerTime = 5_000
 

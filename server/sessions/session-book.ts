@@ -5,7 +5,7 @@ import type { GoalMetadata, MorvalenMetadata } from '../../src/contract/sessions
 import { oneAtATime } from '../../src/lib/in-turn'
 import { isRecord } from '../../src/lib/is-record'
 import type { MessageStream } from '../opencode/stream/message-stream'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import { mergeMetadata, refuseForbiddenKeys, type Metadata } from './merge-metadata'

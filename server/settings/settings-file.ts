@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { isSettingKey, isSettingValue, settings } from '../../src/contract/settings'
 import { oneAtATime } from '../../src/lib/in-turn'
 import { HttpFailure } from '../http/failure'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { JsonFile } from '../storage/json-file'
 import { hashPassword, matchesPassword } from './password-hash'
 

@@ -12,7 +12,7 @@ import {
   type SourceControlInstance,
 } from '../../src/contract/source-control'
 import { HttpFailure } from '../http/failure'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 import { JsonFile } from '../storage/json-file'
 import { HostAway } from './ask-host'
 import { type Grant, HostApi } from './host-api'

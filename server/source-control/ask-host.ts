@@ -1,7 +1,7 @@
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 
 export type HostQuestion = {
   /** As people call it. */

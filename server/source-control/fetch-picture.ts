@@ -1,7 +1,7 @@
 import { parseUrl } from '../../src/lib/parse-url'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 
 const largestPicture = 20 * 1024 * 1024
 const longestWait = 20_000

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { type HostUser, normalizeInstance, originOf, type SourceControlInstance } from '../../src/contract/source-control'
 import { parseJson } from '../../src/lib/parse-json'
 import { HttpFailure } from '../http/failure'
-import type { Environment } from '../services'
+import type { Environment } from '../environment'
 import { askHost, HostAway } from './ask-host'
 import { optionalText, picture } from './trackers/shared-forms'
 

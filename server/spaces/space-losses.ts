@@ -1,6 +1,6 @@
 import type { SpaceLoss } from '../../src/contract/spaces'
 import { stateOf } from '../http/asked-state'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { commitSpaceFiles, listOthers } from './changes/read-space-state'
 import { readLastStart } from './containers'
 import type { Places } from './places/places'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { z } from 'zod'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { writeFileSafely } from './json-file'
 
 // What this server makes outside its data folder, such as the draft of a file beside that file, is noted in the data folder before

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { longestCatalogQuery, type ThemeCatalogAnswer, type ThemeExtension, type ThemeFile } from '../../src/contract/themes'
 import { HttpFailure } from '../http/failure'
 import { readAtMost } from '../http/read-at-most'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { enclosedExtensions } from './enclosed-extensions'
 import { readThemeFiles } from './theme-archive'
 

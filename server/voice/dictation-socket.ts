@@ -2,7 +2,7 @@ import type { RawData, WebSocket } from 'ws'
 import { longestSpeech, speechRate } from '../../src/contract/speech-format'
 import { chunksPerAck, type DictationAnswer, dictationRequest, type DictationRequest } from '../../src/contract/voice'
 import { parseJson } from '../../src/lib/parse-json'
-import type { Log } from '../services'
+import type { Log } from '../log'
 import { RunningTranscript, type Transcribe } from './running-transcript'
 import { SpeechFailure } from './speech-service'
 

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import type { Environment } from '../../services'
+import type { Environment } from '../../environment'
 import { readSource } from './skill-repository'
 
 /** Nobody waits for them: the repository itself is being cloned meanwhile. */

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { type OpenCodeInstallation, openCodeInstallCalledOff, type OpenCodeInstallFailure } from '../../../src/contract/opencode'
 import { HttpFailure } from '../../http/failure'
 import { type RunResult, tryShell } from '../../processes/run-program'
-import type { Environment } from '../../services'
+import type { Environment } from '../../environment'
 
 // An OpenCode of this server's own, for people who have none. npm brings it: so the user's registry, proxy and keys count, and npm
 // tests what has come. Each installation has a folder to itself, so none is ever written over another one.

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Environment } from '../../services'
+import type { Environment } from '../../environment'
 import { instructionsPath, sessionImportPath } from '../experimental-calls'
 import { eventually, TestOpenCode } from '../test-opencode'
 import { JoinedLink } from './joined-link'

@@ -1,4 +1,4 @@
-import type { Log } from '../../services'
+import type { Log } from '../../log'
 
 /** Whom something is told. One listener that fails keeps nothing from the others. */
 export class Listeners<Told extends unknown[]> {

@@ -2,7 +2,7 @@ import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import type { Environment, StartProgram } from '../../services'
+import type { Environment, StartProgram } from '../../environment'
 import { basicAuthorization, type Target } from '../link/http-request'
 
 /** What this server can start as its agent, and how it learns where that listens. */

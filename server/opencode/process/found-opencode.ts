@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Environment, Log } from '../../services'
+import type { Environment } from '../../environment'
+import type { Log } from '../../log'
 import type { SettingsFile } from '../../settings/settings-file'
 import { findInstalledOpenCode } from './installed-opencode'
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { instanceKey, originOf, type AccountRef } from '../../../src/contract/source-control'
 import { parseJson } from '../../../src/lib/parse-json'
 import { HttpFailure } from '../../http/failure'
-import type { Environment } from '../../services'
+import type { Environment } from '../../environment'
 import type { AccountBook } from '../accounts'
 import { askHost, HostAway, HostBusy, type HostAnswer, type HostQuestion } from '../ask-host'
 

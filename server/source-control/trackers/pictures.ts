@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { originOf, type AccountRef } from '../../../src/contract/source-control'
-import type { Environment } from '../../services'
+import type { Environment } from '../../environment'
 import type { AccountBook } from '../accounts'
 import { fetchPicture } from '../fetch-picture'
 

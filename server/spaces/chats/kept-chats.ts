@@ -6,7 +6,7 @@ import { z } from 'zod'
 import { decodeAddress } from '../../../src/lib/decode-address'
 import { sessionPath } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../opencode/link/open-code-link'
-import type { Log } from '../../services'
+import type { Log } from '../../log'
 import { writeFileSafely } from '../../storage/json-file'
 import { closeInterrupted } from './close-interrupted'
 

@@ -7,7 +7,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
 import type { SpeechModelState } from '../../../src/contract/speech-models'
 import { readAtMost } from '../../http/read-at-most'
-import type { Log } from '../../services'
+import type { Log } from '../../log'
 import { SpeechFailure } from '../speech-service'
 
 type Model = { id: string; repository: string; files: Record<string, string> }

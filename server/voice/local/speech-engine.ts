@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { oneAtATime } from '../../../src/lib/in-turn'
-import type { Environment, Log } from '../../services'
+import type { Environment } from '../../environment'
+import type { Log } from '../../log'
 import { SpeechFailure } from '../speech-service'
 import type { EngineMessage, EngineTask, ResultOf } from './engine-process'
 
