@@ -3,7 +3,6 @@ import {
   classifierEndpointDraft,
   classifierTest,
   type ClassifierTestResult,
-  classifierToken,
   type RoutingAnswer,
   routingConfig,
 } from '../../src/contract/routing'
@@ -30,7 +29,7 @@ export const routingRoom: Room<'routing'> = ({ http }, services) => {
 
   async function describe(): Promise<RoutingAnswer> {
     const state = await classifier.state()
-    const { config, token, endpoint } = file.value
+    const { config, endpoint } = file.value
     const hasChoice = config.categories.filter(({ enabled }) => enabled).length >= 2
     return {
       available: true,
@@ -38,7 +37,6 @@ export const routingRoom: Room<'routing'> = ({ http }, services) => {
       config,
       builtins: builtInCategories,
       classifier: state,
-      tokenPresent: token !== null,
       customEndpoint: endpoint && { url: endpoint.url, model: endpoint.model, keyPresent: Boolean(endpoint.key), pinned: false },
       enterpriseMode: Boolean(services.environment.policy),
       lentAgents: lentAgents(),
@@ -76,18 +74,6 @@ export const routingRoom: Room<'routing'> = ({ http }, services) => {
       const { source } = await readBody(req.raw, classifierChoice)
       return save(() => ({ source }))
     }),
-  )
-
-  http.put(
-    `${path}/token`,
-    fileCall(async ({ req }) => {
-      const { token } = await readBody(req.raw, classifierToken)
-      return save(() => ({ token }))
-    }),
-  )
-  http.delete(
-    `${path}/token`,
-    fileCall(() => save(() => ({ token: null }))),
   )
 
   http.put(

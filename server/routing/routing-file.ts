@@ -13,7 +13,6 @@ export const builtInCategories: RoutingAnswer['builtins'] = [
 const storedRouting = z.object({
   config: routingConfig,
   source: classifierChoice.shape.source,
-  token: z.string().nullable(),
   endpoint: classifierEndpointDraft.nullable(),
 })
 export type StoredRouting = z.output<typeof storedRouting>
@@ -27,7 +26,6 @@ const untouched: StoredRouting = {
     categories: builtInCategories.map((one) => ({ ...one, builtin: true, enabled: true, model: null, variant: null, agent: null })),
   },
   source: 'off',
-  token: null,
   endpoint: null,
 }
 

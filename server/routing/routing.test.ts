@@ -96,8 +96,8 @@ const newSession = async () => (await client.session.create({ location: { direct
 
 describe('the settings', () => {
   test('outlive the server, and their secrets are neither answered nor logged', async () => {
-    const { body: saved } = await routing('PUT', '/token', { token: ' token-secret ' })
-    expect(saved).toMatchObject({ autoReady: true, config, tokenPresent: true, customEndpoint: { url, keyPresent: true } })
+    const { body: saved } = await routing('PUT', '/config', config)
+    expect(saved).toMatchObject({ autoReady: true, config, customEndpoint: { url, keyPresent: true } })
     expect(noticesOf('updated')).toEqual([{ available: true, autoReady: true }])
     await server.close()
     await openServer()
@@ -121,7 +121,6 @@ describe('the settings', () => {
   test.each([
     ['/config', { ...config, categories: [config.categories[0], config.categories[0]] }],
     ['/classifier', { source: 'other' }],
-    ['/token', { token: ' ' }],
     ['/custom-endpoint', { url: 'file:///etc/passwd', model: 'small' }],
     ['/custom-endpoint', { url: 'https://me:secret@example.org', model: 'small' }],
     ['/custom-endpoint', { url: 'https://example.org', model: 'small', key: 'two\nlines' }],

@@ -85,7 +85,6 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   }
 
   http.get('/api/sessions/status', async () => answerJson(await activity.statuses()))
-  http.get('/api/session-activity', async () => answerJson(await activity.activities()))
 
   http.post('/api/morvalen/sessions/archive', async (context) => {
     const { ids, archivedAt, keptId } = await readBody(context.req.raw, archiveRequest)

@@ -1,5 +1,5 @@
 import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode/client'
-import type { PendingRequests, SessionActivities, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
+import type { PendingRequests, SessionActivity, SessionStatuses } from '../../src/contract/sessions'
 import type { WaitingPages } from '../agent-tools/waiting-pages'
 import { sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
@@ -33,7 +33,6 @@ export type ActivityView = {
   /** What is known by now of the session alone. */
   activityOf(sessionId: string): SessionActivity
   statuses(): Promise<SessionStatuses>
-  activities(): Promise<SessionActivities>
 }
 
 /**
@@ -79,12 +78,6 @@ export class SessionActivityView implements ActivityView {
     for (const form of this.#forms.values()) pendingOf(form.sessionID).forms.push(form)
     for (const page of this.pages.list()) pendingOf(page.sessionID).pages.push(page)
     return { serverTime: Date.now(), sessions: Object.fromEntries(this.#sessions), pending }
-  }
-
-  async activities(): Promise<SessionActivities> {
-    await this.#completeView()
-    const atWork = [...this.#sessions].filter(([, { status }]) => status !== 'idle')
-    return Object.fromEntries(atWork.map(([id, { status }]) => [id, { type: status }]))
   }
 
   activityOf(sessionID: string): SessionActivity {

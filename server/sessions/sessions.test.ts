@@ -264,7 +264,6 @@ test('follows which sessions are at work and what they ask', async () => {
   tell('form.cancelled', { sessionID: 'b', id: 'f' })
   tell('session.execution.succeeded', { sessionID: 'a' })
   expect((await call('/api/sessions/status')).answer).toMatchObject({ sessions: { a: { status: 'idle' } }, pending: {} })
-  expect((await call('/api/session-activity')).answer).toEqual({ b: { type: 'retry' } })
 
   // A run that was interrupted takes its question along without a word.
   tell('permission.asked', permission)

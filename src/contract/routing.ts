@@ -43,9 +43,6 @@ const secret = z
   .trim()
   .regex(/^[!-~]*$/)
 
-/** PUT /token. */
-export const classifierToken = z.object({ token: secret.min(1) })
-
 /** PUT /custom-endpoint. Without a key the stored one stays, as long as the address does. */
 export const classifierEndpointDraft = z.object({ url: z.string().trim(), model: z.string().trim().min(1), key: secret.optional() })
 export type ClassifierEndpointDraft = z.output<typeof classifierEndpointDraft>
@@ -86,7 +83,6 @@ export type RoutingAnswer = {
   config: RoutingConfig
   builtins: { id: string; name: string; description: string }[]
   classifier: ClassifierState | null
-  tokenPresent: boolean
   customEndpoint: CustomClassifierEndpoint | null
   enterpriseMode: boolean
   /** By session. */

@@ -32,10 +32,6 @@ export const sessionStatuses = z.object({
 })
 export type SessionStatuses = z.output<typeof sessionStatuses>
 
-/** GET /api/session-activity: the sessions that are not idle. */
-export const sessionActivities = z.record(z.string(), z.object({ type: activity }))
-export type SessionActivities = z.output<typeof sessionActivities>
-
 // ---- metadata
 
 /** POST /api/morvalen/sessions/{id}/metadata: objects merge key by key, null removes a key, all else replaces. */

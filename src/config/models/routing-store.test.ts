@@ -7,20 +7,19 @@ let server: ReturnType<typeof createFakeServer>
 const store = () => useRoutingStore.getState()
 
 beforeEach(() => {
-  server = createFakeServer({ 'GET /api/morvalen/routing': { available: true, autoReady: false, tokenPresent: false } })
+  server = createFakeServer({ 'GET /api/morvalen/routing': { available: true, autoReady: false } })
   store().resetForRuntime()
 })
 
 test('an answer from before a change does not undo it', async () => {
-  const slow = heldAnswer({ available: true, autoReady: false, tokenPresent: false })
+  const slow = heldAnswer({ available: true, autoReady: false })
   server.answers['GET /api/morvalen/routing'] = slow.answer
   const load = store().load()
-  server.answers['PUT /api/morvalen/routing/token'] = { available: true, autoReady: true, tokenPresent: true }
-  await store().setToken('secret')
+  server.answers['PUT /api/morvalen/routing/classifier'] = { available: true, autoReady: true }
+  await store().setClassifierSource('custom')
   slow.release()
   await load
-  expect(store()).toMatchObject({ loaded: true, autoReady: true, tokenPresent: true })
-  expect(JSON.stringify(store())).not.toContain('secret')
+  expect(store()).toMatchObject({ loaded: true, autoReady: true })
 })
 
 test('refusals reach the page, and a load that fails says so', async () => {
@@ -33,9 +32,9 @@ test('refusals reach the page, and a load that fails says so', async () => {
 
 test("another window's change arrives", async () => {
   await store().load()
-  server.answers['GET /api/morvalen/routing'] = { available: true, autoReady: true, tokenPresent: true }
+  server.answers['GET /api/morvalen/routing'] = { available: true, autoReady: true }
   store().applyAvailability({ available: true, autoReady: true })
-  await expect.poll(() => store().tokenPresent).toBe(true)
+  await expect.poll(() => store().autoReady).toBe(true)
 })
 
 test('a held request is let go when somebody answers it', () => {

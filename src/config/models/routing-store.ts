@@ -37,7 +37,6 @@ export type RoutingState = ServerFields & {
   // Each fails with an error whose message is for the user.
   saveConfig(config: RoutingConfig): Promise<void>
   setClassifierSource(source: ClassifierSource | 'off'): Promise<void>
-  setToken(token: string): Promise<void>
   setCustomEndpoint(endpoint: ClassifierEndpointDraft): Promise<void>
   clearCustomEndpoint(): Promise<void>
   /** A classifier that refuses is a result, not a failure. */
@@ -52,7 +51,6 @@ const nothingKnown: Fields = {
   config: null,
   builtins: [],
   classifier: null,
-  tokenPresent: false,
   customEndpoint: null,
   enterpriseMode: false,
   loaded: false,
@@ -93,7 +91,6 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
 
   saveConfig: (config) => updateFromServer('PUT', '/config', config),
   setClassifierSource: (source) => updateFromServer('PUT', '/classifier', { source }),
-  setToken: (token) => updateFromServer('PUT', '/token', { token }),
   setCustomEndpoint: (endpoint) => updateFromServer('PUT', '/custom-endpoint', endpoint),
   clearCustomEndpoint: () => updateFromServer('DELETE', '/custom-endpoint'),
   async testClassifier(endpoint) {

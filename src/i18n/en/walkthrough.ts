@@ -32,7 +32,6 @@ export const walkthrough = {
     '{count, plural, one {# changed part} other {# changed parts}} in {files, plural, one {# file} other {# files}}',
   'walkthrough.loading': 'Loading changes…',
   'walkthrough.failed': 'There is no tour yet',
-  'walkthrough.loadFailed': 'The walkthrough could not be loaded.',
   'walkthrough.noFolder': 'Open a session or a project to have its changes explained.',
   'walkthrough.inSpaceTitle': 'No tours in an isolated space',
   'walkthrough.inSpace': 'Bring the changes over into your project to have them explained there.',
