@@ -41,6 +41,7 @@ vi.mock('../../../runtime/browser-storage', () => ({
   writeText: (key: string, text: string) => Boolean(stored.set(key, text)),
   removeText: (key: string) => void stored.delete(key),
   storedKeys: (prefix: string) => [...stored.keys()].filter((key) => key.startsWith(prefix)),
+  onTextWritten() {},
 }))
 vi.setConfig({ testTimeout: 40_000 })
 
