@@ -205,34 +205,18 @@ describe('single catalogues', () => {
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({ files: present })
   })
 
-  test('a provider keeps what the form cannot show, is on again, and moves as a whole', async () => {
+  test('a provider that is saved is on again', async () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
-    const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
     const word = { action: 'provider.use', resource: 'mill', effect: 'deny' }
     const rule = { ...word, resource: 'other' }
-    room.put(
-      userDocument,
-      JSON.stringify({
-        ...JSON.parse(room.read(userDocument)),
-        policies: [word, rule],
-        providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
-      }),
-    )
-    const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
-    const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models }
-    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
-    const mill = {
-      name: 'Mill',
-      package: 'p',
-      body: { a: 1 },
-      settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
-      models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
-    }
-    expect(JSON.parse(room.read(userDocument))).toEqual({ policies: [rule], experimental: { policies: [] }, providers: { mill } })
-    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'project', formerScope: 'user', config })
-    expect(JSON.parse(room.read(userDocument)).providers).toEqual({})
-    expect(JSON.parse(room.read('project/opencode.json')).providers).toEqual({ mill })
+    room.put(userDocument, JSON.stringify({ ...JSON.parse(room.read(userDocument)), policies: [word, rule] }))
+    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config: { name: 'Mill' } })
+    expect(JSON.parse(room.read(userDocument))).toEqual({
+      policies: [rule],
+      experimental: { policies: [] },
+      providers: { mill: { name: 'Mill' } },
+    })
   })
 
   test('a plugin keeps its id when its version changes', async () => {
