@@ -41,7 +41,10 @@ function patchOf<Shape extends Record<string, z.ZodType>>(shape: Shape) {
 /** PATCH with this alone: all else stays as it is written. */
 const rename = z.object({ renameTo: text })
 /** POST: the item whose file the new one begins with, so that it has also what no form knows. */
-const copyOf = text.optional()
+/** `directory`: where the original was found, which may be another project. */
+const copiedItem = z.object({ name: text, directory: text.nullable() })
+export type CopiedItem = z.output<typeof copiedItem>
+const copyOf = copiedItem.optional()
 
 // ---- agents
 

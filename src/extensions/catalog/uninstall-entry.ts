@@ -68,7 +68,7 @@ async function remove(found: Found, directory: string | null): Promise<Partial<O
   const { loadedDirectory, deleteEntry } = usePluginsStore.getState()
   dropEdits(itemEditsKey(found.kind === 'mcp' ? mcpEditsOf(directory, found.server.name) : pluginEditsOf(loadedDirectory, found.plugin.id)))
   const result = await (found.kind === 'mcp'
-    ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory)
+    ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory, found.server.scope)
     : deleteEntry(found.plugin.id))
   if (!result.ok) throw new Error(result.message ?? t('common.failure.noAnswer'))
   return result

@@ -1,5 +1,6 @@
 import { type ReactNode } from 'react'
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
+import type { McpServerConfig } from '../../../config/catalogues/mcp-servers'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { joinSentences } from '../../../i18n/join-sentences'
 import { describeInterruption } from '../kit/editing/interruption'
@@ -9,10 +10,10 @@ import { useItemDialog } from '../kit/lists/item-dialogs'
 import { mcpEditsOf } from './mcp-selection'
 
 /** Draw `dialog` somewhere. */
-export function useMcpDeletion(directory: string | null): { askToDelete: (name: string) => void; dialog: ReactNode } {
+export function useMcpDeletion(directory: string | null): { askToDelete: (server: McpServerConfig) => void; dialog: ReactNode } {
   const { t } = useI18n()
   const { ask, dialog } = useItemDialog()
-  const askToDelete = (name: string) =>
+  const askToDelete = ({ name, scope }: McpServerConfig) =>
     ask({
       kind: 'remove',
       title: t('settings.mcp.page.deleteDialog.title', { name }),
@@ -20,7 +21,7 @@ export function useMcpDeletion(directory: string | null): { askToDelete: (name: 
       action: t('settings.common.actions.delete'),
       async run() {
         dropEdits(itemEditsKey(mcpEditsOf(directory, name)))
-        const result = await useMcpConfigStore.getState().deleteMcp(name, directory)
+        const result = await useMcpConfigStore.getState().deleteMcp(name, directory, scope)
         if (!result.ok) throw new Error(result.message)
         tellWriteResult(result, t)
       },
