@@ -329,6 +329,8 @@ export const openCodeResolution = z.object({
   launchArgs: texts.optional(),
   /** A program that is installed on the server's machine. */
   detectedNow: text.optional(),
+  /** Where one would be, as paths are written there. */
+  example: text.optional(),
 })
 export type OpenCodeResolution = z.output<typeof openCodeResolution>
 
