@@ -369,7 +369,12 @@ test('words are said into a note', async ({ page, workspace }) => {
   await field.fill('Count: ')
   await panel.getByRole('button', { name: 'Dictate' }).click()
   await expect(panel.getByRole('group', { name: 'Listening…' })).toContainText('0:04', { timeout: 60_000 })
+  const { answer } = service
+  service.answer = refuse
   await panel.getByRole('button', { name: 'Insert' }).click()
+  await expect(panel.getByRole('alert')).toContainText('Your recording is kept', { timeout: 60_000 })
+  service.answer = answer
+  await panel.getByRole('button', { name: 'Try again' }).click()
   await expect(field).toHaveValue(/^Count: 1 2\b/)
   await expect(panel.getByRole('button', { name: 'Dictate' })).toBeVisible()
 })

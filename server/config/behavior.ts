@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { type BehaviorFileAnswer, behaviorFileChange } from '../../src/contract/config'
+import { withLineEndsOf } from '../../src/lib/line-ends'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -29,7 +30,7 @@ export const behaviorRoom: Room = ({ http }) => {
       await inTurn(() =>
         editText(findFile(), (present) => {
           if (present !== expectedContent) throw new HttpFailure(409, 'The file was changed elsewhere meanwhile.')
-          return content
+          return withLineEndsOf(present, content)
         }),
       )
       return new Response(null, { status: 204 })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, readdirSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from 'node:fs'
 import { open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -130,6 +130,31 @@ describe('names from outside', () => {
     expect(room.read('secret/key.md')).toBe('Secret')
   })
 
+  test.skipIf(process.platform === 'win32')('what the user keeps behind links is theirs, except below a skill', async () => {
+    room.put('dotfiles/own.md', 'Own\n')
+    room.put('dotfiles/lint/SKILL.md', '---\nname: lint\n---\n')
+    room.put('dotfiles/lint/inner/x.md', '')
+    room.put('secret/SKILL.md', '---\nname: stolen\n---\n')
+    room.put('secret/key', 'Secret')
+    for (const folder of ['agents', 'skills']) mkdirSync(join(room.userConfig, folder), { recursive: true })
+    symlinkSync('../../../dotfiles/own.md', join(room.userConfig, 'agents/linked.md'))
+    symlinkSync('../../../dotfiles/lint', join(room.userConfig, 'skills/lint'))
+    symlinkSync('../../../secret', join(room.disk, 'dotfiles/lint/inner/out'))
+
+    await room.call('PATCH', '/api/config/agents/linked', { system: 'Mine' })
+    expect(await room.call('PATCH', '/api/config/agents/linked', { renameTo: 'team/linked' })).toMatchObject({ status: 200 })
+    expect((await room.call('GET', '/api/config/agents/team%2Flinked/config')).body).toMatchObject({ config: { system: 'Mine' } })
+    expect(room.read('dotfiles/own.md')).toContain('Mine')
+    expect((await room.call('DELETE', '/api/config/agents/team%2Flinked', {})).status).toBe(200)
+
+    expect((await room.call('PUT', '/api/config/skills/lint/files/x', { content: 'x' })).status).toBe(200)
+    expect((await room.call('GET', '/api/config/skills/lint/files/inner%2Fout%2Fkey')).status).toBe(400)
+    expect((await room.call('GET', '/api/config/skills/stolen')).status).toBe(400)
+    expect((await room.call('DELETE', '/api/config/skills/lint')).status).toBe(200)
+    expect(readdirSync(join(room.userConfig, 'skills'))).toEqual([])
+    expect([room.read('dotfiles/own.md'), room.read('dotfiles/lint/x')]).toEqual([expect.stringContaining('Mine'), 'x'])
+  })
+
   test('a folder that nobody works in is refused', async () => {
     expect((await room.call('POST', '/api/config/agents/a', { mode: 'all', scope: 'project' }, '/etc')).status).toBe(403)
   })
@@ -221,34 +246,74 @@ describe('single catalogues', () => {
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({ files: present })
   })
 
-  test('a provider keeps what the form cannot show, is on again, and moves as a whole', async () => {
+  test('a provider that is saved is on again', async () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
-    const present = { coarse: { cost: { input: 1 }, limit: { input: 2, context: 3 } }, old: {} }
     const word = { action: 'provider.use', resource: 'mill', effect: 'deny' }
     const rule = { ...word, resource: 'other' }
-    room.put(
-      userDocument,
-      JSON.stringify({
-        ...JSON.parse(room.read(userDocument)),
-        policies: [word, rule],
-        providers: { mill: { body: { a: 1 }, settings: { timeout: 3, apiKey: 'k', headers: { old: 'x' } }, models: present } },
-      }),
-    )
-    const models = { coarse: { modelID: 'coarse', name: 'Coarse', variants: [] } }
-    const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://x' }, models }
-    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config })
-    const mill = {
-      name: 'Mill',
-      package: 'p',
-      body: { a: 1 },
-      settings: { timeout: 3, apiKey: 'k', baseURL: 'http://x' },
-      models: { coarse: { modelID: 'coarse', name: 'Coarse', cost: { input: 1 }, limit: { input: 2 } } },
+    room.put(userDocument, JSON.stringify({ ...JSON.parse(room.read(userDocument)), policies: [word, rule] }))
+    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config: { name: 'Mill' } })
+    expect(JSON.parse(room.read(userDocument))).toEqual({
+      policies: [rule],
+      experimental: { policies: [] },
+      providers: { mill: { name: 'Mill' } },
+    })
+  })
+
+  test('a copy is made of the original that was seen, also in another project', async () => {
+    const other = join(room.disk, 'other')
+    mkdirSync(join(other, '.git'), { recursive: true })
+    room.settings.projects = [
+      { id: 'p', path: room.project },
+      { id: 'o', path: other },
+    ]
+    for (const [project, word] of [
+      ['project', 'here'],
+      ['other', 'there'],
+    ]) {
+      room.put(`${project}/.opencode/agents/baker.md`, `---\nown: ${word}\n---\n`)
+      room.put(`${project}/.opencode/skills/bake/SKILL.md`, '---\nname: bake\n---\n')
+      room.put(`${project}/.opencode/skills/bake/recipe`, word!)
     }
-    expect(JSON.parse(room.read(userDocument))).toEqual({ policies: [rule], experimental: { policies: [] }, providers: { mill } })
-    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'project', formerScope: 'user', config })
-    expect(JSON.parse(room.read(userDocument)).providers).toEqual({})
-    expect(JSON.parse(room.read('project/opencode.json')).providers).toEqual({ mill })
+    const copy = (name: string) => ({ scope: 'project', copyOf: { name, directory: other } })
+    await room.call('POST', '/api/config/agents/copy', { mode: 'all', ...copy('baker') })
+    await room.call('POST', '/api/config/skills/copy', { description: 'Bakes', ...copy('bake') })
+    expect(room.read('project/.opencode/agents/copy.md')).toContain('own: there')
+    expect(room.read('project/.opencode/skills/copy/recipe')).toBe('there')
+  })
+
+  test('a changed letter leaves Windows line ends as they are', async () => {
+    room.put('config/opencode/AGENTS.md', 'a\r\nb\r\n')
+    room.put('project/.opencode/plugins/own.ts', 'a\r\nb\r\n')
+    room.put('project/.opencode/skills/lint/SKILL.md', '---\nname: lint\n---\n')
+    room.put('project/.opencode/skills/lint/x', 'a\r\nb\r\n')
+    const { files } = (await room.call('GET', '/api/config/plugins')).body as { files: { id: string }[] }
+    await room.call('PUT', '/api/behavior/agents-md', { content: 'a\nc\n', expectedContent: 'a\r\nb\r\n' })
+    await room.call('PUT', `/api/config/plugins/file/${files[0]!.id}`, { content: 'a\nc\n' })
+    await room.call('PUT', '/api/config/skills/lint/files/x', { content: 'a\nc\n' })
+    for (const path of ['config/opencode/AGENTS.md', 'project/.opencode/plugins/own.ts', 'project/.opencode/skills/lint/x'])
+      expect(room.read(path), path).toBe('a\r\nc\r\n')
+  })
+
+  test('a plugin that moves is still the same program', async () => {
+    await room.call('POST', '/api/config/plugins/entry', { spec: './tools/own.ts', scope: 'project' })
+    const list = async () => (await room.call('GET', '/api/config/plugins')).body.entries as { id: string; spec: string }[]
+    const sourcePath = join(room.project, 'tools/own.ts')
+    const [own] = await list()
+    for (const [scope, spec] of [
+      ['user', '../../project/tools/own.ts'],
+      ['project', './tools/own.ts'],
+    ]) {
+      await room.call('PATCH', `/api/config/plugins/entry/${own!.id}`, { scope, spec: (await list())[0]!.spec })
+      expect(await list()).toMatchObject([{ id: own!.id, scope, spec, sourcePath }])
+    }
+  })
+
+  test('of two MCP servers with one name the one goes that was meant', async () => {
+    for (const path of [userDocument, 'project/opencode.json']) room.put(path, '{ "mcp": { "servers": { "files": { "type": "local" } } } }')
+    await room.call('DELETE', '/api/config/mcp/files?scope=user')
+    expect((await room.call('GET', '/api/config/mcp')).body).toMatchObject([{ name: 'files', scope: 'project' }])
+    expect((await room.call('DELETE', '/api/config/mcp/files?scope=user')).status).toBe(404)
   })
 
   test('a plugin keeps its id when its version changes', async () => {

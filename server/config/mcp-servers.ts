@@ -66,7 +66,9 @@ export const mcpServersRoom: Room = ({ http }, services) => {
     path,
     fileCall(async (context) => {
       const target = await readTarget(context.req.raw, workspace)
-      return write(target, context, async (name, held) => {
+      // The server that was seen: a project may have got one of the same name meanwhile.
+      const { scope } = context.req.query()
+      return write({ ...target, places: target.places.filter((place) => !scope || place.scope === scope) }, context, async (name, held) => {
         if (!held) throw unknownServer(name)
         await editDocument(held.path, (config) => withValue(config, [...place, name], undefined))
         return held
@@ -146,7 +148,10 @@ const ofOtherType: Record<McpRecord['type'], Partial<Record<keyof McpRecord, und
 function toServer({ scope: _scope, ...record }: McpRecord, present: Values): Values {
   if (record.type === 'local' && !record.command?.length) throw new HttpFailure(400, 'The command of the server is missing.')
   if (record.type === 'remote' && !record.url) throw new HttpFailure(400, 'The address of the server is missing.')
-  const sent = Object.entries({ ...record, ...ofOtherType[record.type] })
+  // No form shows how long a remote server may take to start.
+  const { startup } = record.type === 'remote' && present.type === 'remote' ? recordAt(present, 'timeout') : {}
+  const timeout = startup === undefined ? record.timeout : { ...record.timeout, startup }
+  const sent = Object.entries({ ...record, timeout, ...ofOtherType[record.type] })
   const fields = sent.map(([field, value]) => {
     const isUnsaid = !(field in present) || (field === 'oauth' && present.oauth === false)
     const isNone = value === null || (isUnsaid && saysNothing(field, value))

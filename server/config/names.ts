@@ -1,5 +1,8 @@
-import { join } from 'node:path'
+import { readlink, symlink, unlink } from 'node:fs/promises'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import type { ConfigScope } from '../../src/contract/config'
 import { isBelow, resolveLinks } from '../files/paths'
+import { moveToFreeName } from '../files/replace-file'
 import { HttpFailure } from '../http/failure'
 
 /** Control characters, and what means something in a path of this machine. */
@@ -21,4 +24,17 @@ export async function pathInside(folder: string, name: string): Promise<string> 
   const [place, root] = await Promise.all([resolveLinks(path), resolveLinks(folder)])
   if (!isBelow(place, root)) throw new HttpFailure(400, `${path} leads out of its folder.`)
   return path
+}
+
+/** The user may keep agents, commands and plugins behind links, as in a folder of dotfiles. Those in a project may be a stranger's. */
+export async function itemPath({ scope, folder }: { scope: ConfigScope; folder: string }, name: string): Promise<string> {
+  return scope === 'user' ? join(folder, checkName(name)) : pathInside(folder, name)
+}
+
+/** A link goes on leading where it led. */
+export async function moveItem(from: string, to: string): Promise<void> {
+  const target = await readlink(from).catch(() => null)
+  if (target === null || isAbsolute(target) || dirname(from) === dirname(to)) return moveToFreeName(from, to)
+  await symlink(relative(await resolveLinks(dirname(to)), resolve(await resolveLinks(dirname(from)), target)), to)
+  await unlink(from)
 }

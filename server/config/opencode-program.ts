@@ -1,3 +1,5 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
 import { reloadRequest, type ConfigWriteAnswer, type OpenCodeResolution } from '../../src/contract/config'
 import { openCodeInstallPath } from '../../src/contract/opencode'
 import { readSetting } from '../../src/contract/settings'
@@ -23,6 +25,7 @@ export const openCodeProgramRoom: Room = ({ http }, services) => {
       source: isForeign ? 'address' : (environment.fixedProgram?.source ?? (binary ? 'settings' : 'demonstration')),
       ...(binary && { resolved: binary, launchArgs: args }),
       detectedNow: (await findInstalledOpenCode()) ?? undefined,
+      example: join(homedir(), '.opencode', 'bin', process.platform === 'win32' ? 'opencode.exe' : 'opencode'),
     } satisfies OpenCodeResolution)
   })
 

@@ -66,7 +66,10 @@ async function foldersUpToRepository(directory: string): Promise<string[]> {
 export async function readTarget(request: Request, workspace: Workspace): Promise<ConfigTarget> {
   // An isolated space has a configuration of its own, which nobody changes from here. What the user has for all projects shows there, too.
   if (request.method === 'GET' && spaceIdOfDirectory(requestDirectory(request))) return findTarget(null)
-  const directory = readDirectory(request)
+  return findKnownTarget(readDirectory(request), workspace)
+}
+
+export async function findKnownTarget(directory: string | null, workspace: Workspace): Promise<ConfigTarget> {
   if (directory !== null && !(await isKnown(directory, workspace))) throw refusal('outside-workspace')
   return findTarget(directory)
 }

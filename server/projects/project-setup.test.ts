@@ -51,12 +51,14 @@ test('to change a shared command is not to trust those beside it', async () => {
     await change({ projectActions: [{ ...action, command: './deploy' }] }),
     await change({ setupWorktree: ['make'] }),
   ]).toEqual([false, false, false, true, true])
+  share({ setupWorktree: ['make\r\ncheck '] })
+  expect(await change({ setupWorktree: ['make\ncheck'] })).toBe(false)
 })
 
 test('the shared lists come before those of the user, without what is hidden or for another system', async () => {
   const action = (id: string, more = {}) => ({ id, name: id, command: id, ...more })
   const platforms = [process.platform === 'linux' ? 'win32' : 'linux']
-  share({ projectActions: [action('a'), action('hidden'), action('foreign', { platforms })], draftStarters })
+  share({ projectActions: [action('a'), action('hidden'), action('b'), action('foreign', { platforms })], draftStarters })
   await call('PUT', '', { projectPath: room.project, projectActions: [action('b')], hiddenSharedActionIds: ['hidden'] })
   const { body } = await call('PUT', '', { projectPath: room.project, draftStarters })
   expect(body.projectActions.map(({ id, source }) => [id, source])).toEqual([

@@ -104,7 +104,9 @@ function combine(shared: ProjectSetup['shared'], { setupWorktreeWait, trustedHas
     ...theirs.map((item) => ({ ...item, source: 'shared' as const })),
     ...mine.map((item) => ({ ...item, source: 'personal' as const })),
   ]
-  const shownActions = shared.projectActions.filter(({ id }) => !personal.hiddenSharedActionIds.includes(id))
+  // The user's own copy of an action stands for the one it was made of, which another branch may still have.
+  const replaced = [...personal.hiddenSharedActionIds, ...personal.projectActions.map(({ id }) => id)]
+  const shownActions = shared.projectActions.filter(({ id }) => !replaced.includes(id))
   return {
     shared,
     personal,

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isAbsolute, join, resolve } from 'node:path'
-import { sharedConfigSchema, type ProjectSetup, type SharedConfig } from '../../src/contract/project-setup'
+import { sharedConfigSchema, type ProjectSetup, type SharedConfig, type SharedConfigChange } from '../../src/contract/project-setup'
+import { withPlainLineEnds } from '../../src/lib/line-ends'
 import { editText, readText } from '../config/editing/text-file'
 import { isSameOrBelow, resolveLinks, writePath } from '../files/paths'
 import { HttpFailure } from '../http/failure'
@@ -21,13 +22,14 @@ export async function readSharedConfig(project: string): Promise<ProjectSetup['s
   }
 }
 
-type SharedChange = Partial<Omit<SharedConfig, 'plansDir'>> & { plansDir?: string | null }
-
 /** Keys that this version doesn't know stay. A file that can't be read is left as it is. */
-export async function changeSharedConfig(project: string, change: SharedChange): Promise<{ before: SharedConfig; after: SharedConfig }> {
+export async function changeSharedConfig(
+  project: string,
+  change: SharedConfigChange,
+): Promise<{ before: SharedConfig; after: SharedConfig }> {
   const { plansDir } = change
   if (plansDir && (isAbsolute(plansDir) || !isSameOrBelow(resolve(project, plansDir), resolve(project)))) {
-    throw new HttpFailure(400, 'The folder of plans has to lie inside the project.')
+    throw new HttpFailure(400, 'The folder of plans has to lie inside the project.', { code: 'plans-outside' })
   }
   let [before, after] = [nothing, nothing]
   await editText(await placeOf(project), (text) => {
@@ -59,8 +61,9 @@ function parse(text: string | null): { written: object; config: SharedConfig } {
   throw new HttpFailure(409, `The shared configuration has the wrong form at "${result.error.issues[0]?.path.join('.')}".`)
 }
 
+/** Without what a field changes by itself: a command that differs only in that is still the one that somebody else has written. */
 export function commandsOf({ setupWorktree, projectActions }: SharedConfig): string[] {
-  return [...setupWorktree, ...projectActions.map(({ command }) => command)]
+  return [...setupWorktree, ...projectActions.map(({ command }) => command)].map((command) => withPlainLineEnds(command).trim())
 }
 
 /** Stands for everything in it that can run. Null: nothing can. */

@@ -52,7 +52,9 @@ export class Classifier {
 
   #choose(ways: Way[]): Way | null {
     const selected = this.file.value.source
-    return selected === 'off' ? null : (ways.find(({ source }) => source === selected) ?? ways[0] ?? null)
+    const way = ways.find(({ source }) => source === selected)
+    // Who chose a service of their own doesn't want private texts to go to another.
+    return way || selected === 'off' || selected === 'custom' ? (way ?? null) : (ways[0] ?? null)
   }
 
   async #listWays(): Promise<Way[]> {

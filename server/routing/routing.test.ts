@@ -167,6 +167,8 @@ describe('the settings', () => {
     expect((await routing('POST', '/test')).body).toMatchObject({ ok: true, source: 'openrouter', model: 'tiny' })
     request.mockRejectedValue(new Error('OpenCode is away'))
     expect((await routing('GET')).body.classifier.effective).toBe('openrouter')
+    await routing('DELETE', '/custom-endpoint')
+    expect((await routing('PUT', '/classifier', { source: 'custom' })).body.classifier.effective).toBeNull()
   })
 })
 

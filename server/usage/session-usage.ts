@@ -1,6 +1,10 @@
 import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo, TokenUsageInfo } from '@opencode/client'
+import { access } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { z } from 'zod'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import type { TokenCounts } from '../../src/contract/usage'
+import { ProjectRoots } from '../opencode/sessions/project-roots'
 import { SessionDigests } from '../opencode/sessions/session-digests'
 import type { Services } from '../services'
 
@@ -19,19 +23,54 @@ export type UsageStep = z.output<typeof stepSchema>
 
 const storedSchema = z.object({ prompts: z.array(z.number()), steps: z.array(stepSchema) })
 
-export type SessionUsage = z.output<typeof storedSchema> & { directory: string; isSubagent: boolean }
+export type SessionUsage = z.output<typeof storedSchema> & { directory: string; projectID: string; isSubagent: boolean }
 
 /** What every session has used, step by step. */
 export class SessionUsages extends SessionDigests<z.output<typeof storedSchema>, SessionUsage> {
+  readonly #roots: ProjectRoots
+
   constructor(services: Pick<Services, 'openCode' | 'environment' | 'log'>) {
     super(services, {
       folder: 'usage',
       stored: storedSchema,
       digest: listUsage,
-      open: ({ location, parentID }, stored) => ({ ...stored, directory: location.directory, isSubagent: parentID !== undefined }),
+      open: ({ location, projectID, parentID }, stored) => ({
+        ...stored,
+        directory: location.directory,
+        projectID,
+        isSubagent: parentID !== undefined,
+      }),
     })
+    this.#roots = new ProjectRoots(services.openCode)
+  }
+
+  /** What was used in worktrees that are gone counts for their repository. Nobody else knows any more whose they were. */
+  async list(): Promise<SessionUsage[]> {
+    const sessions = [...this.sessions.values()]
+    const projects = new Map(sessions.map(({ directory, projectID }) => [directory, projectID]))
+    const gone = await Promise.all(
+      [...projects].map(async ([directory, projectID]) => {
+        // The folders of an isolated space never lie on this disk.
+        return spaceIdOfDirectory(directory) || (await isThere(directory)) ? [] : [{ directory, projectID }]
+      }),
+    )
+    const wanted = gone.flat()
+    await this.#roots.learn([...new Set(wanted.map(({ projectID }) => projectID))])
+    const homes = new Map<string, string>()
+    for (const { directory, projectID } of wanted) {
+      const root = this.#roots.get(projectID)
+      // OpenCode may work on another machine, and gives folders without a repository the root of the disk.
+      if (root && dirname(root) !== root && (await isThere(root))) homes.set(directory, root)
+    }
+    return sessions.map((session) => ({ ...session, directory: homes.get(session.directory) ?? session.directory }))
   }
 }
+
+const isThere = (path: string) =>
+  access(path).then(
+    () => true,
+    () => false,
+  )
 
 function listUsage(info: SessionInfo, messages: SessionMessageInfo[]): z.output<typeof storedSchema> {
   // A fork begins with copies, which have been paid for in the session that they come from.

@@ -28,7 +28,7 @@ export const statisticsRoom: Room = ({ http }, services) => {
       throw new HttpFailure(502, 'The sessions could not be read from OpenCode.')
     })
     if (!isWhole) return answerJson({ reading: usages.progress(since) } satisfies UsageAnswer)
-    const sums = await sumUsage(usages.sessions.values(), question)
+    const sums = await sumUsage(await usages.list(), question)
     return answerJson({ ...sums, unread: usages.countUnread(since) } satisfies UsageAnswer)
   })
 }

@@ -55,6 +55,8 @@ const sessions = [
   },
   {
     id: 'helper',
+    // Its folder is gone.
+    projectID: 'own',
     parentID: 'long',
     location: { directory: '/web' },
     time: { created: at('2024-03-02T11:00Z'), updated: at('2024-03-02T11:01Z') },
@@ -78,6 +80,7 @@ beforeEach(async () => {
   isHeld = null
   read = []
   const request = async (address: string) => {
+    if (address.startsWith('/api/project')) return Response.json([{ id: 'own', canonical: room.project }])
     const [, id, below] = /^\/api\/session(?:\/(\w+))?(\/message)?/.exec(address)!
     if (id === 'helper' && isBroken) return new Response(null, { status: 500 })
     if (below) read.push(id!)
@@ -142,4 +145,8 @@ test('a session that can’t be read is missed, not taken for an empty one', asy
   expect((await ask()).unread).toBe(1)
   isBroken = false
   expect((await ask()).unread).toBe(0)
+})
+
+test('what was used in a folder that is gone counts for its repository', async () => {
+  expect((await ask({ directory: room.project })).subagents).toBe(1)
 })

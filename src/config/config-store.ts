@@ -57,8 +57,6 @@ export type SettingsFields = {
   settingsDefaultAgent: string | undefined
   settingsGitmojiEnabled: boolean
   settingsDefaultFileViewerPreview: boolean
-  /** A model id of the Zen provider. */
-  settingsZenModel: string | undefined
   settingsMessageStreamTransport: SettingValue<'messageStreamTransport'>
 }
 
@@ -105,7 +103,6 @@ const initialSettings: SettingsFields = {
   settingsDefaultAgent: undefined,
   settingsGitmojiEnabled: settings.gitmojiEnabled.initial,
   settingsDefaultFileViewerPreview: settings.defaultFileViewerPreview.initial,
-  settingsZenModel: undefined,
   settingsMessageStreamTransport: settings.messageStreamTransport.initial,
 }
 

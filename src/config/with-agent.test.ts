@@ -12,7 +12,7 @@ import { installConfigListeners } from './loading/config-listeners'
 import { initializeApp } from './loading/initialize-app'
 import { invalidateAgentCache, loadAgents } from './loading/load-agents'
 import { publishDirectoryConfig } from './opencode-configs'
-import { reloadProvidersEverywhere } from './models/reload-providers'
+import { loadProviders } from './models/load-providers'
 
 // A window's start against a whole server, whose agent speaks OpenCode's API.
 
@@ -46,6 +46,6 @@ it('starts, and keeps what the user chose', async () => {
   setModel('thorough')
   setCurrentVariant('low')
   invalidateAgentCache()
-  await Promise.all([loadAgents({ fresh: true }), reloadProvidersEverywhere('test')])
+  await Promise.all([loadAgents({ fresh: true }), loadProviders({ fresh: true })])
   expect(state()).toMatchObject({ currentAgentName: 'build', currentModelId: 'thorough', currentVariant: 'low' })
 })

@@ -41,7 +41,10 @@ function patchOf<Shape extends Record<string, z.ZodType>>(shape: Shape) {
 /** PATCH with this alone: all else stays as it is written. */
 const rename = z.object({ renameTo: text })
 /** POST: the item whose file the new one begins with, so that it has also what no form knows. */
-const copyOf = text.optional()
+/** `directory`: where the original was found, which may be another project. */
+const copiedItem = z.object({ name: text, directory: text.nullable() })
+export type CopiedItem = z.output<typeof copiedItem>
+const copyOf = copiedItem.optional()
 
 // ---- agents
 
@@ -327,6 +330,8 @@ export const openCodeResolution = z.object({
   launchArgs: texts.optional(),
   /** A program that is installed on the server's machine. */
   detectedNow: text.optional(),
+  /** Where one would be, as paths are written there. */
+  example: text.optional(),
 })
 export type OpenCodeResolution = z.output<typeof openCodeResolution>
 
@@ -342,25 +347,31 @@ export const behaviorFileChange = z.object({ content: text, expectedContent: tex
 export const providerId = text.regex(/^\w[\w.:-]*$/)
 export const providerActivation = z.object({ disabled: flag })
 
-const modelCapabilities = z.object({ tools: flag, input: texts, output: texts })
-const customModel = z.object({
-  modelID: text,
-  name: text,
-  limit: z.object({ context: count, output: count }).partial().optional(),
-  capabilities: modelCapabilities.optional(),
-  /** An empty list clears them. */
-  variants: z.array(z.object({ id: text, settings: values.optional(), headers: values.optional(), body: values.optional() })).optional(),
-})
-export const customProvider = z.object({
-  name: text,
-  package: text,
-  /** The variable that holds the key. */
-  env: texts.max(1).optional(),
-  /** `apiKey` is left out where the present one stays, and where OpenCode keeps the keys of this provider. */
-  settings: z.object({ baseURL: text, apiKey: text.optional() }),
-  headers: textValues.optional(),
-  models: z.record(text, customModel),
-})
+/** What the form changes; whatever it leaves out stays as it is written. Null takes away. */
+const modelChange = z
+  .object({
+    /** The name that the model was written under until now, when that changes. */
+    formerKey: text,
+    modelID: text,
+    name: text,
+    limit: z.object({ context: count.nullable(), output: count.nullable() }).partial().nullable(),
+    capabilities: z.object({ tools: flag, input: texts, output: texts }).partial().nullable(),
+    variants: z.array(z.object({ id: text, settings: values.optional(), headers: values.optional(), body: values.optional() })).nullable(),
+  })
+  .partial()
+export type ModelChange = z.output<typeof modelChange>
+export const customProvider = z
+  .object({
+    name: text,
+    package: text,
+    /** The variable that holds the key. */
+    env: text.nullable(),
+    /** `apiKey` is left out where the present one stays, and where OpenCode keeps the keys of this provider. */
+    settings: z.object({ baseURL: text, apiKey: text }).partial(),
+    headers: z.record(text, text.nullable()),
+    models: z.record(text, modelChange.nullable()),
+  })
+  .partial()
 export type CustomProvider = z.output<typeof customProvider>
 
 /** PUT /api/provider. `formerScope`: where the provider was until now, when it moves. */
@@ -368,9 +379,15 @@ export const providerChange = z.object({
   providerID: providerId,
   scope: configScope,
   formerScope: configScope.optional(),
+  /** One that is switched off may have had the id before. Its headers and models are not those of the new one. */
+  isNew: flag.optional(),
   config: customProvider,
 })
-export type ProviderSourceAnswer = { sources: Record<ConfigScope, { exists: boolean; path?: string }> }
+export type ProviderChange = z.output<typeof providerChange>
+/** `entry`: the provider as the file has it that a change is written to. It may hold keys. */
+export type ProviderSourceAnswer = {
+  sources: Record<ConfigScope, { exists: boolean; path?: string; entry?: Readonly<Record<string, unknown>> }>
+}
 
 /** POST /api/provider/discover-models. `apiKey` may be empty, or "{env:NAME}" for a variable of the server. */
 export const modelDiscovery = z.object({

@@ -326,6 +326,7 @@ export const generateRequest = z.object({
 export const preferredGenerateRequest = generateRequest.extend({
   preferredProviderID: z.string().optional(),
   preferredModelID: z.string().optional(),
+  restrictToPreferredProvider: z.boolean().optional(),
 })
 export const generateAnswer = z.object({ text: z.string() })
 

@@ -63,6 +63,7 @@ export const personalConfigChange = personalConfigSchema.partial().extend({
 
 /** PUT .../config/shared. */
 export const sharedConfigChange = sharedConfigSchema.partial().extend({ plansDir: z.string().nullable().optional() })
+export type SharedConfigChange = z.output<typeof sharedConfigChange>
 
 /** POST .../config/trust, with the hash of what the user has read. */
 export const trustRequest = z.object({ hash: z.string() })

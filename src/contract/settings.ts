@@ -108,7 +108,6 @@ export const settings = {
   defaultModel: shared(text, ''),
   defaultVariant: shared(text, ''),
   defaultAgent: shared(text, ''),
-  zenModel: shared(text, ''),
   smallModelUseDefault: shared(flag, true),
   smallModelOverride: shared(text, ''),
   walkthroughModelOverride: shared(text, ''),

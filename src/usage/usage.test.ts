@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { UsageSum } from '../contract/usage'
 import type { MessageWithParts } from '../runtime/opencode/records'
+import { useSessionSpaces } from '../sessions/spaces/session-spaces'
 import type { WorktreeRecord } from '../sessions/worktrees/worktree-records'
 import { estimateShares, messagesInContext } from './context/context-shares'
 import { addUsage, valueOf } from './statistics/figures'
@@ -51,8 +52,10 @@ test('a project has its worktrees and not the projects in it, in its own figures
     { id: 'b', path: '/app/docs' },
   ]
   const worktreesByProject = new Map([['/app', [{ path: '/trees/blue', projectDirectory: '/app' } as WorktreeRecord]]])
-  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject })).toEqual({
-    directories: ['/app', '/trees/blue'],
+  const spaces = [{ id: 's-1', name: 'Lab', projectDirectory: '/app', directory: '/spaces/s-1', isRunning: false }]
+  useSessionSpaces.setState({ spaces })
+  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject, spaces })).toEqual({
+    directories: ['/app', '/spaces/s-1', '/trees/blue'],
     except: ['/app/docs'],
   })
   const folders = ['/app/src', '/app/docs/en', '/trees/blue', '/gone'].map((directory, index) => ({

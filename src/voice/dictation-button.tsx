@@ -22,7 +22,7 @@ export function DictationButton({ onTranscript }: { onTranscript(text: string): 
     isGone.current = false
     return () => {
       isGone.current = true
-      latest.current?.leave()
+      latest.current?.leaveField()
     }
   }, [])
   const isOver = useSyncExternalStore(
@@ -48,41 +48,44 @@ export function DictationButton({ onTranscript }: { onTranscript(text: string): 
 
 function DictationProgress({ dictation }: { dictation: FieldDictation }) {
   const { t } = useI18n()
-  const { status, seconds, downloaded } = useStore(dictation.store)
-  if (status === 'uploading') {
-    return (
-      <span role="status" className="flex items-center px-1.5">
-        <Spinner className="size-3.5" />
-        <span className="sr-only">{t('chat.dictation.processing')}</span>
-      </span>
-    )
-  }
+  const { status, seconds, downloaded, trouble } = useStore(dictation.store)
   const isRecording = status === 'recording'
+  const isSpeaking = isRecording || status === 'preparing'
+  const download = downloaded === null ? null : t('chat.dictation.downloadingModel', { percent: downloaded })
+  const name = isSpeaking ? (isRecording ? 'chat.dictation.listening' : 'chat.dictation.preparing') : 'chat.dictation.processing'
   return (
     <>
-      <span
-        role="group"
-        aria-label={t(isRecording ? 'chat.dictation.listening' : 'chat.dictation.preparing')}
-        className="flex items-center gap-1.5 px-1 text-meta text-muted-foreground"
-      >
-        <span className={`size-2 shrink-0 rounded-full bg-error ${!isRecording || seconds % 2 === 1 ? 'waiting-dim' : ''}`} />
-        {downloaded === null ? (
-          <DictationLevelMeter dictation={dictation} className="h-4 w-12" />
-        ) : (
-          <span>{t('chat.dictation.downloadingModel', { percent: downloaded })}</span>
+      <span role="group" aria-label={t(name)} className="flex items-center gap-1.5 px-1 text-meta text-muted-foreground">
+        {isSpeaking && (
+          <span className={`size-2 shrink-0 rounded-full bg-error ${!isRecording || seconds % 2 === 1 ? 'waiting-dim' : ''}`} />
         )}
-        <span className="tabular-nums">
-          {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
-        </span>
+        {status === 'uploading' && <Spinner className="size-3.5 shrink-0" />}
+        {trouble ? (
+          <span role="alert" className={`max-w-44 ${status === 'failed' ? 'text-error' : 'text-warning'}`}>
+            {trouble} {t(isSpeaking ? 'chat.dictation.goesOn' : 'chat.dictation.kept')}
+          </span>
+        ) : download ? (
+          <span className="max-w-44">{download}</span>
+        ) : (
+          isSpeaking && <DictationLevelMeter dictation={dictation} className="h-4 w-12" />
+        )}
+        {isSpeaking && (
+          <span className="tabular-nums">
+            {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+          </span>
+        )}
       </span>
-      <IconButton icon="close" label={t('chat.dictation.cancel')} onClick={() => dictation.cancel()} />
-      <IconButton
-        icon="check"
-        className="text-primary"
-        label={t('chat.dictation.insert')}
-        disabled={!isRecording}
-        onClick={() => void dictation.finish()}
-      />
+      {status === 'failed' && <IconButton icon="refresh" label={t('common.tryAgain')} onClick={() => void dictation.retry()} />}
+      <IconButton icon="close" label={t('chat.dictation.cancel')} onClick={() => (isSpeaking ? dictation.cancel() : dictation.giveUp())} />
+      {isSpeaking && (
+        <IconButton
+          icon="check"
+          className="text-primary"
+          label={t('chat.dictation.insert')}
+          disabled={!isRecording}
+          onClick={() => void dictation.finish()}
+        />
+      )}
     </>
   )
 }

@@ -129,7 +129,7 @@ export class Dictation {
         onTurnLost: () => {
           // This window may have begun anew while the microphone was still being closed, or asked for.
           if (!this.#isUnderWay() || !isSpeaking(this.#state)) return
-          toast.info(translateNow('chat.dictation.otherWindow'))
+          toast.info(translateNow('chat.dictation.turnLost'))
           this.leave()
         },
       })

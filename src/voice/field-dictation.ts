@@ -8,20 +8,24 @@ import { stopReading } from './reading/reading-store'
 import { SpeechUpload } from './speech-upload'
 
 export type FieldDictationState = {
-  status: 'preparing' | 'recording' | 'uploading' | 'over'
+  /** "failed": the recording is kept for another try. */
+  status: 'preparing' | 'recording' | 'uploading' | 'failed' | 'over'
   seconds: number
   /** How much of the speech model has arrived, in percent; null: all, or none is needed. */
   downloaded: number | null
+  /** Why no words come, in a sentence. */
+  trouble: string | null
 }
 
 const segmentsASecond = 5
 
 /** A dictation into a small field. Its words go to `onText` when it is over, wherever the user is by then. */
 export class FieldDictation {
-  readonly store = createStore<FieldDictationState>(() => ({ status: 'preparing', seconds: 0, downloaded: null }))
+  readonly store = createStore<FieldDictationState>(() => ({ status: 'preparing', seconds: 0, downloaded: null, trouble: null }))
   readonly levels = new Set<(level: number) => void>()
   #microphone: Microphone | null = null
   #text = ''
+  #isFieldGone = false
   readonly #upload: SpeechUpload
 
   constructor(private readonly onText: (text: string) => void) {
@@ -29,7 +33,7 @@ export class FieldDictation {
       {
         onText: (text) => (this.#text = text),
         onDownload: (downloaded) => this.store.setState({ downloaded }),
-        onTrouble() {},
+        onTrouble: (trouble) => this.store.setState({ trouble }),
       },
       translateNow('chat.dictation.trouble.connection'),
     )
@@ -71,21 +75,43 @@ export class FieldDictation {
     if (this.#status !== 'recording') return
     this.store.setState({ status: 'uploading' })
     await this.#stop()
+    await this.#write()
+  }
+
+  async #write(): Promise<void> {
     try {
-      this.#deliver((await this.#upload.finish()).trim())
+      const text = (await this.#upload.finish()).trim()
+      if (this.#status === 'over') return
+      this.cancel()
+      if (text) this.onText(text)
+      else toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
     } catch (error) {
-      // What was recognised until then is worth more than nothing.
-      this.#deliver(this.#text.trim(), explainFailure(error))
+      if (this.#status === 'over') return
+      this.store.setState({ status: 'failed', trouble: explainFailure(error) })
+      if (this.#isFieldGone) this.#offerRetry()
     }
   }
 
-  #deliver(text: string, problem?: string): void {
+  async retry(): Promise<void> {
+    if (this.#status !== 'failed') return
+    this.store.setState({ status: 'uploading', trouble: null })
+    await this.#write()
+  }
+
+  /** Nobody waits for the rest any more. What was recognised until then is worth more than nothing. */
+  giveUp(): void {
     if (this.#status === 'over') return
     this.cancel()
-    if (text) this.onText(text)
-    if (problem) toast.error(translateNow('chat.dictation.failedElsewhere'), { description: problem })
-    else if (!text)
-      toast.info(translateNow('chat.dictation.nothingHeard'), { description: translateNow('chat.dictation.nothingHeardHint') })
+    if (this.#text.trim()) this.onText(this.#text.trim())
+  }
+
+  #offerRetry(): void {
+    toast.error(translateNow('chat.dictation.failedElsewhere'), {
+      description: this.store.getState().trouble ?? undefined,
+      duration: Infinity,
+      action: { label: translateNow('common.tryAgain'), onClick: () => void this.retry() },
+      onDismiss: () => this.#status === 'failed' && this.giveUp(),
+    })
   }
 
   async #stop(): Promise<void> {
@@ -98,6 +124,13 @@ export class FieldDictation {
   leave(): void {
     if (this.#status === 'preparing') this.cancel()
     else void this.finish()
+  }
+
+  /** The same, when the field goes as well. */
+  leaveField(): void {
+    this.#isFieldGone = true
+    if (this.#status === 'failed') this.#offerRetry()
+    else this.leave()
   }
 
   cancel(): void {

@@ -37,6 +37,7 @@ import {
   type Definition,
   editDefinition,
   findDefinitions,
+  findOriginal,
   listDefinitions,
   removeDefinition,
   renameDefinition,
@@ -109,7 +110,7 @@ export const agentsRoom: Room = ({ http }, services) => {
         refuseBuiltIn(name)
         const place = placeFor(target, scope)
         // What is written about a built-in agent is no agent by itself.
-        const [original] = copyOf && !builtInAgents.has(copyOf) ? await findDefinitions(kind, target.places, copyOf) : []
+        const [original] = copyOf && !builtInAgents.has(copyOf.name) ? await findOriginal(kind, workspace, copyOf) : []
         const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
         await addDefinition(kind, place, name, fields, original)
         return { scope, path: place.folder }

@@ -21,6 +21,7 @@ import {
   type Definition,
   editDefinition,
   findDefinitions,
+  findOriginal,
   removeDefinition,
   renameDefinition,
   toChanges,
@@ -51,7 +52,7 @@ export const commandsRoom: Room = ({ http }, services) => {
         if (definition) throw nameTaken(name)
         await refuseNameOfSkill(openCode, target, name)
         const place = placeFor(target, scope)
-        const [original] = copyOf ? await findDefinitions(kind, target.places, copyOf) : []
+        const [original] = copyOf ? await findOriginal(kind, workspace, copyOf) : []
         await addDefinition(kind, place, name, { ...(original && withoutKnownFields), ...toFields(config) }, original)
         return { scope, path: place.folder }
       })

@@ -2,14 +2,14 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
-import { moveToFreeName } from '../../files/replace-file'
+import type { Workspace } from '../../files/workspace'
 import { HttpFailure } from '../../http/failure'
 import { changeDefinition, parseDefinition } from '../editing/definition-text'
 import { recordAt, type Values, withValue } from '../editing/differences'
 import { editDocument, readDocuments, renameEntry } from '../editing/documents'
 import { editText, readText } from '../editing/text-file'
-import { checkName, pathInside } from '../names'
-import type { ConfigPlace } from '../places'
+import { checkName, itemPath, moveItem } from '../names'
+import { type ConfigPlace, findKnownTarget } from '../places'
 
 // Agents and commands are defined the same way: each by a Markdown file of its own, or by an entry in a document of
 // OpenCode. What counts most comes first: files before entries, the project before the user.
@@ -42,6 +42,12 @@ export async function findDefinitions(kind: DefinitionKind, places: readonly Con
   ]
 }
 
+type Copied = { name: string; /** Where it was copied: the copy may be made elsewhere. */ directory: string | null }
+
+export async function findOriginal(kind: DefinitionKind, workspace: Workspace, { name, directory }: Copied): Promise<Definition[]> {
+  return findDefinitions(kind, (await findKnownTarget(directory, workspace)).places, name)
+}
+
 /** Without the entries. Rejects when one of the files can't be read. */
 export async function findDefinitionFiles(kind: DefinitionKind, places: readonly ConfigPlace[], name: string): Promise<Definition[]> {
   checkName(name)
@@ -53,7 +59,7 @@ async function readDefinitionFile(kind: DefinitionKind, place: ConfigPlace, name
   const root = join(place.folder, kind.folder)
   const content = await readText(join(root, `${name}.md`))
   if (content === null) return null
-  const path = await pathInside(root, `${name}.md`)
+  const path = await itemPath({ scope: place.scope, folder: root }, `${name}.md`)
   const { fields, text } = parseDefinition(path, content)
   return { name, scope: place.scope, path, form: 'md', fields: { ...fields, ...(text && { [kind.textField]: text }) } }
 }
@@ -110,14 +116,14 @@ function isEmpty(value: unknown): boolean {
 /** Makes a file for it, with what `original` has besides. Values that are undefined are left out. */
 export async function addDefinition(
   kind: DefinitionKind,
-  { folder }: ConfigPlace,
+  { scope, folder }: ConfigPlace,
   name: string,
   fields: Values,
   original?: Definition,
 ): Promise<void> {
   const root = join(folder, kind.folder)
   await mkdir(root, { recursive: true })
-  const path = await pathInside(root, `${name}.md`)
+  const path = await itemPath({ scope, folder: root }, `${name}.md`)
   const copied = original?.form === 'md' ? await readText(original.path) : null
   const all = original?.form === 'json' ? { ...original.fields, ...fields } : fields
   await editText(path, (content) => {
@@ -127,11 +133,11 @@ export async function addDefinition(
 }
 
 /** The file or the entry gets another name, and all in it stays. */
-export async function renameDefinition(kind: DefinitionKind, { name, path, form }: Definition, newName: string): Promise<void> {
+export async function renameDefinition(kind: DefinitionKind, { name, scope, path, form }: Definition, newName: string): Promise<void> {
   if (form === 'json') return renameEntry(path, [kind.folder, name], newName)
-  const target = await pathInside(path.slice(0, -`${name}.md`.length), `${newName}.md`)
+  const target = await itemPath({ scope, folder: path.slice(0, -`${name}.md`.length) }, `${newName}.md`)
   await mkdir(dirname(target), { recursive: true })
-  await moveToFreeName(path, target)
+  await moveItem(path, target)
 }
 
 /** Fields that are not named stay; undefined takes one away. */

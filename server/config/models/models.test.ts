@@ -18,7 +18,7 @@ test.each<[string, Partial<SmallModelRequest>, object, string | undefined]>([
   ['the cheapest of the preferred provider', { preferredProviderID: 'big', preferredModelID: 'large' }, {}, 'big/small'],
   ['the preferred one where nothing has a price', { preferredProviderID: 'home', preferredModelID: 'own' }, {}, 'home/own'],
   ['the provider of the default model', {}, { defaultModel: 'big/large' }, 'big/small'],
-  ["the model named for OpenCode's provider", { preferredProviderID: 'opencode' }, { zenModel: 'free' }, 'opencode/free'],
+  ["a free one of OpenCode's own provider", { preferredProviderID: 'opencode' }, {}, 'opencode/free'],
   ["the user's own choice", { preferredProviderID: 'big' }, { smallModelUseDefault: false, smallModelOverride: 'home/own' }, 'home/own'],
   ['another provider when the preferred one is not connected', { preferredProviderID: 'gone' }, {}, 'big/small'],
   ['none when the text may not go elsewhere', { preferredProviderID: 'gone', restrictToPreferredProvider: true }, {}, undefined],

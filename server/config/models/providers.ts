@@ -2,11 +2,15 @@ import type { ProviderInfo } from '@opencode/client'
 import {
   type CustomProvider,
   modelDiscovery,
+  type ProviderChange,
   providerActivation,
   providerChange,
   providerId,
   type ProviderSourceAnswer,
 } from '../../../src/contract/config'
+import { definedOnly } from '../../../src/lib/defined-only'
+import { isRecord } from '../../../src/lib/is-record'
+import { layOver } from '../../../src/lib/value-patch'
 import { fileCall } from '../../files/file-failures'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
@@ -14,10 +18,10 @@ import { HttpFailure } from '../../http/failure'
 import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { Room } from '../../services'
 import { recordAt, type Values, withValue } from '../editing/differences'
-import { documentFor, editDocument, readDocuments } from '../editing/documents'
+import { type ConfigDocument, documentFor, editDocument, readDocuments } from '../editing/documents'
 import { inTurn } from '../editing/text-file'
-import { type ConfigPlace, placeFor, readTarget, userPlace } from '../places'
-import { answerChange, takeEffect } from '../take-effect'
+import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
+import { answerChange, takeEffect, type Written } from '../take-effect'
 import { discoverModels } from './discover-models'
 import { ModelCatalog } from './model-catalog'
 
@@ -46,8 +50,8 @@ export const providersRoom: Room = ({ http }, services) => {
       const id = context.req.param('id') ?? ''
       const documents = await readDocuments((await readTarget(context.req.raw, workspace)).places)
       const find = (scope: 'user' | 'project') => {
-        const path = documents.find((document) => document.scope === scope && hasProvider(document.config, id))?.path
-        return { exists: path !== undefined, path }
+        const held = documents.find((document) => document.scope === scope && hasProvider(document.config, id))
+        return held ? { exists: true, path: held.path, entry: providerIn(held, id) } : { exists: false }
       }
       return answerJson({ sources: { user: find('user'), project: find('project') } } satisfies ProviderSourceAnswer)
     }),
@@ -57,16 +61,11 @@ export const providersRoom: Room = ({ http }, services) => {
     '/api/provider',
     fileCall(async (context) => {
       const target = await readTarget(context.req.raw, workspace)
-      const { providerID, scope, formerScope = scope, config: provider } = await readBody(context.req.raw, providerChange)
+      const change = await readBody(context.req.raw, providerChange)
       return answerChange(services, target, { event: 'provider.updated' }, async () => {
-        const path = await documentFor(placeFor(target, scope), (config) => hasProvider(config, providerID))
-        const formerPath = formerScope === scope ? null : await moveProvider(providerID, placeFor(target, formerScope), path)
-        await editDocument(path, (config) => {
-          return withValue(config, ['providers', providerID], writeProvider(provider, recordAt(config, 'providers', providerID)))
-        })
-        await switchProvider(providerID, false)
-        // A provider that moves comes to all projects, or leaves them.
-        return formerPath === null ? { scope, path } : { scope: 'user', path: scope === 'user' ? path : formerPath }
+        const written = await saveProvider(target, change)
+        await switchProvider(change.providerID, false)
+        return written
       })
     }),
   )
@@ -116,39 +115,81 @@ async function switchProvider(id: string, disabled: boolean): Promise<string> {
 
 // ---- what the form writes
 
-/** Answers the file that held it. Null: none did, as for a provider that OpenCode comes with. */
-async function moveProvider(id: string, from: ConfigPlace, path: string): Promise<string | null> {
-  const held = (await readDocuments([from])).find(({ config }) => hasProvider(config, id))
-  if (!held) return null
-  await editDocument(path, (config) => withValue(config, ['providers', id], recordAt(held.config, 'providers', id)))
-  await editDocument(held.path, (config) => withValue(config, ['providers', id], undefined))
-  return held.path
+/** Changes the provider where it stands. Of several files those that count more come first. */
+async function saveProvider(target: ConfigTarget, change: ProviderChange): Promise<Written> {
+  const { providerID: id, scope, formerScope = scope, isNew, config } = change
+  const documents = (await readDocuments(target.places)).filter((document) => hasProvider(document.config, id))
+  const held = documents.find((document) => document.scope === scope)
+  const path = held?.path ?? (await documentFor(placeFor(target, scope), (present) => 'providers' in present))
+  const moved = formerScope === scope ? [] : documents.filter((document) => document.scope === formerScope)
+  const others = documents.filter((document) => document !== held && !moved.includes(document))
+
+  const { env, settings: { apiKey, ...settings } = {}, ...rest } = config
+  const hasKey = env !== undefined || apiKey !== undefined
+  // A key that the user has in a file of their own must not come into one that the project shares.
+  const keeper = hasKey && !(held && holdsKey(held, id)) ? others.find((document) => holdsKey(document, id)) : undefined
+  const changed = keeper ? { ...rest, settings } : config
+
+  await editDocument(path, (present) => {
+    const own = recordAt(present, 'providers', id)
+    const { headers: _headers, models: _models, ...kept } = own
+    const entry = moved.toReversed().reduce((below, document) => layOver(below, providerIn(document, id)), isNew ? kept : own)
+    const isElsewhere = (model: string) => others.some((document) => Object.hasOwn(recordAt(providerIn(document, id), 'models'), model))
+    return withValue(present, ['providers', id], changeProvider(entry, changed, isElsewhere))
+  })
+  if (keeper) {
+    await editDocument(keeper.path, (present) => {
+      return withValue(
+        present,
+        ['providers', id],
+        changeProvider(recordAt(present, 'providers', id), { env, settings: { apiKey } }, () => false),
+      )
+    })
+  }
+  for (const { path: formerPath } of moved) {
+    await editDocument(formerPath, (present) => withValue(present, ['providers', id], undefined))
+  }
+  // A provider that moves comes to all projects, or leaves them.
+  const ofUser = [...moved, ...(keeper ? [keeper] : [])].find((document) => document.scope === 'user')
+  return scope === 'user' || !ofUser ? { scope, path } : { scope: 'user', path: ofUser.path }
 }
 
-/** What the form cannot show stays, such as `body` and prices; models that it does not send go. */
-function writeProvider({ settings, headers, env, models, ...provider }: CustomProvider, present: Values): Values {
-  const presentModels = recordAt(present, 'models')
-  // The form has all headers, wherever they stood.
-  const { headers: _headers, apiKey, ...presentSettings } = recordAt(present, 'settings')
-  return {
-    ...present,
-    ...provider,
-    env,
-    headers: headers && Object.keys(headers).length > 0 ? headers : undefined,
-    // A variable takes the place of a key.
-    settings: { ...presentSettings, ...(!env && { apiKey }), ...settings },
-    models: Object.fromEntries(Object.entries(models).map(([id, model]) => [id, writeModel(model, recordAt(presentModels, id))])),
-  }
+function providerIn({ config }: ConfigDocument, id: string): Values {
+  return recordAt(config, 'providers', id)
 }
 
-function writeModel({ limit, variants, capabilities, ...model }: CustomProvider['models'][string], present: Values): Values {
-  const { context: _context, output: _output, ...otherLimits } = recordAt(present, 'limit')
-  const limits = { ...otherLimits, ...limit }
-  return {
-    ...present,
-    ...model,
-    limit: Object.keys(limits).length > 0 ? limits : undefined,
-    capabilities: capabilities && { ...recordAt(present, 'capabilities'), ...capabilities },
-    variants: variants?.length ? variants : undefined,
+function holdsKey(document: ConfigDocument, id: string): boolean {
+  const entry = providerIn(document, id)
+  return 'env' in entry || 'apiKey' in recordAt(entry, 'settings')
+}
+
+function changeProvider(present: Values, change: CustomProvider, isElsewhere: (model: string) => boolean): Values {
+  const { env, settings, headers, models, ...fields } = change
+  const entry: Record<string, unknown> = { ...present, ...fields }
+  if (env !== undefined) {
+    // The form shows the first variable.
+    const others = Array.isArray(present.env) ? present.env.slice(1) : []
+    const variables = env === null ? others : [env, ...others]
+    entry.env = variables.length > 0 ? variables : undefined
   }
+  // A variable takes the place of a key. The form has all headers, wherever they stood.
+  const replaced = { ...(env && { apiKey: null }), ...(headers && { headers: null }) }
+  entry.settings = layOver(recordAt(present, 'settings'), { ...replaced, ...definedOnly(settings ?? {}) })
+  if (headers) entry.headers = layOver({ ...recordAt(present, 'settings', 'headers'), ...recordAt(present, 'headers') }, headers)
+  if (models) entry.models = changeModels(recordAt(present, 'models'), models, isElsewhere)
+  return Object.fromEntries(Object.entries(entry).filter(([field, value]) => !isEmptyRecord(value) || field in present))
+}
+
+const isEmptyRecord = (value: unknown) => isRecord(value) && Object.keys(value).length === 0
+
+function changeModels(present: Values, changes: NonNullable<CustomProvider['models']>, isElsewhere: (model: string) => boolean): Values {
+  const gone = Object.entries(changes).flatMap(([key, change]) => (change === null ? [key] : (change.formerKey ?? [])))
+  // One that stands elsewhere would come back.
+  const removed = gone.map((key) => [key, !Object.hasOwn(present, key) || isElsewhere(key) ? { disabled: true } : undefined])
+  const written = Object.entries(changes).flatMap(([key, change]) => {
+    if (change === null) return []
+    const { formerKey = key, ...fields } = change
+    return [[key, { ...layOver(recordAt(present, formerKey), fields), disabled: undefined }]]
+  })
+  return { ...present, ...Object.fromEntries([...removed, ...written]) }
 }

@@ -12,8 +12,9 @@ import type { Room, Services } from '../../services'
 import type { SettingsFile } from '../../settings/settings-file'
 import { readTarget } from '../places'
 
-/** OpenCode's own provider. For it the user can name the model for small tasks. */
+/** OpenCode's own provider has models that cost nothing. */
 const zenProvider = 'opencode'
+const usualFreeModel = 'big-pickle'
 
 const longestGeneration = 120_000
 const noSmallModel = 'There is no model for small tasks.'
@@ -114,8 +115,16 @@ export function chooseModel(
   const chosen = usesDefault ? undefined : findModel(allowed, readSetting(record, 'smallModelOverride'))
   if (chosen) return chosen
   const own = allowed.filter(({ providerID }) => providerID === preferred)
-  const zenModel = findModel(own, `${zenProvider}/${readSetting(record, 'zenModel')}`)
-  return zenModel ?? cheapest(own) ?? own.find(({ id }) => id === preferredModelID) ?? own[0] ?? cheapest(allowed) ?? allowed[0]
+  const free = own.filter((model) => model.providerID === zenProvider && priceOf(model) === 0)
+  return (
+    free.find(({ id }) => id === usualFreeModel) ??
+    free[0] ??
+    cheapest(own) ??
+    own.find(({ id }) => id === preferredModelID) ??
+    own[0] ??
+    cheapest(allowed) ??
+    allowed[0]
+  )
 }
 
 /** "provider/model", split at the first "/". */
@@ -125,6 +134,9 @@ function findModel(models: readonly ModelInfo[], name: string): ModelInfo | unde
 
 /** Price is the best sign of size. Without prices nothing can be said. */
 function cheapest(models: readonly ModelInfo[]): ModelInfo | undefined {
-  const price = ({ cost }: ModelInfo) => (cost.find(({ tier }) => !tier) ?? cost[0])?.output ?? 0
-  return models.filter((model) => price(model) > 0).toSorted((one, other) => price(one) - price(other))[0]
+  return models.filter((model) => priceOf(model) > 0).toSorted((one, other) => priceOf(one) - priceOf(other))[0]
+}
+
+function priceOf({ cost }: ModelInfo): number {
+  return (cost.find(({ tier }) => !tier) ?? cost[0])?.output ?? 0
 }

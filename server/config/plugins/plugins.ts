@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Context } from 'hono'
 import {
@@ -15,7 +15,9 @@ import {
   type PluginListAnswer,
 } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
+import { withLineEndsOf } from '../../../src/lib/line-ends'
 import { fileCall } from '../../files/file-failures'
+import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
@@ -25,7 +27,7 @@ import { readRegularFile } from '../../storage/regular-file'
 import type { Values } from '../editing/differences'
 import { type ConfigDocument, documentFor, editDocument, readDocuments } from '../editing/documents'
 import { editText, readText } from '../editing/text-file'
-import { checkName, pathInside } from '../names'
+import { checkName, itemPath } from '../names'
 import { type ConfigPlace, type ConfigTarget, placeFor, readTarget } from '../places'
 import { answerChange, type Written } from '../take-effect'
 import { PluginRegistry } from './plugin-registry'
@@ -55,7 +57,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
   const findFile = async (target: ConfigTarget, context: Context): Promise<File> => {
     const file = (await list(target)).files.find(({ id, kind }) => id === context.req.param('id') && kind === 'file')
     if (!file) throw new HttpFailure(404, 'This plugin file does not exist any more.')
-    await pathInside(dirname(file.absolutePath), file.fileName)
+    await itemPath({ scope: file.scope, folder: dirname(file.absolutePath) }, file.fileName)
     return file
   }
 
@@ -91,7 +93,9 @@ export const pluginsRoom: Room = ({ http }, services) => {
       const { spec, options, scope = 'user' } = await readBody(context.req.raw, newPluginEntry)
       return write(target, async () => {
         await refuseSecond(target, { spec, scope })
-        return addEntry(target, scope, writeEntry(spec, options ?? undefined))
+        const document = await documentForEntries(target, scope)
+        await editEntries(document, (entries) => [...entries, writeEntry(spec, options ?? undefined)])
+        return { scope, path: document }
       })
     }),
   )
@@ -103,20 +107,21 @@ export const pluginsRoom: Room = ({ http }, services) => {
       const patch = await readBody(context.req.raw, pluginEntryPatch)
       return write(target, async () => {
         const entry = await findEntry(target, context)
-        const { spec = entry.spec, scope = entry.scope } = patch
+        const { scope = entry.scope } = patch
+        const document = scope === entry.scope ? entry.document : await documentForEntries(target, scope)
+        const spec = patch.spec === undefined || patch.spec === entry.spec ? moveSpec(entry, document) : patch.spec
         if (spec !== entry.spec || scope !== entry.scope) await refuseSecond(target, { spec, scope })
         const changed = (present: unknown) => {
           return writeEntry(spec, patch.options === undefined ? readEntry(present).options : (patch.options ?? undefined), present)
         }
         if (scope === entry.scope) {
           await replaceEntry(entry, (present) => [changed(present)])
-          await ids.rename(entry.id, entry.document, spec)
-          return { scope, path: entry.document }
+        } else {
+          await editEntries(document, (entries) => [...entries, changed(entry.written)])
+          await replaceEntry(entry, () => [])
         }
-        const moved = await addEntry(target, scope, changed(entry.written))
-        await replaceEntry(entry, () => [])
-        await ids.rename(entry.id, moved.path, spec)
-        return moved
+        await ids.rename(entry.id, document, spec)
+        return { scope, path: document }
       })
     }),
   )
@@ -143,7 +148,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
       if (!pluginFileName.test(checkName(fileName))) throw new HttpFailure(400, 'The name of a plugin file ends like "my-plugin.ts".')
       return write(target, async () => {
         const folder = join(placeFor(target, scope).folder, 'plugins')
-        await editText(await pathInside(folder, fileName), (present) => {
+        await editText(await itemPath({ scope, folder }, fileName), (present) => {
           if (present !== null) throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`)
           return content
         })
@@ -167,7 +172,7 @@ export const pluginsRoom: Room = ({ http }, services) => {
       const { content } = await readBody(context.req.raw, pluginFile)
       return write(target, async () => {
         const { scope, absolutePath } = await findFile(target, context)
-        await editText(absolutePath, () => content)
+        await editText(absolutePath, (present) => withLineEndsOf(present, content))
         return { scope, path: absolutePath }
       })
     }),
@@ -265,10 +270,15 @@ function unknownEntry(): HttpFailure {
   return new HttpFailure(404, 'This plugin is no longer in the configuration.')
 }
 
-async function addEntry(target: ConfigTarget, scope: ConfigScope, entry: unknown): Promise<Written> {
-  const path = await documentFor(placeFor(target, scope), (config) => 'plugins' in config)
-  await editEntries(path, (entries) => [...entries, entry])
-  return { scope, path }
+function documentForEntries(target: ConfigTarget, scope: ConfigScope): Promise<string> {
+  return documentFor(placeFor(target, scope), (config) => 'plugins' in config)
+}
+
+/** A path that begins at its document leads to the same place from another one. */
+function moveSpec({ spec, sourcePath, document }: Entry, to: string): string {
+  if (sourcePath === undefined || !/^\.\.?[\\/]/.test(spec) || dirname(document) === dirname(to)) return spec
+  const path = writePath(relative(dirname(to), sourcePath))
+  return isAbsolute(path) || path.startsWith('../') ? path : `./${path}`
 }
 
 /** In the form in which it stands there; what else an object says is kept. */

@@ -1,5 +1,5 @@
 import type { SkillInfo } from '@opencode/client'
-import { readFile, stat } from 'node:fs/promises'
+import { lstat, readFile, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { ConfigScope, SkillSource } from '../../../src/contract/config'
 import { HttpFailure } from '../../http/failure'
@@ -73,9 +73,20 @@ export function readUsedSkills(openCode: OpenCodeLink, directory: string | null)
 type Wanted = { name: string; scope?: string; source?: string }
 
 /**
- * Of several with this name the one that the list shows: the one that OpenCode uses, else the first. It has to lie in its
- * folder, not behind a link that leads out of it.
+ * The user may keep their own skills behind links, as in a folder of dotfiles. A link in a project, or below another skill, may be a
+ * stranger's: it must not lead out of its folder.
  */
+async function checkLinks({ scope, folder, relativePath }: SkillPath): Promise<void> {
+  if (scope === 'project') return void (await pathInside(folder, relativePath))
+  const parents = relativePath.split('/').slice(0, -2)
+  for (const [index] of parents.entries()) {
+    const parent = parents.slice(0, index + 1).join('/')
+    const isSkill = await lstat(join(folder, parent, skillFileName)).catch(() => null)
+    if (isSkill) return void (await pathInside(join(folder, parent), relativePath.slice(parent.length + 1)))
+  }
+}
+
+/** Of several with this name the one that the list shows: the one that OpenCode uses, else the first. */
 export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget, wanted: Wanted): Promise<SkillFile | null> {
   const { name, scope, source } = wanted
   const found = (await listSkillFiles(target.places)).filter(
@@ -83,14 +94,14 @@ export async function findSkillFile(openCode: OpenCodeLink, target: ConfigTarget
   )
   const used = found.length > 1 ? await readUsedSkills(openCode, target.directory) : null
   const skill = found.find(({ path }) => used?.some((info) => info.path === path)) ?? found[0]
-  if (skill) await pathInside(skill.folder, skill.relativePath)
+  if (skill) await checkLinks(skill)
   return skill ?? null
 }
 
 /** The one whose SKILL.md this is, also when that can't be read. */
 export async function findSkillPath(target: ConfigTarget, path: string): Promise<SkillPath | null> {
   const skill = (await findSkillPaths(target.places)).find((candidate) => candidate.path === path) ?? null
-  if (skill) await pathInside(skill.folder, skill.relativePath)
+  if (skill) await checkLinks(skill)
   return skill
 }
 

@@ -1,12 +1,12 @@
 import type { SkillInfo } from '@opencode/client'
 import type { Context } from 'hono'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { type ListedSkill, newSkill, type SkillDetailAnswer, skillFile, skillPatch, type SkillsAnswer } from '../../../src/contract/config'
+import { withLineEndsOf } from '../../../src/lib/line-ends'
 import { matchesWildcards } from '../../../src/lib/wildcards'
 import { fileCall } from '../../files/file-failures'
 import { isBelow } from '../../files/paths'
-import { moveToFreeName } from '../../files/replace-file'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
@@ -17,9 +17,9 @@ import { readGeneralRules } from '../definitions/agents'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
 import { readDocuments } from '../editing/documents'
 import { putFolder } from '../editing/put-folder'
-import { editText, inTurn, readText } from '../editing/text-file'
-import { checkName, pathInside } from '../names'
-import { type ConfigTarget, readTarget } from '../places'
+import { editText, readText } from '../editing/text-file'
+import { checkName, pathInside, moveItem } from '../names'
+import { type ConfigTarget, readTarget, findKnownTarget } from '../places'
 import { readPolicies } from '../policies'
 import { answerChange } from '../take-effect'
 import {
@@ -46,6 +46,7 @@ export const skillsRoom: Room = ({ http }, services) => {
   const path = '/api/config/skills/:name'
   const filePath = `${path}/files/:file`
   const readName = (context: Context) => checkName(context.req.param('name') ?? '')
+  const findOne = async (target: ConfigTarget, name: string) => requireSkill(await findSkillFile(openCode, target, { name }), name)
 
   http.get(
     '/api/config/skills',
@@ -76,7 +77,7 @@ export const skillsRoom: Room = ({ http }, services) => {
         const place = skillPlaceFor(target, scope, source)
         const { description, instructions = '', disableModelInvocation } = draft
         const fields = { name, description, [onlyForUsers]: disableModelInvocation || undefined }
-        const original = copyOf ? requireSkill(await findSkillFile(openCode, target, { name: copyOf }), copyOf) : null
+        const original = copyOf ? await findOne(await findKnownTarget(copyOf.directory, workspace), copyOf.name) : null
         const content = changeDefinition(skillFileName, original && (await readText(original.path)), { fields, text: instructions })
         const files = [...(draft.supportingFiles ?? []), ...(original ? await readSupportingFiles(original) : [])]
         await putFolder(join(place.folder, name), [{ path: skillFileName, content }, ...files])
@@ -91,7 +92,7 @@ export const skillsRoom: Room = ({ http }, services) => {
       const target = await readTarget(context.req.raw, workspace)
       const patch = await readBody(context.req.raw, skillPatch)
       return write(target, readName(context), async (name) => {
-        const found = requireSkill(await findSkillFile(openCode, target, { name }), name)
+        const found = await findOne(target, name)
         if ('renameTo' in patch) {
           const newName = checkName(patch.renameTo.trim())
           await refuseNameOfCommand(openCode, target, newName)
@@ -125,7 +126,10 @@ export const skillsRoom: Room = ({ http }, services) => {
         const skill = requireSkill(found, name)
         // The folder of a group may be a skill itself.
         const holdsOthers = (await listSupportingFiles(skill)).some((file) => file.path.endsWith(`/${skillFileName}`))
-        await rm(holdsOthers ? skill.path : dirname(skill.path), { recursive: true })
+        const folder = dirname(skill.path)
+        // Of a link nothing goes but itself.
+        const isKept = holdsOthers && !(await lstat(folder)).isSymbolicLink()
+        await rm(isKept ? skill.path : folder, { recursive: true })
         return skill
       })
     }),
@@ -133,16 +137,13 @@ export const skillsRoom: Room = ({ http }, services) => {
 
   // ---- the files beside SKILL.md
 
-  const readFile = async (context: Context) => {
-    const target = await readTarget(context.req.raw, workspace)
-    const name = readName(context)
-    return { skill: requireSkill(await findSkillFile(openCode, target, { name }), name), file: context.req.param('file') ?? '' }
-  }
+  const readFileName = (context: Context) => context.req.param('file') ?? ''
 
   http.get(
     filePath,
     fileCall(async (context) => {
-      const { skill, file } = await readFile(context)
+      const file = readFileName(context)
+      const skill = await findOne(await readTarget(context.req.raw, workspace), readName(context))
       const content = await readText(await pathInside(dirname(skill.path), file))
       if (content === null) throw new HttpFailure(404, `${file} was not found.`)
       return answerJson({ content })
@@ -153,21 +154,28 @@ export const skillsRoom: Room = ({ http }, services) => {
     filePath,
     fileCall(async (context) => {
       const { content, isNew = false } = await readBody(context.req.raw, skillFile)
-      const { skill, file } = await readFile(context)
+      const target = await readTarget(context.req.raw, workspace)
+      const file = readFileName(context)
       refuseSkillFile(file, 'The instructions have a field of their own.')
-      await inTurn(() => writeSupportingFile(skill, file, content, isNew))
-      return new Response(null, { status: 204 })
+      return write(target, readName(context), async (name) => {
+        const skill = await findOne(target, name)
+        await writeSupportingFile(skill, file, content, isNew)
+        return skill
+      })
     }),
   )
 
   http.delete(
     filePath,
     fileCall(async (context) => {
-      const { skill, file } = await readFile(context)
+      const target = await readTarget(context.req.raw, workspace)
+      const file = readFileName(context)
       refuseSkillFile(file, 'A skill cannot be without its SKILL.md.')
-      const place = await pathInside(dirname(skill.path), file)
-      await inTurn(() => rm(place))
-      return new Response(null, { status: 204 })
+      return write(target, readName(context), async (name) => {
+        const skill = await findOne(target, name)
+        await rm(await pathInside(dirname(skill.path), file))
+        return skill
+      })
     }),
   )
 
@@ -270,7 +278,7 @@ function refuseSkillFile(file: string, reason: string): void {
 async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: string, content: string, isNew = false): Promise<void> {
   await editText(await pathInside(dirname(path), file), (present) => {
     if (isNew && present !== null) throw new HttpFailure(409, `There is a file ${file} already.`)
-    return content
+    return withLineEndsOf(present, content)
   })
 }
 
@@ -280,7 +288,7 @@ async function renameSkill(skill: SkillFile, name: string, all: SkillFile[]): Pr
   if (all.some((other) => other.name === name)) throw nameTaken(name)
   const folder = dirname(skill.path)
   const newFolder = join(dirname(folder), name)
-  if (newFolder !== folder) await moveToFreeName(folder, newFolder)
+  if (newFolder !== folder) await moveItem(folder, newFolder)
   await changeSkill({ path: join(newFolder, skillFileName) }, { fields: { name } }).catch(async (error) => {
     if (newFolder !== folder) await rename(newFolder, folder)
     throw error
@@ -296,6 +304,6 @@ async function moveSkill(skill: SkillFile, targetPath: string, places: SkillPlac
   const target = await pathInside(place.folder, folder.slice(place.folder.length + 1))
   if (target === dirname(skill.path)) return skill
   await mkdir(dirname(target), { recursive: true })
-  await moveToFreeName(dirname(skill.path), target)
+  await moveItem(dirname(skill.path), target)
   return { ...place, path: join(target, skillFileName) }
 }

@@ -1,4 +1,4 @@
-import type { AgentConfig, AgentOriginAnswer, ConfigScope } from '../../contract/config'
+import type { AgentConfig, AgentOriginAnswer, ConfigScope, CopiedItem } from '../../contract/config'
 import { definedOnly } from '../../lib/defined-only'
 import { parseModelReference, toOpenCodeModel } from '../../runtime/opencode/model-reference'
 import type { AgentRecord } from '../../runtime/opencode/records'
@@ -15,7 +15,7 @@ export type AgentPatch = Omit<AgentConfig, 'steps' | 'color' | 'request' | 'perm
   disabled?: boolean
 }
 /** `copyOf`: the agent that it begins as a copy of, with what no page shows. */
-export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope; copyOf?: string }
+export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope; copyOf?: CopiedItem }
 
 export function withOrigin(agent: AgentRecord, { scope, sources: { md, json }, isBuiltIn }: AgentOriginAnswer): AgentRecord {
   const defining = [md, json].find((source) => source.exists)

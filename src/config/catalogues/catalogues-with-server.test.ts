@@ -93,7 +93,7 @@ test('an agent is made in a group, disabled and brought back', async () => {
 test('a copy of a built-in agent has its prohibitions, and heeds those that everybody gets later', async () => {
   const { fetchAgentEntity, fetchAgentPermissions, createAgent, deleteAgent } = useAgentsStore.getState()
   const { config } = (await fetchAgentEntity('plan'))!
-  await createAgent({ ...config, name: 'planner', scope: 'project', copyOf: 'plan' })
+  await createAgent({ ...config, name: 'planner', scope: 'project', copyOf: { name: 'plan', directory: server.project } })
   await writeFile(inProject('opencode.json'), '{ "permissions": [{ "action": "read", "resource": "secrets/*", "effect": "deny" }] }')
   const { effective } = (await fetchAgentPermissions('planner'))!
   const effects = [
@@ -129,9 +129,20 @@ test('renamed and copied, definitions keep what no page shows, and nothing names
   expect(await readConfig()).toBe('kitchen/chef')
   await expect.poll(() => useCommandsStore.getState().getCommandByName('dinner')?.agent, { timeout: 10_000 }).toBe('kitchen/chef')
 
-  await createAgent({ name: 'baker', mode: 'primary', system: 'Bake.', scope: 'project', copyOf: 'kitchen/chef' })
+  await createAgent({
+    name: 'baker',
+    mode: 'primary',
+    system: 'Bake.',
+    scope: 'project',
+    copyOf: { name: 'kitchen/chef', directory: server.project },
+  })
   expect(await read('.opencode/agents/baker.md')).toBe('---\n# Ask Ada\nmode: primary\nown: 1\n---\n\nBake.\n')
-  await commands.createCommand({ name: 'supper', template: 'Bake', scope: 'project', copyOf: 'dinner' })
+  await commands.createCommand({
+    name: 'supper',
+    template: 'Bake',
+    scope: 'project',
+    copyOf: { name: 'dinner', directory: server.project },
+  })
   await commands.renameCommand('supper', 'breakfast')
   expect(await read('.opencode/commands/breakfast.md')).toBe('Bake\n')
   await expect(commands.renameCommand('breakfast', 'dinner')).rejects.toThrow('already')

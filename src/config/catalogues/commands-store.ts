@@ -1,7 +1,7 @@
 import type { CommandInfo } from '@opencode/client'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type { CommandConfig, CommandConfigAnswer, ConfigScope } from '../../contract/config'
+import type { CommandConfig, CommandConfigAnswer, ConfigScope, CopiedItem } from '../../contract/config'
 import { definedOnly } from '../../lib/defined-only'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -23,7 +23,7 @@ export type CommandRecord = CommandConfig & {
 }
 
 /** `copyOf`: the command that it begins as a copy of, with what no page shows. */
-export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'> & { copyOf?: string }
+export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'> & { copyOf?: CopiedItem }
 /** Null takes a value away. */
 export type CommandPatch = { [Field in keyof CommandConfig]: CommandConfig[Field] | null }
 

@@ -1,3 +1,4 @@
+import { withPlainLineEnds } from '../../lib/line-ends'
 import { captureRuntime } from '../../runtime/runtime-guard'
 
 /** What was to be saved would have replaced what somebody else wrote. Saved again, it does. */
@@ -18,7 +19,7 @@ export class EditedTexts {
   readonly #known = new Map<string, string>()
 
   note(key: string, text: string): void {
-    this.#known.set(key, text)
+    this.#known.set(key, withPlainLineEnds(text))
   }
 
   /** Fails when the text is neither the one that was read here nor the one to be saved. Null: there is none any more. */
@@ -26,10 +27,10 @@ export class EditedTexts {
     const known = this.#known.get(key)
     if (known === undefined) return
     const runtime = captureRuntime()
-    const present = await read()
+    const present = await read().then((text) => text && withPlainLineEnds(text))
     // What follows would be written to the other server.
     runtime.assertCurrent()
-    if (present === null || present === known || present === next) return
+    if (present === null || present === known || present === withPlainLineEnds(next)) return
     this.note(key, present)
     throw new ChangedElsewhere()
   }

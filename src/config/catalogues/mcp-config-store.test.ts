@@ -39,10 +39,10 @@ test("somebody else's change is not replaced unseen", async () => {
 
 test('a deletion that fails leaves the selection', async () => {
   store().setSelectedMcp('docs')
-  expect(await store().deleteMcp('docs', '/shop')).toMatchObject({ ok: false })
+  expect(await store().deleteMcp('docs', '/shop', 'user')).toMatchObject({ ok: false })
   server.answers['DELETE /api/config/mcp/docs'] = {}
   expect(store().selectedMcpName).toBe('docs')
-  expect(await store().deleteMcp('docs', '/shop')).toMatchObject({ ok: true })
+  expect(await store().deleteMcp('docs', '/shop', 'user')).toMatchObject({ ok: true })
   expect(store().selectedMcpName).toBeNull()
 })
 

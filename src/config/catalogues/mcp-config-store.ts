@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
+import type { ConfigScope } from '../../contract/config'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
 import { followEvent } from '../../sync/events/event-followers'
@@ -32,8 +33,8 @@ export type McpConfigState = {
   /** The two calls below fail with a text for the user. */
   createMcp(draft: Draft & { name: string }, directory?: Directory): Promise<ConfigWriteResult>
   updateMcp(name: string, draft: Draft, directory?: Directory): Promise<ConfigWriteResult>
-  /** Never fails. */
-  deleteMcp(name: string, directory?: Directory): Promise<ConfigWriteResult | { ok: false; message: string }>
+  /** `scope`: whose server goes, also when there is another one of that name. Never fails. */
+  deleteMcp(name: string, directory: Directory | undefined, scope: ConfigScope): Promise<ConfigWriteResult | { ok: false; message: string }>
 }
 
 export const useMcpConfigStore = create<McpConfigState>()(
@@ -52,7 +53,7 @@ export const useMcpConfigStore = create<McpConfigState>()(
 
       async createMcp(draft, directory) {
         try {
-          return await write('POST', draft.name, directory, buildMcpServerConfig(draft))
+          return await write('POST', draft.name, directory, { body: buildMcpServerConfig(draft) })
         } catch (error) {
           console.error('[McpConfigStore] Failed to create MCP:', error)
           throw error
@@ -66,16 +67,16 @@ export const useMcpConfigStore = create<McpConfigState>()(
           await catalogue.assertUnchanged(name, directory)
           // The server takes the whole entry: what the form does not show has to go along.
           const { name: _name, ...known } = catalogue.find(name, directory) ?? {}
-          return await write('PATCH', name, directory, { ...known, ...buildMcpServerConfig(draft) })
+          return await write('PATCH', name, directory, { body: { ...known, ...buildMcpServerConfig(draft) } })
         } catch (error) {
           console.error('[McpConfigStore] Failed to update MCP:', error)
           throw error
         }
       },
 
-      async deleteMcp(name, directory) {
+      async deleteMcp(name, directory, scope) {
         try {
-          return await write('DELETE', name, directory)
+          return await write('DELETE', name, directory, { query: { scope } })
         } catch (error) {
           console.error('[McpConfigStore] Failed to delete MCP:', error)
           return { ok: false, message: explainFailure(error) }
@@ -92,12 +93,14 @@ const writes = {
   DELETE: { notice: 'Deleting MCP server configuration…' },
 }
 
-function write(method: keyof typeof writes, name: string, given: Directory | undefined, body?: object): Promise<ConfigWriteResult> {
+type Sent = { body?: object; query?: { scope: ConfigScope } }
+
+function write(method: keyof typeof writes, name: string, given: Directory | undefined, sent: Sent): Promise<ConfigWriteResult> {
   const directory = directoryOrDefault(given)
   return writeConfiguration(`/api/config/mcp/${encodeURIComponent(name)}`, {
     method,
     directory,
-    body,
+    ...sent,
     ...writes[method],
     reload() {
       const { selectedMcpName, setSelectedMcp } = useMcpConfigStore.getState()

@@ -25,7 +25,7 @@ test.each([
   ],
   ['the usual times', { timeoutStartup: '', timeoutCatalog: '' }, { timeout: null }],
   ['switches', { codemode: 'off', protocol: 'legacy', disabled: false }, { codemode: false, protocol: null, disabled: false }],
-  ['defaults', { codemode: 'default', protocol: '2025-06-18' }, { codemode: null, protocol: '2025-06-18' }],
+  ['defaults', { codemode: 'default', protocol: 'auto' }, { codemode: null, protocol: 'auto' }],
 ] as const)('a draft becomes %s', (_, draft, expected) => {
   expect(buildMcpServerConfig(draft as object)).toEqual(expected)
 })

@@ -1,5 +1,6 @@
 import type { McpRecord } from '../../contract/config'
 import { definedOnly } from '../../lib/defined-only'
+import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
 
 // MCP servers as configuration files hold them, and as a form edits them.
 
@@ -47,8 +48,15 @@ export type McpServerDraft = {
   protocol: string
 }
 
-/** The revisions of the protocol that a server can be held to. */
-export const mcpProtocols = ['2025-03-26', '2025-06-18', '2025-11-25'] as const
+type OpenCodeServer = NonNullable<NonNullable<ConfigRecord['mcp']>['servers']>[string]
+
+/** What else a server can be spoken to in. OpenCode passes over a server with any other word. */
+export const mcpProtocols = ['auto', '2026-07-28'] as const satisfies readonly OpenCodeServer['protocol'][]
+
+/** Some files name older revisions, which are all spoken by "legacy". */
+export function readMcpProtocol(written: unknown): 'legacy' | (typeof mcpProtocols)[number] {
+  return mcpProtocols.find((protocol) => protocol === written) ?? 'legacy'
+}
 
 /** What a write sends; fields that the draft lacks are left out. */
 export function buildMcpServerConfig(draft: Partial<McpServerDraft>): Partial<Omit<McpServerConfig, 'name'>> {

@@ -1,6 +1,7 @@
 import { pause } from '../../lib/pause'
 import type { CatalogKind } from '../../runtime/opencode/events'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { markCatalogueOutdated } from '../loading/catalogue-freshness'
 import { invalidateAgentCache, loadAgents } from '../loading/load-agents'
 import { refreshAgents } from './agents-store'
 import { refreshCommands } from './commands-store'
@@ -14,7 +15,7 @@ import { refreshSkillsCatalog } from './skills-catalog-store'
 import { refreshSkills } from './skills-store'
 import { refreshWebSearchIfLoaded } from './web-search-store'
 
-// The server tells that a catalogue changed, in another window or in a file: what this window holds of it is read again.
+// The server tells that a catalogue changed, in another window or in a file: what this window shows of it is read again at once, the lists of other folders when one goes there.
 
 type Refresh = (directories: readonly string[]) => Promise<unknown>
 
@@ -24,6 +25,7 @@ const refreshSkillLists: Refresh = (directories) => Promise.allSettled([refreshS
 
 function refreshProviders(): Promise<void> {
   invalidateModelMetadataCache()
+  markCatalogueOutdated('providers')
   return loadProviders({ source, fresh: true })
 }
 
@@ -33,6 +35,7 @@ async function refreshAgentsForDirectories(named: readonly string[]): Promise<vo
   const folders = [...new Set([...present, ...named.map((directory) => directory.trim())])].filter(
     (directory) => directory && directory !== 'global',
   )
+  markCatalogueOutdated('agents')
   for (const directory of folders) invalidateAgentCache(directory)
   await Promise.allSettled([refreshAgents(folders), ...folders.map((directory) => loadAgents({ directory, source, fresh: true }))])
 }

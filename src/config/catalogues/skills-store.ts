@@ -1,7 +1,7 @@
 import type { z } from 'zod'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
-import type { newSkill, SkillDetailAnswer, SkillsAnswer } from '../../contract/config'
+import type { ConfigWriteAnswer, newSkill, SkillDetailAnswer, SkillsAnswer } from '../../contract/config'
 import { queueConfigRequest } from '../../runtime/opencode/request-limiter'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createCatalogue, withEntry, withoutEntry } from './catalogue-store'
@@ -44,8 +44,14 @@ export type SkillsState = {
   deleteSkill(name: string, directory?: Directory, origin?: Partial<Pick<SkillRecord, 'scope' | 'source'>>): Promise<CatalogueWriteResult>
   readSupportingFile(name: string, path: string, directory?: Directory): Promise<string>
   /** `isNew`: refused when there is such a file. */
-  writeSupportingFile(name: string, path: string, content: string, directory?: Directory, options?: { isNew?: boolean }): Promise<void>
-  deleteSupportingFile(name: string, path: string, directory?: Directory): Promise<void>
+  writeSupportingFile(
+    name: string,
+    path: string,
+    content: string,
+    directory?: Directory,
+    options?: { isNew?: boolean },
+  ): Promise<ConfigWriteAnswer>
+  deleteSupportingFile(name: string, path: string, directory?: Directory): Promise<ConfigWriteAnswer>
 }
 
 export const useSkillsStore = create<SkillsState>()(
@@ -134,7 +140,7 @@ export const useSkillsStore = create<SkillsState>()(
 
       async deleteSupportingFile(name, path, directory) {
         const file = { name, path, directory: directoryOrDefault(directory) }
-        await requestFile(file, { method: 'DELETE' })
+        return ((await requestFile(file, { method: 'DELETE' })) ?? {}) as ConfigWriteAnswer
       },
     }),
     persistSelection('skills-store', 'selectedSkillName'),
@@ -174,11 +180,12 @@ async function readFile(file: SkillFile): Promise<string> {
   return text
 }
 
-async function writeFile(file: SkillFile, content: string, { isNew }: { isNew?: boolean } = {}): Promise<void> {
+async function writeFile(file: SkillFile, content: string, { isNew }: { isNew?: boolean } = {}): Promise<ConfigWriteAnswer> {
   const key = JSON.stringify(file)
   if (!isNew) await fileTexts.assertUnchanged(key, content, () => fetchText(file).catch(() => null))
-  await requestFile(file, { method: 'PUT', body: { content, isNew } })
+  const answer = await requestFile(file, { method: 'PUT', body: { content, isNew } })
   fileTexts.note(key, content)
+  return (answer ?? {}) as ConfigWriteAnswer
 }
 
 // ---- the lists

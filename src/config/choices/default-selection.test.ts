@@ -5,7 +5,6 @@ import {
   resolveDefaultSelection,
   resolveProviderSelection,
   resolveVariantSelection,
-  resolveZenModel,
   type DefaultSelectionInput,
 } from './default-selection'
 import { testAgent, testProvider } from '../test-catalogue'
@@ -139,14 +138,4 @@ it('finds the thinking variant for a model that an agent brings', () => {
   expect(resolve('large', ['deep', 'low'], ['deep', null])).toEqual({ override: null, inherited: 'low' })
   expect(resolve('large', [undefined, 'low'], [undefined, 'high'])).toEqual({ override: 'high', inherited: 'low' })
   expect(resolve('unknown', ['deep'])).toEqual({ inherited: 'deep' })
-})
-
-it('keeps the small model, else takes one that there is', () => {
-  const zen = (...models: string[]) => [testProvider('opencode', ...models)]
-  const resolve = (...input: Parameters<typeof resolveZenModel>) => resolveZenModel(...input)?.modelId
-  expect(resolve([], 'mine')).toBe('mine')
-  expect(resolve(zen('mine', 'big-pickle'), 'mine')).toBe('mine')
-  expect(resolve(zen('other', 'big-pickle'), 'mine')).toBe('big-pickle')
-  expect(resolve(zen('other'), 'mine')).toBe('other')
-  expect(resolve(providers, 'mine')).toBeUndefined()
 })

@@ -206,17 +206,3 @@ export function resolveVariantSelection({ providers, model, wishes, overrides }:
     inherited: wishes.find((wish) => wish && fits(wish)),
   }
 }
-
-// ---- the model for small tasks
-
-/** A model of the Zen provider, by id; the stored one while it exists. */
-export function resolveZenModel(
-  providers: Providers,
-  settingsZenModel: string | undefined,
-): Pick<ModelSelection, 'providerId' | 'modelId'> | undefined {
-  const select = (modelId: string | undefined) => (modelId ? { providerId: zenProviderId, modelId } : undefined)
-  if (providers.length === 0) return select(settingsZenModel)
-  const models = providers.find((provider) => provider.id === zenProviderId)?.models ?? []
-  const known = [settingsZenModel, freeZenModelId].find((id) => models.some((model) => model.id === id))
-  return select(known ?? models[Math.floor(Math.random() * models.length)]?.id.trim())
-}

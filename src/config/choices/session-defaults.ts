@@ -74,7 +74,6 @@ function toSessionDefaults(record: SettingsRecord, before: ConfigState, now: Con
     settingsDefaultAgent: keepEdit('settingsDefaultAgent', record.defaultAgent),
     settingsGitmojiEnabled: record.gitmojiEnabled ?? false,
     settingsDefaultFileViewerPreview: record.defaultFileViewerPreview ?? true,
-    settingsZenModel: record.zenModel || undefined,
     settingsMessageStreamTransport: record.messageStreamTransport ?? now.settingsMessageStreamTransport,
   }
 }

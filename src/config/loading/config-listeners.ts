@@ -9,7 +9,6 @@ import { loadSessionDefaults } from '../choices/session-defaults'
 import { noticeConcernsScope, subscribeConfigChange } from '../config-changes'
 import { useConfigStore } from '../config-store'
 import { directoryKeyOf } from '../directory-key'
-import { reloadProvidersEverywhere } from '../models/reload-providers'
 import { useRoutingStore } from '../models/routing-store'
 import { subscribeDirectoryConfig } from '../opencode-configs'
 import { activateDirectory } from './activate-directory'
@@ -23,13 +22,9 @@ export function installConfigListeners(): void {
 
   subscribeConfigChange(async (notice) => {
     opencodeClient.clearConfigCache()
-    const reloads: Promise<unknown>[] = []
-    if (noticeConcernsScope(notice, 'agents')) {
-      invalidateAgentCache()
-      reloads.push(loadAgents({ source: 'configChange:agents' }))
-    }
-    if (noticeConcernsScope(notice, 'providers')) reloads.push(reloadProvidersEverywhere('configChange:providers'))
-    await Promise.all(reloads)
+    if (!noticeConcernsScope(notice, 'agents')) return
+    invalidateAgentCache()
+    await loadAgents({ source: 'configChange:agents' })
   })
 
   subscribeDirectoryConfig((directory, config) => applyOpenCodeConfigDefaults(directory, 'syncConfig', config))

@@ -1,13 +1,11 @@
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isDecided } from '../../runtime/opencode/errors'
 import type { AgentRecord } from '../../runtime/opencode/records'
-import { updateSettings } from '../../runtime/settings/settings-record'
 import { traceStartupStep } from '../../runtime/startup-trace'
 import { readOpenCodeDefaults, rederiveSelection } from '../choices/apply-defaults'
-import { resolveZenModel } from '../choices/default-selection'
 import { getProjectDefaults } from '../choices/project-defaults'
 import { followsDefaults, loadSessionDefaults } from '../choices/session-defaults'
-import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
+import { changeDirectoryConfig, useConfigStore } from '../config-store'
 import { directoryKeyOf } from '../directory-key'
 import { getSyncedDirectoryConfig } from '../opencode-configs'
 import { describeRequest, loadWithRetries, requestKeyOf, shareLoad, type CatalogueRequest, type LoadOptions } from './catalogue-load'
@@ -91,7 +89,6 @@ async function load(request: CatalogueRequest, isCurrent: () => boolean): Promis
 }
 
 function applyAgents(directoryKey: string, agents: AgentRecord[]): void {
-  updateZenModel(directoryKey)
   const projectDefaults = getProjectDefaults(directoryKey)
   const state = useConfigStore.getState()
   const isUntouched = directoryKey === state.activeDirectoryKey && followsDefaults(state)
@@ -105,15 +102,6 @@ function applyAgents(directoryKey: string, agents: AgentRecord[]): void {
       ...(agents.length === 0 && { currentAgentName: undefined }),
     }
   })
-}
-
-/** The model for small tasks must be one that there is. */
-function updateZenModel(directoryKey: string): void {
-  const { settingsZenModel } = useConfigStore.getState()
-  const zenModel = resolveZenModel(getDirectoryConfig(directoryKey).providers, settingsZenModel?.trim())?.modelId
-  if (!zenModel || zenModel === settingsZenModel) return
-  useConfigStore.setState({ settingsZenModel: zenModel })
-  updateSettings({ zenModel }).catch(() => {})
 }
 
 /** The agents of the folder, or of the active one, changed: loads under way read them again. */

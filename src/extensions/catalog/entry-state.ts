@@ -44,7 +44,8 @@ export function readEntryState(entry: CatalogEntry, setUp: SetUp, isWhole: boole
 function findComponent(entryId: string, component: CatalogComponent, { servers, plugins, skills, guests }: SetUp): CatalogPart['found'] {
   if (component.kind === 'mcp') {
     const server = servers.find(({ name }) => name === entryId)
-    return server ? (isServerOf(component, server) ? { kind: 'mcp', server } : 'taken') : null
+    if (!server) return null
+    return server.scope === 'user' && isServerOf(component, server) ? { kind: 'mcp', server } : 'taken'
   }
   if (component.kind === 'plugin') {
     const plugin = plugins.find(({ spec, scope }) => scope === 'user' && pluginPackageName(spec) === pluginPackageName(component.spec))

@@ -7,7 +7,7 @@ import { formatPathForDisplay, parentDirectory } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { dropEdits, itemEditsKey } from '../../settings/agent/kit/editing/item-edits'
+import { deleteItem, itemEditsKey } from '../../settings/agent/kit/editing/item-edits'
 import { tellWriteResult } from '../../settings/agent/kit/editing/write-result'
 import { mcpEditsOf } from '../../settings/agent/mcp/mcp-selection'
 import { pluginEditsOf } from '../../settings/agent/plugins/plugin-drafts'
@@ -57,8 +57,9 @@ function describeFound(found: Found): string {
 async function remove(found: Found, directory: string | null): Promise<Partial<Omit<ConfigWriteResult, 'ok'>> | undefined> {
   if (found.kind === 'skill') {
     const { name, scope, source } = found.skill
-    dropEdits(itemEditsKey(skillEditsOf(directory, name)))
-    return useSkillsStore.getState().deleteSkill(name, directory, { scope, source })
+    return deleteItem(itemEditsKey(skillEditsOf(directory, name)), () =>
+      useSkillsStore.getState().deleteSkill(name, directory, { scope, source }),
+    )
   }
   if (found.kind === 'extension') {
     await changeExtension(found.guest.id, { method: 'DELETE' })
@@ -66,10 +67,12 @@ async function remove(found: Found, directory: string | null): Promise<Partial<O
     return undefined
   }
   const { loadedDirectory, deleteEntry } = usePluginsStore.getState()
-  dropEdits(itemEditsKey(found.kind === 'mcp' ? mcpEditsOf(directory, found.server.name) : pluginEditsOf(loadedDirectory, found.plugin.id)))
-  const result = await (found.kind === 'mcp'
-    ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory)
-    : deleteEntry(found.plugin.id))
-  if (!result.ok) throw new Error(result.message ?? t('common.failure.noAnswer'))
-  return result
+  const edits = found.kind === 'mcp' ? mcpEditsOf(directory, found.server.name) : pluginEditsOf(loadedDirectory, found.plugin.id)
+  return deleteItem(itemEditsKey(edits), async () => {
+    const result = await (found.kind === 'mcp'
+      ? useMcpConfigStore.getState().deleteMcp(found.server.name, directory, found.server.scope)
+      : deleteEntry(found.plugin.id))
+    if (!result.ok) throw new Error(result.message ?? t('common.failure.noAnswer'))
+    return result
+  })
 }

@@ -233,7 +233,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     run: (payload, frame) =>
       inSlowLine(frame, () => {
         const { currentProviderId, currentModelId } = useConfigStore.getState()
-        const preferred = { preferredProviderID: currentProviderId || undefined, preferredModelID: currentModelId || undefined }
+        const preferred = {
+          preferredProviderID: currentProviderId || undefined,
+          preferredModelID: currentModelId || undefined,
+          restrictToPreferredProvider: Boolean(currentProviderId),
+        }
         return askServer(frame, 'generate', { ...payload, ...preferred }, generateAnswer)
       }),
   },

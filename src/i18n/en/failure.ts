@@ -8,6 +8,7 @@ export const failure = {
   'failure.stopped': 'It was stopped.',
   'failure.name-taken': '“{name}” is taken already. Choose another name.',
   'failure.name-unusable': 'This name can’t be used.',
+  'failure.plans-outside': 'Choose a folder inside the project.',
   'failure.project-missing': 'Choose a project first.',
   'failure.icon-type': 'Only PNG, JPEG, and SVG pictures can be used.',
   'failure.icon-size': 'This picture is too large. An icon may be up to 5 MB.',

@@ -33,7 +33,7 @@ export const voice = {
   'chat.dictation.joinedHint': 'It was not sent, as you wrote on. Press again to send both as one.',
   'chat.dictation.otherServer': 'That dictation was for another server, and waits there',
   'chat.dictation.serverChanged': 'The dictation ended with the change of server',
-  'chat.dictation.otherWindow': 'The dictation ended here: another window listens or reads aloud now',
+  'chat.dictation.turnLost': 'The dictation ended here, as another one or reading aloud has begun',
   'chat.dictation.timeLimit': 'A dictation ends after 30 minutes. What you said is being written down.',
   'chat.dictation.setUp': 'Set up',
   'chat.dictation.switchedOff': 'Dictation is switched off',

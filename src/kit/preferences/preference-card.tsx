@@ -1,7 +1,8 @@
 import { type ReactNode, useId } from 'react'
-import { limitsOf, type SettingKey, type SettingValue } from '../../contract/settings'
+import { limitsOf, settings, type SettingKey, type SettingValue } from '../../contract/settings'
 import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
+import { IconButton } from '../../ui/icon-button'
 import { NumberInput } from '../../ui/number-input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -82,7 +83,8 @@ function SwitchControl({ preference: { setting }, disabled, labels }: ControlPro
 
 function NumberControl({ preference, disabled, labels }: ControlProps<{ control: 'number' }>) {
   const { t } = useI18n()
-  const { setting, step, unit, label } = preference
+  const { setting, step, unit, reset, label } = preference
+  const { initial } = settings[setting]
   const [value, change] = useSetting(setting)
   return (
     <span className="flex items-center gap-2">
@@ -97,6 +99,14 @@ function NumberControl({ preference, disabled, labels }: ControlProps<{ control:
         aria-describedby={labels['aria-describedby']}
       />
       {unit && <span className="text-meta text-muted-foreground">{t(unit)}</span>}
+      {reset && (
+        <IconButton
+          icon="restart"
+          label={t(reset, { count: Number(initial) })}
+          disabled={disabled || value === initial}
+          onClick={() => change(initial as SettingValue<typeof setting>)}
+        />
+      )}
     </span>
   )
 }

@@ -1,6 +1,6 @@
 import type { SettingKey, SettingValue } from '../../contract/settings'
 import type { TranslationKey } from '../../i18n/translate'
-import { detectDevice } from '../../runtime/platform'
+import { detectDevice, isVSCodeWebView } from '../../runtime/platform'
 import type { SettingsItem } from '../../shell/settings-pages'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -18,7 +18,8 @@ type Choice = {
 type Control =
   | { control: 'switch'; setting: KeyOf<boolean> }
   | Choice
-  | { control: 'number'; setting: KeyOf<number>; step?: number; unit?: TranslationKey }
+  /** `reset`: what the button says that brings back the first value, which it gets as {count}. */
+  | { control: 'number'; setting: KeyOf<number>; step?: number; unit?: TranslationKey; reset?: TranslationKey }
   /** The page draws it by itself. */
   | { control: 'own' }
 
@@ -47,6 +48,8 @@ export type PreferenceSection = {
 /** For what phones don't have: file trees, tabs and wide columns, or an Enter key that sends. */
 export const notOnPhone = () => !useUIStore.getState().isMobile
 export const onlyOnPhone = () => useUIStore.getState().isMobile
+/** The web view of an editor has no goals, worktrees and chats without a project. */
+export const notInEditor = () => !isVSCodeWebView()
 export const onlyWithoutMouse = () => detectDevice().hasTouchOnlyPointer
 
 export function itemsOf(sections: readonly PreferenceSection[], prepare?: () => void): SettingsItem[] {

@@ -84,7 +84,9 @@ function renderLink(target: string, title: string | null | undefined, content: s
 /** Null for half a surrogate pair, which no address can hold. */
 function encodeAddress(address: string): string | null {
   try {
-    return encodeURI(address).replace(/%25/g, '%')
+    const encoded = encodeURI(address).replace(/%25/g, '%')
+    // The brackets around a numeric host are part of it.
+    return encoded.replace(/^([a-z]+:\/\/)%5B([\da-f:.]+)%5D/i, '$1[$2]')
   } catch {
     return null
   }

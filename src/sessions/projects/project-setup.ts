@@ -1,5 +1,12 @@
 import { z } from 'zod'
-import { projectSetupSchema, type PersonalConfig, type ProjectSetup, type SharedConfig, type Starter } from '../../contract/project-setup'
+import {
+  projectSetupSchema,
+  type PersonalConfig,
+  type ProjectSetup,
+  type SharedConfig,
+  type SharedConfigChange,
+  type Starter,
+} from '../../contract/project-setup'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -30,7 +37,7 @@ function loadProjectSetup(project: SetupProject): Promise<ProjectSetup> {
 /** The lists that a change replaces, in the user's own part or in the one that all who work on the project share. */
 export type SetupWrite =
   | { scope: 'personal'; lists: Partial<PersonalConfig> & { setupWorktreeWait?: boolean } }
-  | { scope: 'shared'; lists: Partial<SharedConfig> }
+  | { scope: 'shared'; lists: SharedConfigChange }
 
 export async function writeProjectSetup(project: SetupProject, { scope, lists }: SetupWrite): Promise<void> {
   if (scope === 'shared') await callServer(`${projectSetupAddress(project)}/shared`, z.unknown(), { method: 'PUT', body: lists })

@@ -28,11 +28,12 @@ function place(setup: ProjectSetup, { scope, action }: ActionEntry): number {
   return found
 }
 
+const newActionId = () => `action_${Date.now()}_${Math.random().toString(36).slice(2)}`
+
 export const addAction =
   (name: string, command: string) =>
   ({ personal }: ProjectSetup) => {
-    const id = `action_${Date.now()}_${Math.random().toString(36).slice(2)}`
-    return [write('personal', [...personal.projectActions, { id, name, command }])]
+    return [write('personal', [...personal.projectActions, { id: newActionId(), name, command }])]
   }
 
 export const editAction = (entry: ActionEntry, change: Partial<ProjectAction>) => (setup: ProjectSetup) => {
@@ -68,7 +69,12 @@ export const removeAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
 export const moveAction = (entry: ActionEntry) => (setup: ProjectSetup) => {
   const other = entry.scope === 'shared' ? 'personal' : 'shared'
   const moved = setup[entry.scope].projectActions[place(setup, entry)]!
-  return [write(other, [...setup[other].projectActions, moved]), ...removeAction(entry)(setup), ...hideAction(entry, false)(setup)]
+  const present = setup[other].projectActions
+  const at = present.findIndex(({ id }) => id === moved.id)
+  // What the user shares replaces the one it was made of. Their own is never replaced.
+  const action = at < 0 || other === 'shared' ? moved : { ...moved, id: newActionId() }
+  const added = at < 0 || other === 'personal' ? [...present, action] : present.with(at, action)
+  return [write(other, added), ...removeAction(entry)(setup), ...hideAction(entry, false)(setup)]
 }
 
 export const hideAction =

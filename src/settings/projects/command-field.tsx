@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react'
+import { withPlainLineEnds } from '../../lib/line-ends'
 import { mergeClassNames } from '../../ui/class-names'
 import { growWithText } from '../../ui/grow-with-text'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -20,11 +21,14 @@ export function CommandField({ value, onCommit, canBeEmpty = false, className, .
   const [isSaving, setSaving] = useState(false)
   const isTakenBack = useRef(false)
   const commit = async () => {
-    const text = isTakenBack.current ? value : (draft ?? value).trim()
+    const typed = isTakenBack.current ? value : (draft ?? value)
+    // The field itself changes line ends.
+    const isSame = withPlainLineEnds(typed).trim() === withPlainLineEnds(value).trim()
+    const text = isSame ? value : typed.trim()
     isTakenBack.current = false
     if (text === '' && !canBeEmpty) return setDraft(null)
     setSaving(true)
-    if ((text === value && !canBeEmpty) || (await onCommit(text))) setDraft(null)
+    if ((isSame && !canBeEmpty) || (await onCommit(text))) setDraft(null)
     setSaving(false)
   }
   return (

@@ -12,7 +12,8 @@ import { DefaultAgentRow, DefaultModelRow, DefaultThinkingRow, type SessionDefau
 import { SettingsCardRow } from '../../kit/settings/settings-card'
 import { useDefaultsSummary } from '../../kit/settings/use-defaults-summary'
 import { PreferenceCard } from '../../kit/preferences/preference-card'
-import { defaultsSection, lookSection } from './project-tabs'
+import { PlansFolderRow } from './plans-folder-row'
+import { defaultsSection, lookSection, sharedSection } from './project-tabs'
 
 type ProjectProps = { project: ProjectRecord }
 
@@ -82,6 +83,7 @@ export function ProjectGeneral({ project }: ProjectProps) {
           'projects.default-agent': <DefaultAgentRow key="agent" {...given} />,
         }}
       />
+      <PreferenceCard section={sharedSection} own={{ 'projects.shared.plansDir': <PlansFolderRow key={project.id} project={project} /> }} />
     </>
   )
 }

@@ -48,6 +48,13 @@ export const defaultsSection: PreferenceSection = {
   ],
 }
 
+export const sharedSection: PreferenceSection = {
+  title: 'settings.projects.shared.title',
+  rows: [
+    { id: 'projects.shared.plansDir', control: 'own', label: 'settings.projects.shared.plansDir', keywords: 'plans folder directory team' },
+  ],
+}
+
 /** Cards of the other tabs, which have no rows of a fixed number. */
 export const projectCards = {
   actions: {
@@ -77,7 +84,7 @@ export const worktreeSwitches = {
 export function listProjectItems(): SettingsItem[] {
   const { setTab } = useProjectTabStore.getState()
   return [
-    ...itemsOf([lookSection, defaultsSection], () => setTab('general')),
+    ...itemsOf([lookSection, defaultsSection, sharedSection], () => setTab('general')),
     ...(['actions', 'worktrees', 'variables'] as const).map((tab) => ({ ...projectCards[tab], prepare: () => setTab(tab) })),
     ...Object.values(worktreeSwitches).map((item) => ({ ...item, prepare: () => setTab('worktrees') })),
   ]

@@ -11,7 +11,8 @@ export function summarizeMessage({ info, parts }: MessageWithParts): string {
     if (part.type === 'tool') return getToolDisplayInfo(part.tool).displayName
     return part.type === 'file' ? (part.filename ?? part.mime) : []
   })
-  const own = info.role === 'compaction' ? info.summary : 'text' in info ? info.text : 'command' in info ? info.command : ''
+  const own =
+    describeChoice(info) ?? (info.role === 'compaction' ? info.summary : 'text' in info ? info.text : 'command' in info ? info.command : '')
   return [own, ...texts]
     .map((text) => text.slice(0, mostCharacters))
     .join(' · ')
@@ -19,6 +20,15 @@ export function summarizeMessage({ info, parts }: MessageWithParts): string {
     .replace(/^ · /, '')
     .slice(0, mostCharacters)
     .trim()
+}
+
+/** What the session went over to. */
+function describeChoice(info: MessageWithParts['info']): string | null {
+  if (info.role === 'agent-switched') return info.agent
+  if (info.role === 'location-switched') return info.directory
+  return info.role === 'model-switched'
+    ? [`${info.model.providerID}/${info.model.id}`, info.model.variant].filter(Boolean).join(' · ')
+    : null
 }
 
 /** The record without the data of pictures and files, which would freeze the window. */

@@ -3,17 +3,19 @@ import { groupBy } from '../../lib/collections'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
+import type { SessionSpace } from '../../sessions/spaces/session-spaces'
 import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { addUsage } from './figures'
 import type { UsageScope } from './usage-stats-store'
 
 type Projects = { projects: readonly ProjectRecord[]; worktreesByProject: WorktreesByProject }
+type Places = Projects & { spaces: readonly SessionSpace[] }
 
-/** The folders of a project: its own, and its places in worktrees. Other projects within them count for themselves. */
-export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByProject }: Projects): NonNullable<UsageScope> {
+/** The folders of a project: its own, its isolated spaces, and its places in worktrees. Other projects within them count for themselves. */
+export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByProject, spaces }: Places): NonNullable<UsageScope> {
   const own = normalizePath(path)
   const worktrees = [...worktreesByProject.values()].flat().flatMap((worktree) => [worktree.path, ...Object.values(worktree.places ?? {})])
-  const known = [...new Set([...projects.map((project) => project.path), ...worktrees])]
+  const known = [...new Set([...projects.map((project) => project.path), ...spaces.map(({ directory }) => directory), ...worktrees])]
   const isOwn = (folder: string) => normalizePath(findProjectForDirectory(projects, worktreesByProject, folder)?.project.path) === own
   const directories = known.filter(isOwn)
   const except = known.filter((folder) => !isOwn(folder) && directories.some((directory) => isPathWithin(folder, directory)))

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { FullPage } from '../../ui/full-page'
@@ -29,12 +30,13 @@ export function UsagePage() {
   const { t } = useI18n()
   const projects = useProjectsStore((state) => state.projects)
   const worktreesByProject = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const spaces = useSessionSpaces((state) => state.spaces)
   const [range, setRange] = useState<UsageRange>('30d')
   const [projectId, setProjectId] = useState(allProjects)
   const project = projects.find(({ id }) => id === projectId)
   const scope = useMemo(
-    () => (project ? scopeOfProject(project, { projects, worktreesByProject }) : null),
-    [project, projects, worktreesByProject],
+    () => (project ? scopeOfProject(project, { projects, worktreesByProject, spaces }) : null),
+    [project, projects, worktreesByProject, spaces],
   )
   const { entry, refresh } = useUsageStats(range, scope)
 

@@ -39,7 +39,7 @@ function readLocalRecord({ local, sessionErrors, rejectedSends }: ReportFacts) {
     'Remote SSH host logs and containers: not read',
     unread,
     'Renderer console and errors: captured after app mount; raw arguments are discarded, known error messages use fixed templates',
-    'Session, directory and message labels: local to this runtime and reset on a runtime switch; names, IDs and paths are not exported',
+    'Session, directory and message labels: local to this runtime and reset on a runtime switch; names, IDs and paths are not in these events',
     'Dedicated mobile debug buffer and VS Code output: separate app processes, not in this export',
     'File lines: known diagnostic categories and vetted error-message templates only; unknown lines and private identifiers omitted',
     `UI/renderer buffer: 1,500 events or 24 hours; ${dropped} older events omitted`,

@@ -6,14 +6,15 @@ import { saveCustomProvider } from '../custom/save-provider'
 import { connectWithKey } from './connect-with-key'
 import type { SignInMethod } from './integrations'
 import { loadIntegrations, useIntegrationsStore } from './integrations-store'
-import { cancelSignIn, extractDeviceCode, startSignIn, submitSignInCode, useSignInStore } from './sign-ins'
+import { cancelSignIn, extractDeviceCode, signInKey, startSignIn, submitSignInCode, useSignInStore } from './sign-ins'
 
 let server: ReturnType<typeof createFakeServer>
 const method: SignInMethod = { id: 'web', type: 'oauth', label: 'Web' }
 const mill = '/api/integration/mill'
 const attempt = `${mill}/connect/oauth/a1`
 const answer = (data: unknown) => ({ location: { directory: '/', project: { id: 'p', directory: '/', canonical: '/' } }, data })
-const begun = (mode: 'auto' | 'code') => answer({ attemptID: 'a1', url: '', instructions: '', mode, time: { created: 0, expires: 0 } })
+const begun = (mode: 'auto' | 'code') =>
+  answer({ attemptID: 'a1', url: '', instructions: '', mode, paste: true, time: { created: 0, expires: 600_000 } })
 const refusal = (message: string) => Response.json({ _tag: 'InvalidRequestError', message }, { status: 400 })
 const phase = () => useSignInStore.getState().mill?.phase
 
@@ -43,10 +44,12 @@ test('a status that can not be read ends no sign-in, its answer does', async () 
   expect(onConnected).toHaveBeenCalledOnce()
 })
 
-test('a sign-in ends after five minutes, or when it is cancelled, and OpenCode hears of both', async () => {
+test('a sign-in ends when OpenCode stops waiting or when it is cancelled, and OpenCode hears of both', async () => {
   server.answers[`GET ${attempt}`] = answer({ status: 'pending', time: {} })
   await begin()
-  await vi.advanceTimersByTimeAsync(5 * 60_000 + 2_000)
+  await vi.advanceTimersByTimeAsync(9 * 60_000)
+  expect(phase()).toMatchObject({ kind: 'waiting' })
+  await vi.advanceTimersByTimeAsync(60_000 + 2_000)
   expect(phase()).toMatchObject({ kind: 'failed' })
   expect(server.calls().at(-1)).toBe(`DELETE ${attempt}`)
 
@@ -69,14 +72,25 @@ test('a program signs in, and what it says on the way shows', async () => {
   expect(onConnected).toHaveBeenCalledOnce()
 })
 
-test('a wrong code can be corrected', async () => {
-  server.answers[`POST ${mill}/connect/oauth`] = begun('code')
+test.each([
+  ['code', 'awaitingCode'],
+  ['auto', 'waiting'],
+] as const)('a wrong code can be corrected, with the mode %s', async (mode, kind) => {
+  server.answers[`POST ${mill}/connect/oauth`] = begun(mode)
   server.answers[`POST ${attempt}/complete`] = ({ body }) => ((body as { code: string }).code === 'right' ? null : refusal('No.'))
   const onConnected = await begin()
   await submitSignInCode('mill', 'wrong')
-  expect(phase()).toMatchObject({ kind: 'awaitingCode', problem: 'No.', isSubmitting: false })
+  expect(phase()).toMatchObject({ kind, problem: 'No.', isSubmitting: false })
   await submitSignInCode('mill', 'right')
   expect(onConnected).toHaveBeenCalledOnce()
+})
+
+test('the accounts of an isolated space are its own', async () => {
+  server.answers[`POST ${mill}/connect/oauth`] = begun('code')
+  await startSignIn({ integrationID: 'mill', name: 'Mill', method, onConnected: vi.fn(), directory: '/spaces/s-1/app' })
+  expect(phase()).toBeUndefined()
+  expect(useSignInStore.getState()[signInKey('mill', '/spaces/s-1')]).toBeDefined()
+  await cancelSignIn(signInKey('mill', '/spaces/s-1'))
 })
 
 test.each([
@@ -92,6 +106,12 @@ test.each([
     'Incorrect API key provided: s3cret',
     { kind: 'refused', reason: 'Incorrect API key provided: …' },
     true,
+  ],
+  [
+    'good for other models',
+    '403: model is not enabled for your project',
+    { kind: 'doubtful', reason: '403: model is not enabled for your project' },
+    false,
   ],
   ['good without credit', 'Your credit is used up', { kind: 'doubtful', reason: 'Your credit is used up' }, false],
 ] as const)('a key that is %s', async (_name, complaint, outcome, isTakenBack) => {

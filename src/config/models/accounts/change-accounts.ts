@@ -3,6 +3,7 @@ import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
 import { useConfigStore } from '../../config-store'
 import { requestConfig } from '../../config-requests'
+import { markCatalogueOutdated } from '../../loading/catalogue-freshness'
 import { loadProviders } from '../load-providers'
 import type { ProviderRecord } from '../provider-records'
 import { credentialsOf, type IntegrationRecord } from './integrations'
@@ -11,6 +12,8 @@ import { hasMachineCredentials } from './provider-status'
 
 /** After a change of accounts: what there is to choose from has changed, too. */
 export async function refreshProviders(): Promise<void> {
+  // The lists of other folders are read when one goes there.
+  markCatalogueOutdated('providers')
   const folders = new Set([useIntegrationsStore.getState().directory, useConfigStore.getState().activeDirectoryKey])
   const loads = [...folders].map((directory) => loadProviders({ directory, source: 'providerAccounts', fresh: true }))
   await Promise.all([loadIntegrations(), ...loads])

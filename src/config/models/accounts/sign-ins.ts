@@ -1,6 +1,7 @@
 import type { FormAnswer, IntegrationCommandAttemptStatus, IntegrationOauthConnectOutput } from '@opencode/client'
 import { create } from 'zustand'
 import { translateNow } from '../../../i18n/translate-now'
+import { spaceIdOfDirectory } from '../../../contract/space-folders'
 import { pause } from '../../../lib/pause'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { OpenCodeApiError, runOpenCodeOperation } from '../../../runtime/opencode/errors'
@@ -12,19 +13,27 @@ import type { SignInMethod } from './integrations'
 // Sign-ins under way. People leave the page, or the settings, to look for the browser's window or their phone: a sign-in ends
 // with its answer, with Cancel, or when its time is over, and not before.
 
-export type SignInAttempt = Pick<IntegrationOauthConnectOutput['data'], 'attemptID' | 'mode' | 'url' | 'instructions'>
+type AttemptFields = 'attemptID' | 'mode' | 'url' | 'instructions' | 'paste' | 'time'
+export type SignInAttempt = Pick<IntegrationOauthConnectOutput['data'], AttemptFields>
 
-export type SignInPhase =
-  | { kind: 'connecting' }
-  /** Somebody has to agree in a browser, here or elsewhere, or a program is at it. */
-  | { kind: 'waiting'; attempt: SignInAttempt }
-  /** The browser shows a code that has to come back here. */
-  | { kind: 'awaitingCode'; attempt: SignInAttempt; isSubmitting: boolean; problem: string | null }
-  | { kind: 'failed'; message: string }
+export type SignInPhase = { kind: 'connecting' } | AttemptPhase | { kind: 'failed'; message: string }
+
+/**
+ * "waiting": somebody has to agree in a browser, here or elsewhere, or a program is at it. "awaitingCode": the browser shows a code that
+ * has to come back here. With `paste` in the attempt the address of the browser's last page is such a code, too: on another device that
+ * page leads nowhere.
+ */
+export type AttemptPhase = { kind: 'waiting' | 'awaitingCode'; attempt: SignInAttempt; isSubmitting: boolean; problem: string | null }
 
 export type SignIn = { methodID: string; phase: SignInPhase }
 
-/** By integration: each has one at most. */
+/** An isolated space has accounts of its own. A folder that is left out is the active one. */
+export function signInKey(integrationID: string, directory: string | null | undefined): string {
+  const spaceId = spaceIdOfDirectory(opencodeClient.resolveDirectory(directory))
+  return spaceId ? `${spaceId} ${integrationID}` : integrationID
+}
+
+/** By `signInKey`: each has one at most. */
 export const useSignInStore = create<Readonly<Record<string, SignIn | undefined>>>()(() => ({}))
 
 type SignInRequest = {
@@ -38,29 +47,33 @@ type SignInRequest = {
   directory?: string | null
 }
 
-/** A request with the controls to it. Only the newest of an integration may say anything. */
-type Run = SignInRequest & { endsAt: number }
+/** A request with the controls to it. Only the newest of its key may say anything. */
+type Run = SignInRequest & { key: string; endsAt: number }
 
 const runs = new Map<string, Run>()
 /** Integrations whose address opens only when the user asks for it. */
 const openedByHand = new Set(['claude-code'])
-const longestSignIn = 5 * 60_000
+/** Where OpenCode doesn't say how long it waits. */
+const usualWait = 5 * 60_000
 const statusInterval = 2_000
 
-const isCurrent = (run: Run) => runs.get(run.integrationID) === run
+const isCurrent = (run: Run) => runs.get(run.key) === run
 
-function show({ integrationID, method }: Run, phase: SignInPhase): void {
-  useSignInStore.setState({ [integrationID]: { methodID: method.id, phase } })
+function show({ key, method }: Run, phase: SignInPhase): void {
+  useSignInStore.setState({ [key]: { methodID: method.id, phase } })
 }
 
 export async function startSignIn(request: SignInRequest): Promise<void> {
   const { integrationID, method } = request
-  await cancelSignIn(integrationID)
-  const run: Run = { ...request, endsAt: Date.now() + longestSignIn }
-  runs.set(integrationID, run)
+  // The user may go to another folder, and another space, meanwhile.
+  const directory = opencodeClient.resolveDirectory(request.directory)
+  const key = signInKey(integrationID, directory)
+  await cancelSignIn(key)
+  const run: Run = { ...request, directory, key, endsAt: Infinity }
+  runs.set(key, run)
   show(run, { kind: 'connecting' })
   if (method.type === 'external') {
-    const { connect } = opencodeClient.clientFor(request.directory).integration
+    const { connect } = opencodeClient.clientFor(directory).integration
     const input = { integrationID, methodID: method.id, answer: request.answer }
     return runOpenCodeOperation('integration.connect.external', () => connect.external(input)).then(
       () => succeed(run),
@@ -72,8 +85,9 @@ export async function startSignIn(request: SignInRequest): Promise<void> {
     // Cancelled while it began: OpenCode shall not wait for it either.
     if (!isCurrent(run)) return void cancelAttempt(run, attempt)
     if (attempt.url && !openedByHand.has(integrationID)) void openExternalLink(attempt.url)
-    if (attempt.mode === 'code') show(run, { kind: 'awaitingCode', attempt, isSubmitting: false, problem: null })
-    else show(run, { kind: 'waiting', attempt })
+    // The clocks of both may differ.
+    run.endsAt = Date.now() + (attempt.time.expires - attempt.time.created || usualWait)
+    show(run, { kind: attempt.mode === 'code' ? 'awaitingCode' : 'waiting', attempt, isSubmitting: false, problem: null })
     void follow(run, attempt)
   } catch (error) {
     fail(run, error, 'settings.providers.page.toast.oauthStartFailed')
@@ -87,7 +101,7 @@ async function beginAttempt({ integrationID, method, answer, directory }: Run): 
     return (await runOpenCodeOperation('integration.oauth.connect', () => oauth.connect({ integrationID, methodID, answer }))).data
   }
   const { data } = await runOpenCodeOperation('integration.command.connect', () => command.connect({ integrationID, methodID }))
-  return { attemptID: data.attemptID, mode: 'auto', url: '', instructions: '' }
+  return { ...data, mode: 'auto', url: '', instructions: '' }
 }
 
 /** The calls about an attempt that has begun. */
@@ -117,7 +131,7 @@ async function follow(run: Run, attempt: SignInAttempt): Promise<void> {
     if (!isCurrent(run)) return
     // What the program has to say, such as where to agree.
     if (status?.status === 'pending' && status.message) {
-      show(run, { kind: 'waiting', attempt: { ...attempt, instructions: status.message } })
+      show(run, { kind: 'waiting', attempt: { ...attempt, instructions: status.message }, isSubmitting: false, problem: null })
     }
     if (status?.status === 'complete') return succeed(run)
     if (status?.status === 'expired') return fail(run, null, 'settings.providers.page.auth.oauth.error.sessionExpired')
@@ -126,10 +140,11 @@ async function follow(run: Run, attempt: SignInAttempt): Promise<void> {
 }
 
 /** A wrong code can be corrected. */
-export async function submitSignInCode(integrationID: string, code: string): Promise<void> {
-  const run = runs.get(integrationID)
-  const phase = useSignInStore.getState()[integrationID]?.phase
-  if (!run || phase?.kind !== 'awaitingCode' || phase.isSubmitting) return
+export async function submitSignInCode(key: string, code: string): Promise<void> {
+  const run = runs.get(key)
+  const phase = useSignInStore.getState()[key]?.phase
+  if (!run || !phase || !('attempt' in phase) || phase.isSubmitting) return
+  const { integrationID } = run
   show(run, { ...phase, isSubmitting: true, problem: null })
   const { attemptID } = phase.attempt
   const client = opencodeClient.clientFor(run.directory)
@@ -147,11 +162,11 @@ export async function submitSignInCode(integrationID: string, code: string): Pro
 }
 
 /** Also takes away the words of one that has failed. */
-export async function cancelSignIn(integrationID: string): Promise<void> {
-  const run = runs.get(integrationID)
-  const phase = useSignInStore.getState()[integrationID]?.phase
-  runs.delete(integrationID)
-  useSignInStore.setState({ [integrationID]: undefined })
+export async function cancelSignIn(key: string): Promise<void> {
+  const run = runs.get(key)
+  const phase = useSignInStore.getState()[key]?.phase
+  runs.delete(key)
+  useSignInStore.setState({ [key]: undefined })
   if (run && phase && 'attempt' in phase) await cancelAttempt(run, phase.attempt)
 }
 
@@ -164,8 +179,8 @@ async function cancelAttempt(run: Run, { attemptID }: SignInAttempt): Promise<vo
 
 function succeed(run: Run): void {
   if (!isCurrent(run)) return
-  runs.delete(run.integrationID)
-  useSignInStore.setState({ [run.integrationID]: undefined })
+  runs.delete(run.key)
+  useSignInStore.setState({ [run.key]: undefined })
   const isExternal = run.method.type === 'external'
   const text = isExternal ? 'settings.providers.page.toast.externalConnected' : 'settings.providers.page.toast.oauthCompleted'
   toast.success(translateNow(text, { provider: run.name }))
@@ -174,7 +189,7 @@ function succeed(run: Run): void {
 
 function fail(run: Run, error: unknown, fallback: Parameters<typeof translateNow>[0]): void {
   if (!isCurrent(run)) return
-  runs.delete(run.integrationID)
+  runs.delete(run.key)
   if (error) console.warn('OAuth flow failed:', error)
   show(run, { kind: 'failed', message: messageOf(error) || translateNow(fallback) })
 }

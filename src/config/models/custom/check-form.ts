@@ -1,11 +1,14 @@
-import { type CustomProvider, providerId } from '../../../contract/config'
+import { type CustomProvider, type ModelChange, providerId } from '../../../contract/config'
 import type { TranslationKey } from '../../../i18n/translate'
+import { patchBetween } from '../../../lib/value-patch'
 import {
   type CustomHeaderRow,
   type CustomModelRow,
   type CustomProviderForm,
   type CustomProviderSaveRequest,
+  isBlankModelRow,
   isServiceAddress,
+  keyOfModel,
 } from './provider-form'
 import { defaultVariantSettings, packageOf, type Protocol } from './protocols'
 
@@ -28,6 +31,8 @@ type Checked = {
   /** The ids of these providers may be taken again. */
   disabledProviders: readonly string[]
   editingProviderID?: string
+  /** What the form began with: only what differs from it is written. Left out: nothing is written yet. */
+  initialForm?: CustomProviderForm
   /** Of the providers that there are. */
   listedPackages?: readonly string[]
 }
@@ -45,13 +50,13 @@ export function validateCustomProviderForm(checked: Checked): FormCheck {
   const headers = form.headers.map((header, index) => checkHeader(header, form.headers.slice(0, index)))
   if ([err, ...models, ...headers].some((errors) => Object.keys(errors).length > 0)) return { err, models, headers }
 
-  const { apiKey, variable } = readKey(form.apiKey)
+  const { apiKey } = readKey(form.apiKey)
   const result: CustomProviderSaveRequest = {
     providerID: form.providerID.trim(),
     name: form.name.trim(),
     icon: form.icon,
     ...(apiKey && { apiKey }),
-    config: buildConfig(form, packageOf(form.protocol, checked.listedPackages), variable),
+    config: buildConfig(form, checked),
   }
   return { err, models, headers, result }
 }
@@ -72,8 +77,9 @@ function readKey(text: string): { apiKey?: string; variable?: string } {
   return typed ? { apiKey: typed } : {}
 }
 
-function checkModel({ id, name, contextWindow, maxOutputTokens }: CustomModelRow, earlier: readonly CustomModelRow[]): ModelErrors {
-  const isTaken = earlier.some((other) => other.id.trim() === id.trim())
+function checkModel(model: CustomModelRow, earlier: readonly CustomModelRow[]): ModelErrors {
+  const { id, name, contextWindow, maxOutputTokens } = model
+  const isTaken = earlier.some((other) => keyOfModel(other) === keyOfModel(model))
   return withoutEmpty({
     id: !id.trim() ? `${prefix}.required` : isTaken ? `${prefix}.duplicate` : undefined,
     name: name.trim() ? undefined : `${prefix}.required`,
@@ -108,20 +114,38 @@ export function readHeaders(rows: readonly CustomHeaderRow[]): Record<string, st
   return Object.fromEntries(rows.map(({ key, value }) => [key.trim(), value.trim()]).filter(([key, value]) => key && value))
 }
 
-function buildConfig(form: CustomProviderForm, packageName: string, variable: string | undefined): CustomProvider {
-  const { name, protocol, baseURL, headers: rows, models } = form
-  const headers = readHeaders(rows)
-  return {
+function buildConfig(form: CustomProviderForm, { initialForm, listedPackages }: Checked): CustomProvider {
+  const toFields = ({ name, protocol, baseURL, headers, apiKey }: CustomProviderForm) => ({
     name: name.trim(),
-    package: packageName,
-    ...(variable && { env: [variable] }),
+    package: packageOf(protocol, listedPackages),
+    env: readKey(apiKey).variable,
     settings: { baseURL: baseURL.trim() },
-    ...(Object.keys(headers).length > 0 && { headers }),
-    models: Object.fromEntries(models.map((model) => [model.id.trim(), buildModel(model, protocol)])),
-  }
+    headers: readHeaders(headers),
+  })
+  const fields = patchBetween(initialForm ? toFields(initialForm) : {}, toFields(form)) as Omit<CustomProvider, 'models'>
+  const models = buildModels(form, initialForm)
+  return { ...fields, ...(Object.keys(models).length > 0 && { models }) }
 }
 
-function buildModel(row: CustomModelRow, protocol: Protocol): CustomProvider['models'][string] {
+function buildModels({ models, protocol }: CustomProviderForm, initialForm?: CustomProviderForm): NonNullable<CustomProvider['models']> {
+  const former = initialForm?.models.filter((row) => !isBlankModelRow(row)) ?? []
+  const kept = new Set<CustomModelRow>()
+  const changes = models.flatMap((row): [string, ModelChange][] => {
+    const key = keyOfModel(row)
+    const before = former.find((other) => other.row === row.row) ?? former.find((other) => keyOfModel(other) === key)
+    if (!before || !initialForm) return [[key, buildModel(row, protocol)]]
+    kept.add(before)
+    const formerKey = keyOfModel(before)
+    // Under a new name all of it is written: of the former one the file may have a part only.
+    if (formerKey !== key) return [[key, { formerKey, ...buildModel(row, protocol) }]]
+    const change = patchBetween(buildModel(before, initialForm.protocol), buildModel(row, protocol))
+    return Object.keys(change).length > 0 ? [[key, change]] : []
+  })
+  const removed = former.filter((row) => !kept.has(row)).map((row) => [keyOfModel(row), null])
+  return Object.fromEntries([...removed, ...changes])
+}
+
+function buildModel(row: CustomModelRow, protocol: Protocol): ModelChange {
   const [context, output] = [Number(row.contextWindow), Number(row.maxOutputTokens)]
   const variants = [...new Set(row.variants.split(/[\s,]+/).filter(Boolean))]
   return {

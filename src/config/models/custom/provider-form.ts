@@ -10,6 +10,8 @@ type VariantSettings = Record<string, unknown>
 /** Texts are as they were typed. */
 export type CustomModelRow = {
   row: string
+  /** The name that the configuration has for the model. Left out: its id. */
+  key?: string
   id: string
   name: string
   contextWindow: string
@@ -64,6 +66,8 @@ export function blankHeaderRow(): CustomHeaderRow {
   return { row: randomId(), key: '', value: '' }
 }
 
+export const keyOfModel = ({ key, id }: CustomModelRow) => key ?? id.trim()
+
 export const isBlankModelRow = ({ id, name }: CustomModelRow) => !id.trim() && !name.trim()
 
 export function blankProviderForm(): CustomProviderForm {
@@ -87,9 +91,6 @@ type ProviderEntry = Readonly<Record<string, unknown>>
 
 export function customProviderFormFromConfig(id: string, entry: ProviderEntry): CustomProviderForm {
   const settings = recordOf(entry.settings)
-  const headers = Object.entries({ ...recordOf(settings.headers), ...recordOf(entry.headers) }).filter(
-    (pair): pair is [string, string] => typeof pair[1] === 'string',
-  )
   const models = listModels(entry.models)
   const [variable] = Array.isArray(entry.env) ? entry.env.filter(isFilled) : []
   return {
@@ -101,27 +102,39 @@ export function customProviderFormFromConfig(id: string, entry: ProviderEntry): 
     baseURL: typeof settings.baseURL === 'string' ? settings.baseURL : '',
     apiKey: variable ? `{env:${variable.trim()}}` : '',
     models: models.length > 0 ? models.map(toModelRow) : [blankModelRow()],
-    headers: headers.length > 0 ? headers.map(([key, value]) => ({ ...blankHeaderRow(), key, value })) : [blankHeaderRow()],
+    headers: toHeaderRows(entry),
   }
 }
 
-/** What is written counts more than what OpenCode makes of it. `stored`: the provider's entry in the configuration. */
+function toHeaderRows(entry: ProviderEntry): CustomHeaderRow[] {
+  const headers = Object.entries({ ...recordOf(recordOf(entry.settings).headers), ...recordOf(entry.headers) })
+  const rows = headers.flatMap(([key, value]) => (typeof value === 'string' ? [{ ...blankHeaderRow(), key, value }] : []))
+  return rows.length > 0 ? rows : [blankHeaderRow()]
+}
+
+/**
+ * What is written counts more than what OpenCode makes of it. `stored`: the provider's entry in all files of the configuration,
+ * `own`: in the one that will be changed. Only its headers show: those of another file may be secrets that don't belong in it.
+ */
 export function customProviderFormForEdit(
   provider: ProviderRecord,
   stored: ProviderEntry | undefined,
+  own: ProviderEntry = {},
   icon: string | null = null,
 ): CustomProviderForm {
   const models = provider.models.map((model) => ({ ...model, variants: undefined }))
   const listed = customProviderFormFromConfig(provider.id, { ...provider, models })
-  if (!stored) return { ...listed, icon }
-  const own = customProviderFormFromConfig(provider.id, stored)
+  const headers = toHeaderRows(own)
+  if (!stored) return { ...listed, icon, headers }
+  const written = customProviderFormFromConfig(provider.id, stored)
   return {
-    ...own,
+    ...written,
     icon,
-    name: isFilled(stored.name) ? own.name : listed.name,
-    protocol: stored.package ? own.protocol : listed.protocol,
-    baseURL: own.baseURL || listed.baseURL,
-    models: listModels(stored.models).length > 0 ? own.models : listed.models,
+    headers,
+    name: isFilled(stored.name) ? written.name : listed.name,
+    protocol: stored.package ? written.protocol : listed.protocol,
+    baseURL: written.baseURL || listed.baseURL,
+    models: listModels(stored.models).length > 0 ? written.models : listed.models,
   }
 }
 
@@ -142,7 +155,8 @@ function protocolOf(entry: ProviderEntry): Protocol | undefined {
 /** OpenCode lists models, the configuration names them. */
 function listModels(models: unknown): ProviderEntry[] {
   if (Array.isArray(models)) return models.filter(isRecord)
-  return Object.entries(recordOf(models)).map(([id, model]) => ({ ...recordOf(model), id }))
+  const named = Object.entries(recordOf(models)).map(([id, model]): ProviderEntry => ({ ...recordOf(model), id }))
+  return named.filter(({ disabled }) => disabled !== true)
 }
 
 function toModelRow(model: ProviderEntry): CustomModelRow {
@@ -152,8 +166,9 @@ function toModelRow(model: ProviderEntry): CustomModelRow {
   const variants = Array.isArray(model.variants) ? model.variants.filter(isRecord).filter((variant) => isFilled(variant.id)) : undefined
   return {
     ...blankModelRow(),
+    ...(isFilled(model.id) && model.id !== id && { key: model.id }),
     id,
-    name: isFilled(model.name) ? model.name : id,
+    name: [model.name, model.id].find(isFilled) ?? id,
     contextWindow: countText(context),
     maxOutputTokens: countText(output),
     ...(capabilities && {

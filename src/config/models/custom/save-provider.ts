@@ -14,7 +14,7 @@ import { changeDraft, discardDraft, useCustomProviderDraft } from './draft-store
 import type { CustomProviderSaveRequest } from './provider-form'
 
 /** Where the provider is written to. `formerScope`: where it was until now. */
-type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope }
+type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope; isNew?: boolean }
 
 /** Writes the provider, then its key. Answers whether both are done; what isn't stands in the draft. */
 export async function saveCustomProvider(request: CustomProviderSaveRequest): Promise<boolean> {
@@ -26,7 +26,7 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
   const place = { directory, scope: form.scope }
   changeDraft({ isSaving: true, keyProblem: null })
   try {
-    const needsRestart = await writeProvider(request, { ...place, formerScope: edited?.scope })
+    const needsRestart = await writeProvider(request, { ...place, formerScope: edited?.scope, isNew: !edited })
     saveIcon(providerID, icon)
     // Whatever becomes of the key, the next try changes this provider.
     changeDraft({ edited: { id: providerID, scope: form.scope, hasKey: edited?.hasKey ?? false }, initialForm: form })
@@ -69,11 +69,11 @@ class KeyNotTakenError extends Error {}
 
 /** Answers what the provider has against a first request with it. */
 async function giveKey(request: CustomProviderSaveRequest, apiKey: string, place: Place): Promise<string | null> {
-  const { providerID: providerId, config } = request
+  const { providerID: providerId } = request
   const keyNotTaken = (error: unknown) => Promise.reject(new KeyNotTakenError(explainFailure(error)))
   const integrationID = await findKeyKeeper(providerId, place.directory).catch(keyNotTaken)
   if (integrationID === null) {
-    const withKey = { ...request, config: { ...config, settings: { ...config.settings, apiKey } } }
+    const withKey = { ...request, config: { settings: { apiKey } } }
     const needsRestart = await writeProvider(withKey, place).catch(keyNotTaken)
     const complaint = needsRestart ? null : await tryProvider(providerId, place.directory)
     return complaint && hideKey(complaint, apiKey)

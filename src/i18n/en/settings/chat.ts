@@ -106,6 +106,7 @@ export const chat = {
   'settings.morvalen.visual.goal.checker.smallModelLink': 'Choose the small model',
   'settings.morvalen.visual.goal.checker.setUp': 'Set up a classifier',
   'settings.morvalen.visual.goal.maxTurnsLabel': 'Stop after',
+  'settings.morvalen.visual.goal.maxTurnsReset': 'Back to {count}',
   'settings.morvalen.visual.goal.maxTurnsInfo': 'You can then let it go on.',
   'settings.morvalen.visual.goal.maxTurnsUnit': 'turns',
   'settings.morvalen.visual.goal.budgetLabel': 'Limit the tokens of new goals',

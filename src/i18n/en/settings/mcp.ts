@@ -90,6 +90,7 @@ export const mcp = {
   'settings.mcp.page.field.codemode.on': 'Yes',
   'settings.mcp.page.field.codemode.off': 'No',
   'settings.mcp.page.field.protocol': 'Protocol version',
+  'settings.mcp.page.field.protocol.auto': 'Newest that the server knows',
 
   'settings.mcp.page.problem.nameRequired': 'Give the server a name.',
   'settings.mcp.page.problem.nameExists': 'There is already a server of this name.',

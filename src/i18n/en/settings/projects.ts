@@ -16,6 +16,9 @@ export const projects = {
 
   'settings.projects.scope.team': 'Shared',
   'settings.projects.shared.invalid': '{path} can’t be used, so nothing is shared. {reason}',
+  'settings.projects.shared.title': 'Shared with the team',
+  'settings.projects.shared.plansDir': 'Folder for plans',
+  'settings.projects.shared.plansDirInfo': 'A folder of the project. Plans in it are there for everyone who works on the project.',
   'settings.projects.shared.place': 'What you share is kept in:',
   'settings.projects.shared.waiting': 'What came with the project doesn’t run until you have read it.',
   'settings.projects.shared.review': 'Read it',

@@ -97,6 +97,9 @@ export const providers = {
   'settings.providers.page.auth.command.waiting': 'Waiting for the program',
   'settings.providers.page.auth.oauth.waiting': 'Waiting for the browser',
   'settings.providers.page.auth.oauth.waitingHint': 'You can go on meanwhile: this ends by itself once you have signed in.',
+  'settings.providers.page.auth.oauth.lastAddress': 'Address of the last page',
+  'settings.providers.page.auth.oauth.lastAddressHint':
+    'If the browser ends on a page that can’t be opened, copy the address of that page and enter it here.',
   'settings.providers.page.auth.oauth.codeHint': 'Sign in there, then enter the code that you get.',
   'settings.providers.page.auth.oauth.deviceCodeLabel': 'Code to enter there',
   'settings.providers.page.auth.oauth.linkLabel': 'Address of the sign-in',

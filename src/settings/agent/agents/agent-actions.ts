@@ -34,7 +34,7 @@ export async function copyAgent(agent: AgentRecord, directory: string | null): P
   const entity = await store.fetchAgentEntity(agent.name, directory)
   if (!entity) throw new Error(`The definition of ${agent.name} can’t be read.`)
   const name = nameItemCopy(agent.name, listAgentNames(directory))
-  store.setAgentDraft({ ...entity.config, name, scope: entity.scope ?? agent.scope ?? 'user', copyOf: agent.name })
+  store.setAgentDraft({ ...entity.config, name, scope: entity.scope ?? agent.scope ?? 'user', copyOf: { name: agent.name, directory } })
   store.setSelectedAgent(name)
 }
 

@@ -5,6 +5,7 @@ import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsSt
 import { explainFailure } from '../../../sessions/describe-failure'
 import type { AgentConfigAnswer, AgentPermissionsAnswer } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { Translate } from '../../../i18n/translate'
 import type { AgentRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
 import { Button } from '../../../ui/button'
@@ -170,7 +171,7 @@ function AgentForm({ agent, directory, definition }: StoredAgentProps & { defini
     name,
     stored,
     merges: ['permissions'],
-    save: (changes, before) => saveAgent(name, directory, changes, before),
+    save: (changes, before) => saveAgent(name, directory, changes, before, t),
   })
   const { values, edit, choose } = edits
   const isBuiltIn = isBuiltInAgent(agent)
@@ -199,6 +200,7 @@ async function saveAgent(
   directory: string | null,
   changes: Partial<AgentValues>,
   before: Partial<AgentValues>,
+  t: Translate,
 ): Promise<void> {
   const { fetchAgentPermissions, updateAgent } = useAgentsStore.getState()
   const { permissions, ...rest } = changes
@@ -209,5 +211,5 @@ async function saveAgent(
     patch.permissions = applyRuleChanges(present.agent, before.permissions ?? [], permissions)
     if (isSameContent(patch.permissions, present.agent)) delete patch.permissions
   }
-  if (Object.keys(patch).length > 0) await updateAgent(name, patch, directory)
+  if (Object.keys(patch).length > 0) tellWriteResult(await updateAgent(name, patch, directory), t)
 }

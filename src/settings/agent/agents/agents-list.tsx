@@ -13,7 +13,7 @@ import { explainFailure } from '../../../sessions/describe-failure'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
-import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
+import { deleteItem, itemEditsKey, saveItem } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { isNameTaken } from '../kit/item-names'
@@ -76,8 +76,9 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       path,
       action: t('settings.common.actions.delete'),
       async run() {
-        dropEdits(itemEditsKey(agentEditsOf(directory, name)))
-        tellWriteResult(await useAgentsStore.getState().deleteAgent(name, scope, directory), t)
+        const { deleteAgent } = useAgentsStore.getState()
+        const key = itemEditsKey(agentEditsOf(directory, name))
+        tellWriteResult(await deleteItem(key, () => deleteAgent(name, scope, directory)), t)
       },
     })
 

@@ -3,6 +3,7 @@ import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import { responseStyles } from '../../../contract/response-style'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
+import { withLineEndsOf } from '../../../lib/line-ends'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { updateSettings } from '../../../runtime/settings/settings-record'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
@@ -72,7 +73,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
           if (error instanceof ChangedElsewhere && runtime.isCurrent()) onChange(await readInstructionsFile())
           throw error
         }
-        onChange({ fileText: instructions })
+        onChange({ fileText: withLineEndsOf(fileText, instructions) })
       }
       if (Object.keys(style).length === 0) return
       const { ok } = await updateSettings({

@@ -47,6 +47,15 @@ export function copyCommand(command: CommandRecord, directory: string | null): v
   const { description, template, agent, model, subagent, scope = 'user', path } = command
   const name = nameItemCopy(command.name, listCommandNames(directory))
   const { setCommandDraft, setSelectedCommand } = useCommandsStore.getState()
-  setCommandDraft({ name, scope, description, template, agent, model, subagent, copyOf: path && command.name })
+  setCommandDraft({
+    name,
+    scope,
+    description,
+    template,
+    agent,
+    model,
+    subagent,
+    copyOf: path ? { name: command.name, directory } : undefined,
+  })
   setSelectedCommand(name)
 }

@@ -115,7 +115,7 @@ function StoredCommand({ command, directory }: CommandProps) {
     stored,
     async save(changes) {
       if (changes.template?.trim() === '') throw new Error(t('settings.commands.page.toast.templateRequired'))
-      await useCommandsStore.getState().updateCommand(name, changes, directory)
+      tellWriteResult(await useCommandsStore.getState().updateCommand(name, changes, directory), t)
     },
   })
   const isBuiltIn = isBuiltInCommand(command) && !scope

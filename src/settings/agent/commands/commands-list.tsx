@@ -2,7 +2,7 @@ import { type CommandRecord, isBuiltInCommand, useCommandsStore } from '../../..
 import { useSkillsStore } from '../../../config/catalogues/skills-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { mayReplaceDraft } from '../kit/editing/drafts'
-import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
+import { deleteItem, itemEditsKey, saveItem } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { ItemList, type ItemSection } from '../kit/lists/item-list'
@@ -51,9 +51,9 @@ export function CommandsList({ onItemSelect }: { onItemSelect?: () => void }) {
       path,
       action: t(`settings.common.actions.${kind}`),
       async run() {
-        dropEdits(itemEditsKey(commandEditsOf(directory, name)))
-        const result = await useCommandsStore.getState().deleteCommand(name, directory, scope)
-        tellWriteResult(result, t)
+        const { deleteCommand } = useCommandsStore.getState()
+        const key = itemEditsKey(commandEditsOf(directory, name))
+        tellWriteResult(await deleteItem(key, () => deleteCommand(name, directory, scope)), t)
       },
     })
 

@@ -1,4 +1,4 @@
-import { type KeyValueEntry, type McpServerConfig, type McpServerDraft } from '../../../config/catalogues/mcp-servers'
+import { type KeyValueEntry, type McpServerConfig, type McpServerDraft, readMcpProtocol } from '../../../config/catalogues/mcp-servers'
 
 const mcpOauthDefaults = {
   oauthEnabled: true,
@@ -59,6 +59,6 @@ export function readMcpDraft(server: McpServerConfig): McpServerDraft {
     timeoutCatalog: toText(timeout?.catalog),
     timeoutExecution: toText(timeout?.execution),
     codemode: codemode === true ? 'on' : codemode === false ? 'off' : 'default',
-    protocol: protocol ?? 'legacy',
+    protocol: readMcpProtocol(protocol),
   }
 }

@@ -115,7 +115,10 @@ const timeoutFields = ['timeoutStartup', 'timeoutCatalog', 'timeoutExecution'] a
 function MoreFields({ values, edit }: FormProps) {
   const { t } = useI18n()
   const isRemote = values.type === 'remote'
-  const nameProtocol = (protocol: string) => (protocol === 'legacy' ? t('settings.mcp.page.field.codemode.default') : protocol)
+  const nameProtocol = (protocol: string) => {
+    if (protocol === 'legacy') return t('settings.mcp.page.field.codemode.default')
+    return protocol === 'auto' ? t('settings.mcp.page.field.protocol.auto') : protocol
+  }
   return (
     <Collapsible className="pt-7">
       <CollapsibleTrigger className="group w-auto justify-start gap-1 font-semibold">
@@ -150,8 +153,7 @@ function MoreFields({ values, edit }: FormProps) {
                 <SelectValue>{nameProtocol(values.protocol)}</SelectValue>
               </SelectTrigger>
               <SelectContent>
-                {/* One that is written in the file and not known here stays. */}
-                {[...new Set(['legacy', ...mcpProtocols, values.protocol])].map((protocol) => (
+                {['legacy', ...mcpProtocols].map((protocol) => (
                   <SelectItem key={protocol} value={protocol}>
                     {nameProtocol(protocol)}
                   </SelectItem>

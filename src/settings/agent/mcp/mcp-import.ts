@@ -1,5 +1,5 @@
 import { getNodeValue, parseTree, type ParseError, printParseErrorCode } from 'jsonc-parser'
-import { type McpServerDraft, mcpProtocols } from '../../../config/catalogues/mcp-servers'
+import { type McpServerDraft, readMcpProtocol } from '../../../config/catalogues/mcp-servers'
 import type { TranslationKey, TranslationParams } from '../../../i18n/translate'
 import { isRecord } from '../../../lib/is-record'
 import { splitCommandLine } from './command-line'
@@ -99,7 +99,7 @@ function normalizeMcpImportEntry(name: string, entry: Entry): McpImport {
       timeoutExecution: toText(timeout.execution),
       codemode: entry.codemode === true ? 'on' : entry.codemode === false ? 'off' : 'default',
       disabled: entry.disabled === true || entry.enabled === false,
-      protocol: mcpProtocols.find((protocol) => protocol === entry.protocol) ?? 'legacy',
+      protocol: readMcpProtocol(entry.protocol),
     },
   }
 }

@@ -42,7 +42,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
         label: t('settings.common.actions.delete'),
         icon: 'delete-bin' as const,
         isDestructive: true,
-        onSelect: () => askToDelete(server.name),
+        onSelect: () => askToDelete(server),
       },
     ],
   }))

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { type PluginEntry, type PluginFile, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { describeInterruption } from '../kit/editing/interruption'
-import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
+import { deleteItem, itemEditsKey } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { pluginEditsOf } from './plugin-drafts'
@@ -23,10 +23,11 @@ export function usePluginDeletion(): { askToDelete: (item: PluginEntry | PluginF
       action: t('settings.common.actions.delete'),
       async run() {
         const { loadedDirectory, deleteFile, deleteEntry } = usePluginsStore.getState()
-        dropEdits(itemEditsKey(pluginEditsOf(loadedDirectory, item.id)))
-        const result = await (isFile ? deleteFile : deleteEntry)(item.id)
-        if (!result.ok) throw new Error(result.message ?? t('settings.plugins.toast.deleteFailed'))
-        tellWriteResult(result, t)
+        await deleteItem(itemEditsKey(pluginEditsOf(loadedDirectory, item.id)), async () => {
+          const result = await (isFile ? deleteFile : deleteEntry)(item.id)
+          if (!result.ok) throw new Error(result.message ?? t('settings.plugins.toast.deleteFailed'))
+          tellWriteResult(result, t)
+        })
       },
     })
   }

@@ -4,11 +4,11 @@ import { selectMagicPrompt } from './prompts-store'
 
 /** Each prompt is found by its name and what sends it. */
 export const promptItems: readonly SettingsItem[] = [
-  ...magicPromptPages.map(({ id, titleKey, command }): SettingsItem => {
+  ...magicPromptPages.map(({ id, group, titleKey, command }): SettingsItem => {
     return {
       id: `magic-prompts.${id}.visible`,
       titleKey,
-      keywords: `${command ?? 'git'} magic prompt template text override`,
+      keywords: `${command ?? group} magic prompt template text override`,
       prepare: () => selectMagicPrompt(id),
     }
   }),

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { ItemList } from '../kit/lists/item-list'
 import { StatusDot } from '../kit/lists/status-dot'
-import { findMagicPromptPage, type MagicPromptPageDefinition, magicPromptPages } from './prompt-pages'
+import { findMagicPromptPage, type MagicPromptPageDefinition, magicPromptPages, promptGroups } from './prompt-pages'
 import { loadMagicPrompts, selectMagicPrompt, useMagicPromptsStore } from './prompts-store'
 
 export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => void }) {
@@ -15,10 +15,10 @@ export function MagicPromptsSidebar({ onItemSelect }: { onItemSelect?: () => voi
   return (
     <ItemList
       title={t('settings.magicPrompts.sidebar.title')}
-      sections={[
-        { title: t('settings.magicPrompts.sidebar.group.git'), items: magicPromptPages.filter(({ command }) => !command).map(listItem) },
-        { title: t('settings.magicPrompts.sidebar.group.session'), items: magicPromptPages.filter(({ command }) => command).map(listItem) },
-      ]}
+      sections={promptGroups.map((group) => ({
+        title: t(`settings.magicPrompts.sidebar.group.${group}`),
+        items: magicPromptPages.filter((page) => page.group === group).map(listItem),
+      }))}
       // Where a choice leads on, nothing is chosen yet.
       selected={onItemSelect ? null : findMagicPromptPage(selectedId).id}
       onSelect={(id) => {

@@ -14,7 +14,7 @@ import { SettingsCard } from '../../../kit/settings/settings-card'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { LongText } from '../kit/fields/text-fields'
-import { describePrompt, findMagicPromptPage, isVisiblePrompt } from './prompt-pages'
+import { describePrompt, findMagicPromptPage, isVisiblePrompt, titleOfPrompt } from './prompt-pages'
 import {
   loadMagicPrompts,
   resetEveryMagicPrompt,
@@ -26,14 +26,14 @@ import {
 
 export function MagicPromptPage() {
   const { t } = useI18n()
-  const { titleKey, command, blocks } = findMagicPromptPage(useMagicPromptsStore((state) => state.selectedPromptId))
+  const { titleKey, group, command, blocks } = findMagicPromptPage(useMagicPromptsStore((state) => state.selectedPromptId))
   const overrides = useMagicPromptsStore((state) => state.overrides)
   const hasFailed = useMagicPromptsStore((state) => state.hasFailed)
   useEffect(() => void loadMagicPrompts(), [])
   return (
     <SettingsPageFrame
       title={t(titleKey)}
-      description={command ? t('settings.magicPrompts.page.description', { command }) : t('settings.magicPrompts.page.gitDescription')}
+      description={command ? t('settings.magicPrompts.page.description', { command }) : t(`settings.magicPrompts.page.${group}Description`)}
       headerEnd={overrides && <ResetAllButton count={Object.keys(overrides).length} />}
     >
       {overrides
@@ -86,7 +86,7 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
   const [isBusy, change] = useChange()
   const { placeholders } = getMagicPromptDefinition(id)
   const isVisible = isVisiblePrompt(id)
-  const title = t(isVisible ? 'settings.magicPrompts.page.visible.title' : 'settings.magicPrompts.page.instructions.title')
+  const title = t(titleOfPrompt(id))
   const saved = savedMagicPrompt(overrides, id)
   const stored = useMemo(() => ({ text: saved }), [saved])
   const edits = useItemEdits({

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { disconnectProvider, refreshProviders, worksWithoutAccounts } from '../../../config/models/accounts/change-accounts'
 import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
 import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
-import { useSignInStore } from '../../../config/models/accounts/sign-ins'
+import { signInKey, useSignInStore } from '../../../config/models/accounts/sign-ins'
 import { looksLikeCustomProvider } from '../../../config/models/custom/provider-form'
 import type { ProviderRecord } from '../../../config/models/provider-records'
 import { formatList } from '../../../i18n/format-list'
@@ -124,7 +124,7 @@ function ConnectMethods({ providerId, name, integration, onConnected }: ConnectM
   const hasAccount = connections.length > 0
   const [isOpen, setOpen] = useState(false)
   const directory = useIntegrationsStore((state) => state.directory)
-  const isSigningIn = useSignInStore((state) => state[integrationID] !== undefined)
+  const isSigningIn = useSignInStore((state) => state[signInKey(integrationID, directory)] !== undefined)
   const finish = async () => {
     setOpen(false)
     await refreshProviders()

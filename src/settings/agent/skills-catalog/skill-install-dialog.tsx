@@ -57,6 +57,8 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
   const install = async (conflictDecisions?: SkillInstallation['conflictDecisions']) => {
     setProblem(null)
     setConflicts(null)
+    // It may have been closed while the user read.
+    if (scope === 'project' && !project) return setProblem(t('failure.project-missing'))
     const selections = (preview.skills ?? []).map(({ skillDir, version }) => ({ skillDir, version }))
     const request = { ...repositoryOf(items), scope, targetSource, selections, conflictPolicy: 'prompt', conflictDecisions } as const
     const directory = scope === 'project' ? project?.path : null

@@ -38,7 +38,7 @@ export async function copySkill({ name, scope, source }: SkillRecord, directory:
     description,
     instructions,
     disableModelInvocation,
-    copyOf: name,
+    copyOf: { name, directory },
   }
   setSkillDraft(draft)
   setSelectedSkill(draft.name ?? null)

@@ -109,7 +109,9 @@ function NewSkill({ directory }: { directory: string | null }) {
             />
           )}
         />
-        {draft.copyOf && <p className="pt-3 text-meta text-muted-foreground">{t('settings.skills.page.copied', { name: draft.copyOf })}</p>}
+        {draft.copyOf && (
+          <p className="pt-3 text-meta text-muted-foreground">{t('settings.skills.page.copied', { name: draft.copyOf.name })}</p>
+        )}
       </DraftActions>
     </SettingsPageFrame>
   )

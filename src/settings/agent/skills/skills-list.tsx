@@ -5,7 +5,7 @@ import { explainFailure } from '../../../sessions/describe-failure'
 import { StatusBadge } from '../../../ui/badges'
 import { toast } from '../../../ui/toast'
 import { mayReplaceDraft } from '../kit/editing/drafts'
-import { dropEdits, itemEditsKey, saveItem } from '../kit/editing/item-edits'
+import { deleteItem, itemEditsKey, saveItem } from '../kit/editing/item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { ItemList } from '../kit/lists/item-list'
@@ -57,9 +57,9 @@ export function SkillsList({ onItemSelect }: { onItemSelect?: () => void }) {
       path: path.replace(/[\\/][^\\/]*$/, ''),
       action: t('settings.common.actions.delete'),
       async run() {
-        dropEdits(itemEditsKey(skillEditsOf(directory, name)))
-        const result = await useSkillsStore.getState().deleteSkill(name, directory, { scope, source })
-        tellWriteResult(result, t)
+        const { deleteSkill } = useSkillsStore.getState()
+        const key = itemEditsKey(skillEditsOf(directory, name))
+        tellWriteResult(await deleteItem(key, () => deleteSkill(name, directory, { scope, source })), t)
       },
     })
   const toRow = (skill: SkillRecord): ListedItem => {

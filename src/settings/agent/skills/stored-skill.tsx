@@ -10,6 +10,7 @@ import { SettingsCard } from '../../../kit/settings/settings-card'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
+import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
 import { ItemPath } from '../kit/item-path'
 import { useItemDialog } from '../kit/lists/item-dialogs'
@@ -71,7 +72,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
     async save(changes) {
       if (changes.description?.trim() === '') throw new Error(t('settings.skills.page.toast.descriptionRequired'))
       try {
-        await useSkillsStore.getState().updateSkill(name, changes, directory)
+        tellWriteResult(await useSkillsStore.getState().updateSkill(name, changes, directory), t)
       } finally {
         await reload()
       }
@@ -79,7 +80,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
   })
   const { writeSupportingFile, deleteSupportingFile } = useSkillsStore.getState()
   const add = async (file: string) => {
-    await writeSupportingFile(name, file, '', directory, { isNew: true })
+    tellWriteResult(await writeSupportingFile(name, file, '', directory, { isNew: true }), t)
     await reload()
   }
   const remove = (file: string) =>
@@ -90,7 +91,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
       path: path.replace(/[^\\/]*$/, file),
       action: t('settings.common.actions.delete'),
       async run() {
-        await deleteSupportingFile(name, file, directory)
+        tellWriteResult(await deleteSupportingFile(name, file, directory), t)
         await reload()
       },
     })
@@ -130,6 +131,7 @@ function StoredFile({ skill, path, directory }: StoredFileProps) {
 }
 
 function StoredFileText({ skill, path, directory, content, reload }: StoredFileProps & { content: string; reload(): Promise<void> }) {
+  const { t } = useI18n()
   const stored = useMemo(() => ({ content }), [content])
   const edits = useItemEdits({
     of: ['skill file', directory, skill, path],
@@ -137,7 +139,8 @@ function StoredFileText({ skill, path, directory, content, reload }: StoredFileP
     stored,
     async save(changes) {
       try {
-        if (changes.content !== undefined) await useSkillsStore.getState().writeSupportingFile(skill, path, changes.content, directory)
+        if (changes.content === undefined) return
+        tellWriteResult(await useSkillsStore.getState().writeSupportingFile(skill, path, changes.content, directory), t)
       } finally {
         await reload()
       }

@@ -1,6 +1,6 @@
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { dropEdits, itemEditsKey } from '../kit/editing/item-edits'
+import { deleteItem, itemEditsKey } from '../kit/editing/item-edits'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 import { ItemList } from '../kit/lists/item-list'
 import { type ListedItem, toDraftRow } from '../kit/lists/item-row'
@@ -32,10 +32,10 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
       description: t('settings.item.file'),
       path: filePath,
       action: t('settings.common.actions.delete'),
-      run() {
-        dropEdits(itemEditsKey(snippetEditsOf(directory, scope, name)))
-        return useSnippetsStore.getState().deleteSnippet(name, { scope, directory })
-      },
+      run: () =>
+        deleteItem(itemEditsKey(snippetEditsOf(directory, scope, name)), () =>
+          useSnippetsStore.getState().deleteSnippet(name, { scope, directory }),
+        ),
     })
   const toRow = (snippet: Snippet): ListedItem => {
     const { name, scope, description, content } = snippet

@@ -1,8 +1,4 @@
-import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
-import { isVSCodeWebView } from '../../../runtime/platform'
-
-/** The editor's own window has no goals. */
-const notInEditor = () => !isVSCodeWebView()
+import { notInEditor, notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 // The chat page has three tabs, with a table each.
 
@@ -341,7 +337,7 @@ export const assistanceSections: readonly PreferenceSection[] = [
         id: 'chat.session-review-offer',
         control: 'switch',
         setting: 'sessionReviewOfferEnabled',
-        isOffered: notOnPhone,
+        isOffered: () => notOnPhone() && notInEditor(),
         label: 'settings.morvalen.visual.field.sessionReviewOffer',
         description: 'settings.chat.reviewOffer.description',
         keywords: 'walkthrough explain changes finished done',
@@ -373,6 +369,7 @@ export const assistanceSections: readonly PreferenceSection[] = [
         id: 'chat.session-goal-max-turns',
         control: 'number',
         setting: 'sessionGoalMaxTurns',
+        reset: 'settings.morvalen.visual.goal.maxTurnsReset',
         needs: 'sessionGoalEnabled',
         isOffered: notInEditor,
         unit: 'settings.morvalen.visual.goal.maxTurnsUnit',

@@ -41,7 +41,6 @@ export function GeneralPage() {
           <QuickAccessSettings />
         </>
       )}
-      <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
       {generalSections.map((section) => (
         <PreferenceCard key={section.title} section={section} own={own} />
       ))}
@@ -49,6 +48,8 @@ export function GeneralPage() {
       <UserVariables restarts={restarts} />
       {!isVSCodeWebView() && <PasskeysCard />}
       <TrustedAppLinks />
+      {/* Its height is known only once the server has answered. */}
+      <OpenCodeProgramCard onRestarted={() => setRestarts((count) => count + 1)} />
     </SettingsPageFrame>
   )
 }

@@ -4,19 +4,12 @@ import { openCodeResolution, type OpenCodeResolution } from '../../../contract/c
 import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
 import { isDesktopLocalRuntime, pickDesktopFile } from '../../../runtime/desktop-bridge'
-import { operatingSystem } from '../../../runtime/platform'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
 import { Input } from '../../../ui/input'
 import { RetryRow } from '../../../kit/settings/retry-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { InstallOpenCode } from './install-opencode'
-
-const examples: Record<string, string> = {
-  win32: 'C:\\Users\\you\\AppData\\Roaming\\npm\\opencode.cmd',
-  linux: '/home/you/.opencode/bin/opencode',
-}
-const example = examples[operatingSystem()] ?? '/Users/you/.opencode/bin/opencode'
 
 const readResolution = () => callServer('/api/config/opencode-resolution', openCodeResolution)
 
@@ -104,7 +97,7 @@ type ProgramRowProps = {
   onInstalled: () => void
 }
 
-function ProgramRow({ known: { configured, source, detectedNow }, isBusy, advises, onChoose, onInstalled }: ProgramRowProps) {
+function ProgramRow({ known: { configured, source, detectedNow, example = '' }, isBusy, advises, onChoose, onInstalled }: ProgramRowProps) {
   const { t } = useI18n()
   const labelId = useId()
   const field = useRef<HTMLInputElement>(null)

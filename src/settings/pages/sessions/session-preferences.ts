@@ -1,4 +1,4 @@
-import { notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
+import { notInEditor, notOnPhone, type PreferenceSection } from '../../../kit/preferences/preference'
 
 export const defaultsSection: PreferenceSection = {
   title: 'settings.morvalen.defaults.title',
@@ -60,6 +60,7 @@ export const sidebarSection: PreferenceSection = {
       id: 'sessions.show-chats',
       control: 'switch',
       setting: 'sidebarShowChatsSection',
+      isOffered: notInEditor,
       label: 'settings.morvalen.defaults.field.showChats',
       keywords: 'section without project',
     },
@@ -91,7 +92,7 @@ export const worktreesSection: PreferenceSection = {
       label: 'settings.morvalen.defaults.field.mergedWorktreeCleanup',
       description: 'settings.morvalen.defaults.field.mergedWorktreeCleanupInfo',
       keywords: 'pull request merged branch remove delete cleanup',
-      isOffered: notOnPhone,
+      isOffered: () => notOnPhone() && notInEditor(),
     },
   ],
 }

@@ -161,6 +161,18 @@ export function dropEdits(key: string): void {
   change(key, { fields: {}, failure: null })
 }
 
+/** Unsaved changes go before the item does, or they would be saved as its page closes. If it is still there after all, so are they. */
+export async function deleteItem<Result>(key: string, run: () => Promise<Result>): Promise<Result> {
+  const { fields } = editsOf(key)
+  dropEdits(key)
+  try {
+    return await run()
+  } catch (error) {
+    change(key, { fields: { ...fields, ...editsOf(key).fields } })
+    throw error
+  }
+}
+
 function forget(key: string): void {
   items.delete(key)
   dropEdits(key)

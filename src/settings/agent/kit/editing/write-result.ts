@@ -9,6 +9,8 @@ export function tellWriteResult(
   t: Translate,
 ): void {
   const words = message && translateServerWords(message)
-  if (reloadFailed) toast.warning(words ?? t('settings.agent.reloadFailed'), { description: warning })
-  else if (requiresManualRestart) toast.warning(words ?? t('settings.agent.manualRestart'), { description: warning })
+  // A page saves after each field.
+  const options = { id: 'config-write', description: warning }
+  if (reloadFailed) toast.warning(words ?? t('settings.agent.reloadFailed'), options)
+  else if (requiresManualRestart) toast.warning(words ?? t('settings.agent.manualRestart'), options)
 }

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react'
 import type { SignInMethod } from '../../../../config/models/accounts/integrations'
-import { extractDeviceCode, type SignInPhase, submitSignInCode } from '../../../../config/models/accounts/sign-ins'
+import { type AttemptPhase, extractDeviceCode, submitSignInCode } from '../../../../config/models/accounts/sign-ins'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { openExternalLink } from '../../../../ui/external-link'
@@ -10,10 +10,10 @@ import { Spinner } from '../../../../ui/spinner'
 import { useCopyText } from '../../../../ui/use-copied'
 import { showWhole } from '../show-whole'
 
-type SignInAttemptProps = { integrationID: string; method: SignInMethod; phase: Extract<SignInPhase, { attempt: unknown }> }
+type SignInAttemptProps = { signInId: string; method: SignInMethod; phase: AttemptPhase }
 
 /** What there is to do elsewhere, and what is waited for here. */
-export function SignInAttempt({ integrationID, method, phase }: SignInAttemptProps) {
+export function SignInAttempt({ signInId, method, phase }: SignInAttemptProps) {
   const { t } = useI18n()
   const { url, instructions } = phase.attempt
   const deviceCode = extractDeviceCode(instructions)
@@ -53,9 +53,7 @@ export function SignInAttempt({ integrationID, method, phase }: SignInAttemptPro
           <CopyButton text={url} label={t('settings.providers.page.actions.copy')} />
         </span>
       )}
-      {phase.kind === 'awaitingCode' ? (
-        <CodeForm integrationID={integrationID} phase={phase} />
-      ) : (
+      {phase.kind === 'waiting' && (
         <div role="status" className="flex flex-col gap-0.5 text-ui">
           <p className="flex items-center gap-2">
             <Spinner className="size-3.5" />
@@ -64,6 +62,7 @@ export function SignInAttempt({ integrationID, method, phase }: SignInAttemptPro
           <p className="text-meta text-muted-foreground">{t('settings.providers.page.auth.oauth.waitingHint')}</p>
         </div>
       )}
+      {(phase.kind === 'awaitingCode' || phase.attempt.paste) && <CodeForm signInId={signInId} phase={phase} />}
     </div>
   )
 }
@@ -73,19 +72,24 @@ function CopyButton({ text, label }: { text: string; label: string }) {
   return <IconButton icon={isCopied ? 'check' : 'file-copy'} label={label} onClick={() => copy(text)} />
 }
 
-type CodeFormProps = { integrationID: string; phase: Extract<SignInPhase, { kind: 'awaitingCode' }> }
+type CodeFormProps = { signInId: string; phase: AttemptPhase }
 
-function CodeForm({ integrationID, phase: { isSubmitting, problem } }: CodeFormProps) {
+function CodeForm({ signInId, phase: { kind, isSubmitting, problem } }: CodeFormProps) {
   const { t } = useI18n()
   const [code, setCode] = useState('')
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (code.trim()) void submitSignInCode(integrationID, code.trim())
+    if (code.trim()) void submitSignInCode(signInId, code.trim())
   }
-  const label = t('settings.providers.page.auth.pasteAuthorizationCodePlaceholder')
+  const isCode = kind === 'awaitingCode'
+  const label = t(
+    isCode ? 'settings.providers.page.auth.pasteAuthorizationCodePlaceholder' : 'settings.providers.page.auth.oauth.lastAddress',
+  )
   return (
     <form className="flex flex-col gap-2" onSubmit={submit}>
-      <p className="text-ui text-muted-foreground">{t('settings.providers.page.auth.oauth.codeHint')}</p>
+      <p className="text-ui text-muted-foreground">
+        {t(isCode ? 'settings.providers.page.auth.oauth.codeHint' : 'settings.providers.page.auth.oauth.lastAddressHint')}
+      </p>
       <span className="flex gap-2">
         <Input
           dir="ltr"

@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react'
 import type { SignInMethod } from '../../../../config/models/accounts/integrations'
-import { cancelSignIn, type SignInPhase, startSignIn, useSignInStore } from '../../../../config/models/accounts/sign-ins'
+import { cancelSignIn, signInKey, type SignInPhase, startSignIn, useSignInStore } from '../../../../config/models/accounts/sign-ins'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { Spinner } from '../../../../ui/spinner'
@@ -29,14 +29,15 @@ export function IntegrationSignIn({
   onConnected,
   startsByItself = false,
 }: IntegrationSignInProps) {
-  const signIn = useSignInStore((state) => state[integrationID])
+  const signInId = signInKey(integrationID, directory)
+  const signIn = useSignInStore((state) => state[signInId])
   const isBusy = signIn !== undefined && signIn.phase.kind !== 'failed'
   const start = (method: SignInMethod, answer?: Parameters<typeof startSignIn>[0]['answer']) => {
     void startSignIn({ integrationID, name, method, answer, directory, onConnected })
   }
   const begin = useEffectEvent(() => {
     const [only, ...others] = methods
-    if (only && others.length === 0 && !hasQuestions(only) && !useSignInStore.getState()[integrationID]) start(only)
+    if (only && others.length === 0 && !hasQuestions(only) && !useSignInStore.getState()[signInId]) start(only)
   })
   useEffect(() => {
     if (startsByItself) begin()
@@ -48,8 +49,8 @@ export function IntegrationSignIn({
       phase={signIn?.methodID === method.id ? signIn.phase : null}
       isBlocked={isBusy}
       onStart={(answer) => start(method, answer)}
-      onCancel={() => void cancelSignIn(integrationID)}
-      integrationID={integrationID}
+      onCancel={() => void cancelSignIn(signInId)}
+      signInId={signInId}
     />
   ))
 }
@@ -58,7 +59,7 @@ const fieldsOf = (method: SignInMethod) => (method.type === 'command' ? undefine
 const hasQuestions = (method: SignInMethod) => fieldsOf(method)?.some(({ type }) => type !== 'external') ?? false
 
 type MethodRowProps = {
-  integrationID: string
+  signInId: string
   method: SignInMethod
   phase: SignInPhase | null
   isBlocked: boolean
@@ -66,7 +67,7 @@ type MethodRowProps = {
   onCancel: () => void
 }
 
-function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel }: MethodRowProps) {
+function MethodRow({ signInId, method, phase, isBlocked, onStart, onCancel }: MethodRowProps) {
   const { t } = useI18n()
   const [isAsking, setAsking] = useState(false)
   const fields = fieldsOf(method)
@@ -134,7 +135,7 @@ function MethodRow({ integrationID, method, phase, isBlocked, onStart, onCancel 
           )}
         </p>
       )}
-      {phase && 'attempt' in phase && <SignInAttempt integrationID={integrationID} method={method} phase={phase} />}
+      {phase && 'attempt' in phase && <SignInAttempt signInId={signInId} method={method} phase={phase} />}
       {phase?.kind === 'failed' && <ProviderWords tone="error" title={phase.message} />}
     </div>
   )

@@ -86,6 +86,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
     existingProviderIDs: [...providers, ...(integrations ?? [])].map(({ id }) => id),
     disabledProviders: disabledProviders.map(({ id }) => id),
     editingProviderID: edited?.id,
+    initialForm: edited ? draft.initialForm : undefined,
     listedPackages: providers.map((provider) => provider.package),
   })
   const submit = async (event: FormEvent<HTMLFormElement>) => {

@@ -20,12 +20,13 @@ export async function editCustomProvider(provider: ProviderRecord, integration: 
   try {
     opencodeClient.clearConfigCache()
     const directory = getAccountsDirectory()
-    const [config, { project }] = await Promise.all([opencodeClient.getConfig(directory), readProviderSources(id, directory)])
+    const [config, sources] = await Promise.all([opencodeClient.getConfig(directory), readProviderSources(id, directory)])
     if (!runtime.isCurrent()) return false
     const icon = useUIStore.getState().customProviderIcons[id] ?? null
-    const scope = project.exists ? ('project' as const) : ('user' as const)
+    const scope = sources.project.exists ? ('project' as const) : ('user' as const)
     const hasKey = credentialsOf(integration).length > 0 || Boolean(provider.settings?.apiKey)
-    beginCustomProvider({ ...customProviderFormForEdit(provider, config.providers?.[id], icon), scope }, { id, scope, hasKey })
+    const form = customProviderFormForEdit(provider, config.providers?.[id], sources[scope].entry, icon)
+    beginCustomProvider({ ...form, scope }, { id, scope, hasKey })
     return true
   } catch (error) {
     toast.failure(translateNow('settings.providers.page.custom.readFailed'), error)
