@@ -4,8 +4,9 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Checkout } from '../../git/checkout'
 import { withoutFilters } from '../../git/run/file-programs'
-import { runGit, tryGit } from '../../git/run/run-git'
+import { runGit, tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
+import { onlyFolders, withoutRemotes } from './without-remotes'
 
 /** So much of the history travels along. More would take long, and hold what was removed for a reason. */
 const commitsAlong = 200
@@ -38,12 +39,13 @@ export class SpaceRepository {
     start: 'clean' | 'uncommitted',
     { head, signal }: { head?: string; signal?: AbortSignal } = {},
   ): Promise<string> {
-    const last = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
+    const last = await tryAskGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
     if (!last.isFine)
       throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
+    const variables = await onlyFolders(project)
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
-    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal })
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal, variables })
     await runGit(this.folder, ['config', 'gc.auto', '0'])
     if (head) await runGit(this.folder, ['update-ref', '--no-deref', 'HEAD', head])
     const commit = start === 'clean' ? last.output.trim() : await this.#keepUncommitted(project, last.output.trim())
@@ -56,6 +58,7 @@ export class SpaceRepository {
     // With the project's index git knows which files it needn't read.
     await copyFile(join(project.ownData, 'index'), index).catch(() => {})
     const variables = {
+      ...withoutRemotes,
       GIT_INDEX_FILE: index,
       GIT_OBJECT_DIRECTORY: join(this.folder, 'objects'),
       GIT_ALTERNATE_OBJECT_DIRECTORIES: join(project.sharedData, 'objects'),
