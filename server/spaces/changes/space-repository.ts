@@ -45,7 +45,10 @@ export class SpaceRepository {
     const variables = await onlyFolders(project)
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
-    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal, variables })
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], {
+      signal,
+      variables,
+    })
     await runGit(this.folder, ['config', 'gc.auto', '0'])
     if (head) await runGit(this.folder, ['update-ref', '--no-deref', 'HEAD', head])
     const commit = start === 'clean' ? last.output.trim() : await this.#keepUncommitted(project, last.output.trim())
