@@ -2,6 +2,7 @@ import type { Checkout } from '../../git/checkout'
 import { runChange } from '../../git/run/change-checkout'
 import { runGit, tryAskGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
+import { readSignature } from './signature'
 import type { SpaceRepository } from './space-repository'
 import { onlyFolders } from './without-remotes'
 
@@ -29,12 +30,3 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
 }
 
 type Wanted = { branch: string; tree: string; start: string; name: string }
-
-async function readSignature({ root }: Checkout): Promise<Record<string, string>> {
-  const variables: Record<string, string> = {}
-  for (const role of ['AUTHOR', 'COMMITTER']) {
-    const [, name, email] = /^(.*) <(.*)> \d+ \S+$/.exec((await runChange(root, ['var', `GIT_${role}_IDENT`])).trim()) ?? []
-    Object.assign(variables, { [`GIT_${role}_NAME`]: name, [`GIT_${role}_EMAIL`]: email })
-  }
-  return variables
-}

@@ -6,6 +6,7 @@ import type { Checkout } from '../../git/checkout'
 import { withoutFilters } from '../../git/run/file-programs'
 import { runGit, tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
+import { readSignature } from './signature'
 import { onlyFolders, withoutRemotes } from './without-remotes'
 
 /** So much of the history travels along. More would take long, and hold what was removed for a reason. */
@@ -13,7 +14,7 @@ const commitsAlong = 200
 /** In letters, of the names of all files. That is about a million of them. */
 const longestListing = 2 ** 26
 
-/** What the commits of a space's states are signed with. Nobody sees them in the project. */
+/** Signs commits that nobody sees in the project, or of whose author git knows nothing. */
 const nobody = {
   GIT_AUTHOR_NAME: 'Morvalen',
   GIT_AUTHOR_EMAIL: 'space@morvalen.invalid',
@@ -71,7 +72,9 @@ export class SpaceRepository {
     await runGit(project.root, ['add', '--all'], { variables, settings })
     const tree = (await runGit(project.root, ['write-tree'], { variables, settings })).trim()
     await rm(index, { force: true })
-    return this.commit(tree, [head], 'What was not committed when the space was made')
+    // Branches that come out of the space hold it, and some hosts take only commits of people that they know.
+    const signature = await readSignature(project).catch(() => nobody)
+    return this.commit(tree, [head], 'What was not committed when the space was made', signature)
   }
 
   async commit(tree: string, parents: readonly string[], message: string, variables: Record<string, string> = nobody): Promise<string> {
@@ -133,6 +136,11 @@ export class SpaceRepository {
   async listInner(commit: string): Promise<{ path: string; id: string }[]> {
     const files = await runGit(this.folder, ['ls-tree', '-r', '-z', commit], { enough: longestListing })
     return [...files.matchAll(/(?:^|\0)160000 commit (\w+)\t([^\0]+)/g)].map(([, id = '', path = '']) => ({ path, id }))
+  }
+
+  /** The project's commit that the space began upon. */
+  async readHead(): Promise<string> {
+    return (await runGit(this.folder, ['rev-parse', '--verify', 'HEAD'])).trim()
   }
 
   async readTree(commit: string): Promise<string> {

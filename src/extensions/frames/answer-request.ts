@@ -82,7 +82,7 @@ export type AskingFrame = {
 type Answer<Type extends RequestType> = {
   right?: Capability | ((payload: RequestPayload<Type>) => Capability | undefined)
   /** Things that change what the user sees or has in hand happen only because of something that the user did. */
-  needsUser?: true
+  needsUser?: true | ((payload: RequestPayload<Type>, frame: AskingFrame) => boolean)
   run(payload: RequestPayload<Type>, frame: AskingFrame): unknown
 }
 
@@ -211,7 +211,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     },
   },
 
-  'popover-open': { needsUser: true, run: (request, frame) => openPopover(frame, frame.surface, request) },
+  'popover-open': {
+    // Where it only shows something beside the pointer, no click has to come first.
+    needsUser: ({ focus }, { element }) => focus === true || !element.matches(':hover'),
+    run: (request, frame) => openPopover(frame, frame.surface, request),
+  },
   'popover-close': {
     run: ({ id, reason }, { guestId }) => {
       requireOwnPopover(guestId, id)
@@ -301,8 +305,8 @@ export async function answerRequest({ type, id, payload }: FrameRequest, isByUse
     if (!findActiveGuest(frame.guestId)) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
     const right = typeof answer.right === 'function' ? answer.right(payload) : answer.right
     if (right) requireRight(frame.guestId, right)
-    if (answer.needsUser && !isByUser)
-      throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
+    const needsUser = typeof answer.needsUser === 'function' ? answer.needsUser(payload, frame) : answer.needsUser
+    if (needsUser && !isByUser) throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
     const given = await answer.run(payload, frame)
     result = { type: 'result', id, ok: true, ...(given === undefined ? {} : { payload: given }) }
   } catch (error) {
