@@ -252,6 +252,15 @@ test('files: only what was approved, nothing that others run, and no change is o
     (await ask({ op: 'write', path: 'menu.txt', content: 'x' })).status,
   ]).toEqual([403, 403])
   expect(readFileSync(join(room.project, 'menu.txt'))).toEqual(latin)
+
+  // What lies in an isolated space is not on this disk.
+  const space = { directory: '/spaces/s-none' }
+  const write = { op: 'write', path: 'a.txt', content: 'x' }
+  const answers = [
+    await room.call('POST', '/api/guests/writer/files', space, write),
+    await room.call('POST', '/api/guests/writer/files', space, { ...write, path: join(outside, 'c.txt') }),
+  ]
+  expect(answers).toMatchObject([{ body: { code: 'space_folder' } }, { body: { code: 'space_folder' } }])
 })
 
 test('agents browse in what an extension provides, until that is switched off', async () => {

@@ -46,7 +46,7 @@ type ChangeOptions = {
   requestId?: string
 }
 
-type SessionQueue = { directory: string; items: QueueItem[] }
+type SessionQueue = { directory: string; items: QueueItem[]; isResting?: boolean }
 
 /** What the other rooms know of the queues. */
 export type MessageQueues = {

@@ -98,11 +98,11 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
 
   http.post('/api/morvalen/sessions/:id/metadata', async (context) => {
     const sessionId = context.req.param('id')
-    const { patch } = await readBody(context.req.raw, metadataPatch)
+    const { patch, goalId } = await readBody(context.req.raw, metadataPatch)
     const session = await readSession(openCode, sessionId)
     if (!session) throw new HttpFailure(404, 'This session was not found.', { code: 'gone' })
     book.noteDirectory(sessionId, session.location.directory)
-    return answerJson({ metadata: await book.patchMetadata(sessionId, patch) })
+    return answerJson({ metadata: await book.patchMetadata(sessionId, patch, goalId) })
   })
 }
 

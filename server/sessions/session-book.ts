@@ -23,7 +23,8 @@ type ById<Value> = Readonly<Record<string, Value>>
 /** What the other rooms know of the book. */
 export type SessionBook = {
   metadata(sessionId: string): Record<string, unknown>
-  patchMetadata(sessionId: string, patch: Record<string, unknown>): Promise<Record<string, unknown>>
+  /** `goalId`: refused unless this is still the session's goal. */
+  patchMetadata(sessionId: string, patch: Record<string, unknown>, goalId?: string): Promise<Record<string, unknown>>
   archivedAt(sessionId: string): number | null
   /** Whether it shows in the archive. Users archive in their terminals, too, also while nobody hears of it here. */
   isArchived(session: SessionInfo): boolean
@@ -33,7 +34,7 @@ export type SessionBook = {
   listWhere(test: (metadata: Record<string, unknown>) => boolean): string[]
   /** The text of the session's goal, where it is too long for the metadata. */
   goalObjective(sessionId: string): string | null
-  keepGoalObjective(sessionId: string, objective: string): Promise<void>
+  keepGoalObjective(sessionId: string, objective: string, goalId?: string): Promise<void>
   /** Called for each session that comes back from the archive. */
   onRestored(listener: (sessionId: string) => void): void
   /** Adds what the server keeps (metadata, archive time) to a session record of OpenCode. */
@@ -98,13 +99,18 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
     onRestored: (listener) => void restoreListeners.push(listener),
     onMetadata: (listener) => void metadataListeners.push(listener),
 
-    keepGoalObjective: (sessionId, goalObjective) => change([sessionId], (kept) => ({ ...kept, goalObjective })),
+    keepGoalObjective: (sessionId, goalObjective, goalId) =>
+      change([sessionId], (kept) => {
+        refuseOtherGoal(kept.metadata, goalId)
+        return { ...kept, goalObjective }
+      }),
 
-    async patchMetadata(sessionId, patch) {
+    async patchMetadata(sessionId, patch, goalId) {
       refuseForbiddenKeys(patch)
       let [before, metadata]: Metadata[] = [{}, {}]
       const merge = (kept: Kept): Kept => {
         before = kept.metadata ?? {}
+        refuseOtherGoal(before, goalId)
         metadata = mergeMetadata(before, patch)
         // The text of a goal goes with it.
         const keepsObjective = !isRecord(patch.morvalen) || !('goal' in patch.morvalen) || goalOf(metadata)?.objectiveFile === true
@@ -171,8 +177,15 @@ export async function openSessionBook(dataDirectory: string, stream: MessageStre
   return book
 }
 
+/** What has no id is the rest of a goal that was removed. */
 export function goalOf(metadata: Metadata): GoalMetadata | undefined {
-  return (metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  const goal = (metadata as { morvalen?: MorvalenMetadata }).morvalen?.goal
+  return goal?.id ? goal : undefined
+}
+
+function refuseOtherGoal(metadata: Metadata = {}, goalId?: string): void {
+  if (goalId !== undefined && goalOf(metadata)?.id !== goalId)
+    throw new HttpFailure(409, 'This goal was removed or replaced meanwhile.', { code: 'CHANGED' })
 }
 
 /** Objects without a prototype: every id is a safe key. */

@@ -12,6 +12,7 @@ import {
   newSpace,
   type NetworkJournal,
   type SetupOutput,
+  type SpaceHomes,
   type SpaceLoss,
   type SpaceOwners,
   type SpacePlace,
@@ -29,6 +30,7 @@ import { SpaceChanges } from './changes/space-changes'
 import { readCustomProviders } from './providers/custom-providers'
 import { spacesOff } from './refusals'
 import { SpaceError } from './space-error'
+import { HomeFinder } from './space-homes'
 import type { SpaceKeeper } from './space-keeper'
 import { SpaceUpkeep } from './space-upkeep'
 
@@ -40,6 +42,7 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
   const upkeep = new SpaceUpkeep(keeper)
   services.onClose(() => upkeep.close())
   const changes = new SpaceChanges(keeper)
+  const homes = new HomeFinder(services.settings, keeper.book)
   void changes.takeUp()
   const { book } = keeper
   registerComputedSetting('isolatedSpacesEnabled', ({ spaces }) => spaces.isEnabled)
@@ -122,7 +125,7 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
 
   const actions = {
     start: (id: string) => keeper.start(id),
-    stop: (id: string) => keeper.stop(id),
+    stop: (id: string) => keeper.stopForUser(id),
     restart: (id: string) => keeper.restart(id),
     'restart-opencode': (id: string) => keeper.restartAgent(id),
   }
@@ -158,6 +161,13 @@ export const spacesRoom: Room<'spaces'> = ({ http }, services) => {
     const id = idOf(context)
     if (book.find(id)?.interruption === 'undone') await book.changeAndTell(id, { interruption: null })
     return done()
+  })
+  http.get(`${path}/:id/homes`, async (context) => {
+    return answerJson((await homes.list(idOf(context))).map(({ projectDirectory }) => projectDirectory) satisfies SpaceHomes)
+  })
+  http.put(`${path}/:id/homes`, async (context) => {
+    const { projectDirectory } = await readBody(context.req.raw, z.object({ projectDirectory: z.string() }))
+    return keeper.inTurn(idOf(context), () => homes.choose(idOf(context), projectDirectory)).then(done)
   })
   http.get(`${path}/:id/changes`, async (context) => answerJson((await keeper.losses.describe(idOf(context))) satisfies SpaceLoss))
   http.get(`${path}/:id/apply`, async (context) => answerJson(await changes.preview(idOf(context))))

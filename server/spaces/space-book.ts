@@ -43,6 +43,8 @@ const spaceRecord = z.object({
   /** The repositories within it as they were at its start, and whether there are others by now, which never go into the project. */
   inner: z.array(z.string()).default([]),
   hasOthers: z.boolean().default(false),
+  /** Branches and the like with work that goes with the space. */
+  otherWork: z.array(z.string()).default([]),
   /** What the last writing into the project can be taken back to. `id`: of that writing. */
   undo: z.object({ id: z.string().default(''), at: z.string(), base: filesState }).nullable(),
   /** What is being written into the project, or was when the server ended. */

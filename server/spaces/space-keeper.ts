@@ -26,12 +26,13 @@ import { describeFailure, failAs, SpaceError } from './space-error'
 import { SpaceKeys } from './space-keys'
 import { SpaceLosses } from './space-losses'
 import { SpaceMaker } from './space-maker'
+import { SpaceRest } from './space-rest'
 import { SpaceSetup } from './space-setup'
 
 type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & {
   identity: Pick<Services, 'serverId'>
   openCode: JoinedLink
-  sessions: Pick<SessionArchive, 'archive' | 'forget'>
+  sessions: Pick<SessionArchive, 'archive' | 'forget' | 'metadata' | 'patchMetadata'>
 }
 
 const serverEnded = 'The server ended before this space was ready.'
@@ -67,6 +68,7 @@ export class SpaceKeeper implements IsolatedSpaces {
   readonly running: RunningSpaces
   readonly losses: SpaceLosses
   readonly setup: SpaceSetup
+  readonly #rest: SpaceRest
   readonly forgotten: ForgottenSpaces
   readonly #chats: SpaceChats
   readonly #maker: SpaceMaker
@@ -82,6 +84,7 @@ export class SpaceKeeper implements IsolatedSpaces {
     this.running = new RunningSpaces(needs, { book, places: this.places, keys: this.#keys, domains: this.domains, chats: this.#chats })
     this.losses = new SpaceLosses(needs.log, this)
     this.setup = new SpaceSetup(needs.stream, this)
+    this.#rest = new SpaceRest(needs, book)
     this.forgotten = new ForgottenSpaces(needs.identity.serverId, book)
     this.#maker = new SpaceMaker(needs, {
       book,
@@ -201,6 +204,7 @@ export class SpaceKeeper implements IsolatedSpaces {
       if (space.state === 'running') return
       if (space.state !== before || isStranded(space, book.settings))
         throw new SpaceError('space_not_running', 'This space cannot be started.')
+      await this.#rest.beginIfForgotten(id)
       const engine = await this.places.engineOf(id)
       try {
         // A container that was left halfway, as when the machine is switched off, would not start.
@@ -216,6 +220,11 @@ export class SpaceKeeper implements IsolatedSpaces {
       }
       await book.changeAndTell(id, { state: 'running', failure: null, isLookedThrough: false })
     })
+  }
+
+  async stopForUser(id: string): Promise<void> {
+    await this.stop(id)
+    await this.#rest.begin(id)
   }
 
   async stop(id: string): Promise<void> {

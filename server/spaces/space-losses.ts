@@ -1,7 +1,7 @@
 import type { SpaceLoss } from '../../src/contract/spaces'
 import { stateOf } from '../http/asked-state'
 import type { Log } from '../log'
-import { commitSpaceFiles, listOthers } from './changes/read-space-state'
+import { commitSpaceFiles, listOthers, nameOtherWork } from './changes/read-space-state'
 import { readLastStart } from './containers'
 import type { Places } from './places/places'
 import type { RunningSpaces } from './running-spaces'
@@ -9,6 +9,8 @@ import type { SpaceActivity } from './space-activity'
 import type { SpaceBook } from './space-book'
 
 type Parts = { book: SpaceBook; places: Places; running: RunningSpaces; activity: SpaceActivity }
+
+const mostNamed = 10
 
 /** What would be lost if a space went now. */
 export class SpaceLosses {
@@ -23,7 +25,8 @@ export class SpaceLosses {
     // What changes while the rest is looked at counts as a change.
     const state = await this.readState(id)
     const [hasChanges, isAtWork] = await Promise.all([this.#hasChanges(id), isRunning && activity.isAtWork(id).catch(() => false)])
-    return { hasChanges, isAtWork, queued: activity.countQueued(id), state }
+    const { otherWork } = this.parts.book.require(id)
+    return { hasChanges, isAtWork, otherWork, queued: activity.countQueued(id), state }
   }
 
   /**
@@ -38,7 +41,8 @@ export class SpaceLosses {
       const files = running.find(id)
         ? await commitSpaceFiles(await running.requirePlace(id))
         : await readLastStart(await places.engineOf(id), id)
-      return files ? stateOf(files, activity.countQueued(id)) : unread
+      // A writing into the project may just have got stuck halfway: the way back goes with the space.
+      return files ? stateOf(files, activity.countQueued(id), book.find(id)?.interruption) : unread
     } catch {
       return unread
     }
@@ -67,8 +71,10 @@ export class SpaceLosses {
     const { commit, ...rest } = await commitSpaceFiles(await running.requirePlace(id))
     const { base, inBranch, inner, ...before } = book.require(id)
     const isApplicable = commit !== base?.commit && commit !== inBranch
-    const hasOthers = listOthers(rest, inner).length > 0
-    if (isApplicable !== before.isApplicable || hasOthers !== before.hasOthers) await book.changeAndTell(id, { isApplicable, hasOthers })
+    const otherWork = nameOtherWork(rest.otherWork).slice(0, mostNamed)
+    const hasOthers = listOthers(rest, inner).length > 0 || otherWork.length > 0
+    const isSame = isApplicable === before.isApplicable && hasOthers === before.hasOthers && otherWork.join() === before.otherWork.join()
+    if (!isSame) await book.changeAndTell(id, { isApplicable, hasOthers, otherWork })
   }
 
   /** For when nobody waits for it. */

@@ -97,6 +97,7 @@ export class SpaceMaker {
       base: null,
       inner: [],
       hasOthers: false,
+      otherWork: [],
       undo: null,
       writing: null,
       interruption: null,

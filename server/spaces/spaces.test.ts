@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { projectIdForPath } from '../../src/contract/projects'
+import { newGoalPatch } from '../../src/contract/session-goals'
 import type { ScheduledTask } from '../../src/contract/scheduled-tasks'
 import type { ApplyPreview, NewSpace, SetupOutput, SpaceEntry } from '../../src/contract/spaces'
 import { readEnvironment } from '../environment'
@@ -265,6 +266,16 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await inSpace('echo more > later')
     expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toMatchObject({ code: 'CHANGED' })
     await inSpace('rm later')
+
+    // What is committed on another branch is in no file, and would go with the space.
+    const commit = 'git -c user.name=a -c user.email=a commit-tree -p HEAD -m Login HEAD^{tree}'
+    await inSpace(`git branch feature/login $(${commit})`)
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ changedPaths: 8, otherWork: { paths: ['feature/login'] }, hasCommits: false })
+    expect(await ofSpace('GET', '/changes')).toMatchObject({ otherWork: ['feature/login'] })
+    expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toMatchObject({ code: 'CHANGED' })
+    await inSpace('git branch --quiet -D feature/login')
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ otherWork: { count: 0 } })
+
     expect(await ofSpace('POST', '/apply', { ...as, state: preview.state })).toEqual({ applied: { status: 'applied', appliedPaths: 8 } })
     expect(git('status', '--short')).toBe(' M a.txt\n D b.txt\n D folder/c.txt\n?? folder\n?? link\n?? morvalen-demo/\n?? "two\\nlines"\n')
     expect(inProject('a.txt')).toBe('TWO, twice\n')
@@ -308,9 +319,27 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     })
     await call('DELETE', queue)
     await call('PUT', `${queue}/hold`, { held: false, holder: 'test' })
+    const { sessions } = server.services
+    await sessions.patchMetadata(session!.id, { morvalen: { goal: newGoalPatch({ id: 'g', objective: 'Bake bread' }) } })
     await ofSpace('POST', '/stop')
+    // Nothing goes on by itself when it runs again.
+    expect(sessions.metadata(session!.id)).toMatchObject({ morvalen: { goal: { status: 'paused' } } })
     expect(await readEntry()).toMatchObject({ state: 'exited', needsAccess: ['model:typed'] })
     expect(await engine.run('ps', '--quiet')).toBe('')
+
+    // The folder of the project gets another name, and back.
+    for (const [from, to] of [
+      [project, `${project}-renamed`],
+      [`${project}-renamed`, project],
+    ] as const) {
+      renameSync(from, to)
+      await server.services.settings.change({ projects: [{ id: 'p', path: to }] })
+      expect(await readEntry()).toMatchObject({ projectDirectory: null, projectFolder: { found: false } })
+      expect(await ofSpace('GET', '/homes')).toEqual([to])
+      await ofSpace('PUT', '/homes', { projectDirectory: to })
+      expect(await readEntry()).toMatchObject({ projectDirectory: to, projectFolder: { found: true } })
+    }
+
     await call('PUT', '/api/spaces/status', { enabled: false })
     expect(await call('GET', '/api/spaces/owners')).toEqual([{ id, name: 'Try it', projectDirectory: project, directory: `/spaces/${id}` }])
     await call('PUT', '/api/spaces/status', { enabled: true })
@@ -343,7 +372,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     const address = `/api/session/${session!.id}`
     await engine.run('kill', `morvalen-${id}`)
     await expect.poll(readEntry, patience).toMatchObject({ state: 'exited' })
-    expect(await ofSpace('GET', '/changes')).toEqual({ hasChanges: null, isAtWork: false, queued: 0, state: expect.any(String) })
+    expect(await ofSpace('GET', '/changes')).toMatchObject({ hasChanges: null, isAtWork: false, queued: 0, state: expect.any(String) })
     expect(await ofSpace('DELETE', '', { state: 'asked before that' })).toMatchObject({ code: 'CHANGED' })
     expect(await ofSpace('DELETE', '')).toEqual({ chats: { archived: 1 }, failures: [] })
     expect([

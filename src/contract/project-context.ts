@@ -48,8 +48,12 @@ const planSchema = z.object({
 })
 export type ProjectPlan = z.output<typeof planSchema>
 
-/** An agent has deleted it. POST /api/knowledge-removals/{id}/undo brings it back, for ten minutes. */
-export type KnowledgeRemoval = { id: string; kind: 'note' | 'todo' | 'plan' | 'memory'; title: string }
+/**
+ * An agent has deleted it. GET /api/knowledge-removals lists those that no user has seen, and POST .../seen with their `ids` says that one
+ * has. POST .../{id}/undo brings it back, for some days.
+ */
+export const knowledgeRemoval = z.object({ id: z.string(), kind: z.enum(['note', 'todo', 'plan', 'memory']), title: z.string() })
+export type KnowledgeRemoval = z.output<typeof knowledgeRemoval>
 
 /** GET, and the answer to most changes. */
 export const projectContextSchema = z.object({

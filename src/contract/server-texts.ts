@@ -47,6 +47,7 @@ export const serverTexts = {
   'server.goal.unanswered': 'The agent has not answered.',
   'server.goal.cutOff': 'The last turn was cut off.',
   'server.goal.forgotten': 'The server was off for a long time. Let the goal go on if it still matters.',
+  'server.goal.spaceStopped': 'The isolated space was stopped. Let the goal go on if it still matters.',
   'server.goal.tokensUsed': 'The goal has used up its tokens.',
   'server.goal.turnsUsed': 'The goal has had all of its turns.',
   'server.goal.needsKey': 'The model’s provider needs its key again.',

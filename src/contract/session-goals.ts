@@ -9,8 +9,10 @@ export const longestObjective = 8_000
 /** Longer ones don't travel with every copy of the session: the server keeps them beside it. */
 export const longestInlineObjective = 1_000
 
-/** GET /api/morvalen/sessions/{id}/goal-objective, 404 without one; PUT. */
+/** GET /api/morvalen/sessions/{id}/goal-objective, 404 without one; PUT with `newObjectiveSchema`. */
 export const goalObjectiveSchema = z.object({ objective: z.string().trim().min(1).max(longestObjective) })
+/** `goalId`: as for the metadata of a session. Left out for a new goal. */
+export const newObjectiveSchema = goalObjectiveSchema.extend({ goalId: z.string().optional() })
 /** False: the text is short, and belongs into the metadata. */
 export const keptObjectiveSchema = z.object({ kept: z.boolean() })
 

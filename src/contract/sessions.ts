@@ -34,8 +34,11 @@ export type SessionStatuses = z.output<typeof sessionStatuses>
 
 // ---- metadata
 
-/** POST /api/morvalen/sessions/{id}/metadata: objects merge key by key, null removes a key, all else replaces. */
-export const metadataPatch = z.object({ patch: metadata })
+/**
+ * POST /api/morvalen/sessions/{id}/metadata: objects merge key by key, null removes a key, all else replaces. `goalId`: of the goal that
+ * the patch is for. When the session has another one by now, or none, the answer is 409 with the code "CHANGED".
+ */
+export const metadataPatch = z.object({ patch: metadata, goalId: z.string().optional() })
 export const metadataAnswer = z.object({ metadata })
 
 /** The application's own part of a session's metadata. A missing key means none, no or null. */

@@ -157,6 +157,13 @@ export type NetworkJournal = z.output<typeof networkJournal>
 const paths = z.object({ count: z.number(), /** The first 50. */ paths: z.array(z.string()) })
 export type SpacePaths = z.output<typeof paths>
 
+/**
+ * GET /api/spaces/{id}/homes: the open projects that the space may come from, by their folders. PUT with `projectDirectory` says which one
+ * it is, after the folder that it came from was renamed.
+ */
+export const spaceHomes = z.array(z.string())
+export type SpaceHomes = z.output<typeof spaceHomes>
+
 /** GET /api/spaces/{id}/apply */
 export const applyPreview = z.object({
   /** "closed": the project has changed where the space has, so only a branch can take its changes. */
@@ -174,9 +181,15 @@ export const applyPreview = z.object({
   /** Links to places outside the project. */
   outerLinks: paths,
   nestedRepositories: paths,
+  /** Branches, tags and stashes of the space with work that is not in its files now. They stay behind. */
+  otherWork: paths,
+  /** Something was committed there. The project gets the files, and none of these commits. */
+  hasCommits: z.boolean(),
   unmerged: paths,
   /** Where the project has changed meanwhile. */
   changedMeanwhile: paths,
+  /** The repository names a program that changes these when git stores them. It is not started, so only a branch can take them. */
+  filtered: paths,
   /** To be sent along with the request, which is refused when the space has changed since. */
   state: z.string(),
 })
@@ -195,6 +208,8 @@ export type ApplyRequest = z.output<typeof applyRequest>
 export const spaceLoss = z.object({
   hasChanges: z.boolean().nullable(),
   isAtWork: z.boolean(),
+  /** Branches and the like with work that neither its files nor a remote have. */
+  otherWork: z.array(z.string()),
   /** Messages that wait. */
   queued: z.number(),
   /** To be sent along when the space is deleted. */

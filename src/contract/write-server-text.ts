@@ -1,3 +1,4 @@
+import { usableZone } from '../lib/time-zone'
 import type { ServerTextKey } from './server-texts'
 
 // Without the texts themselves, which a window has in its own language.
@@ -12,8 +13,10 @@ export type Language = { locale: string; translate(key: ServerTextKey, values: R
 export function writeServerText(text: ServerText, language: Language): string {
   if (typeof text === 'string') return text
   if (Array.isArray(text)) return text.map((part) => writeServerText(part, language)).join('')
-  if ('time' in text)
-    return new Date(text.time).toLocaleString(language.locale, { timeZone: text.timezone, dateStyle: 'medium', timeStyle: 'short' })
+  if ('time' in text) {
+    const { timeZone, note } = usableZone(text.timezone)
+    return new Date(text.time).toLocaleString(language.locale, { timeZone, dateStyle: 'medium', timeStyle: 'short' }) + note
+  }
   const values = Object.entries(text.values ?? {}).map(([name, value]) => [name, writeServerText(value, language)])
   return language.translate(text.key, Object.fromEntries(values))
 }

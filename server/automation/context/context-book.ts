@@ -48,10 +48,29 @@ export class ContextBook {
   /** Folders of shared plans that somebody looks at. */
   readonly #sharedFolders = new FolderWatch()
 
+  readonly #keepNote
+  readonly #keepTodo
+  readonly #keepPlan
+
   constructor(
     private readonly services: Needs,
-    private readonly removals = new Removals(services),
-  ) {}
+    removals = new Removals(services),
+  ) {
+    type Removed = { projectId: string; place: number }
+    this.#keepNote = removals.enter('note', ({ projectId, note, place }: Removed & { note: StoredNote }) => {
+      return this.#change(projectId, ({ file }) => file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) })))
+    })
+    this.#keepTodo = removals.enter('todo', ({ projectId, todo, place }: Removed & { todo: StoredContext['todos'][number] }) => {
+      return this.changeTodos(projectId, (held) => orderTodos(putBack(held, todo, place)))
+    })
+    this.#keepPlan = removals.enter('plan', ({ projectId, stored, raw, place }: Removed & { stored: StoredPlan; raw: string }) => {
+      return this.#change(projectId, async (shelf) => {
+        await putPlanTextBack(shelf, stored, raw)
+        // Files that nobody has shared from here are only found.
+        if (place >= 0) await shelf.file.change((context) => ({ ...context, plans: putBack(context.plans, stored, place) }))
+      })
+    })
+  }
 
   async #shelfOf(projectId: string): Promise<ContextShelf> {
     const project = await requireProject(this.services, projectId)
@@ -150,11 +169,7 @@ export class ContextBook {
     const [place, note] = [notes.findIndex((one) => one.id === id), notes.find((one) => one.id === id)]
     if (!note) throw new HttpFailure(404, 'This note is gone.', { code: 'gone' })
     await this.deleteNote(projectId, id)
-    this.removals.tell({ kind: 'note', text: note.body }, () =>
-      this.#change(projectId, ({ file }) => {
-        return file.change((context) => ({ ...context, notes: putBack(context.notes, note, place) }))
-      }),
-    )
+    await this.#keepNote(note.body, { projectId, note, place })
   }
 
   // ---- to-dos
@@ -184,10 +199,7 @@ export class ContextBook {
     const place = todos.findIndex((one) => one.id === id)
     const context = await this.deleteTodo(projectId, id)
     const todo = todos[place]
-    if (todo)
-      this.removals.tell({ kind: 'todo', text: todo.text }, () =>
-        this.changeTodos(projectId, (held) => orderTodos(putBack(held, todo, place))),
-      )
+    if (todo) await this.#keepTodo(todo.text, { projectId, todo, place })
     return context
   }
 
@@ -282,13 +294,7 @@ export class ContextBook {
     const [stored, { raw, plan }] = [await findPlan(shelf, id), await this.#readPlan(shelf, id)]
     const place = shelf.file.value.plans.findIndex((one) => one.id === id)
     await this.deletePlan(projectId, id)
-    this.removals.tell({ kind: 'plan', text: plan.title }, () =>
-      this.#change(projectId, async (current) => {
-        await putPlanTextBack(current, stored, raw)
-        // Files that nobody has shared from here are only found.
-        if (place >= 0) await current.file.change((context) => ({ ...context, plans: putBack(context.plans, stored, place) }))
-      }),
-    )
+    await this.#keepPlan(plan.title, { projectId, stored, raw, place })
   }
 }
 

@@ -1,4 +1,5 @@
 import type { Context } from 'hono'
+import { z } from 'zod'
 import {
   newNoteSchema,
   newPlanSchema,
@@ -21,6 +22,11 @@ export const projectContextRoom: Room<'knowledge'> = ({ http }, { knowledge }) =
   const projectOf = ({ req }: Context) => req.param('projectId')!
   const idOf = ({ req }: Context) => req.param('id')!
 
+  http.get('/api/knowledge-removals', async () => answerJson(await removals.listUnseen()))
+  http.post('/api/knowledge-removals/seen', async ({ req }) => {
+    await removals.noteSeen((await readBody(req.raw, z.object({ ids: z.array(z.string()) }))).ids)
+    return answerJson({ ok: true })
+  })
   http.post('/api/knowledge-removals/:id/undo', async (context) => {
     await removals.undo(idOf(context))
     return answerJson({ ok: true })

@@ -137,8 +137,14 @@ export class GoalChecker {
   async #write(sessionId: string, { id }: GoalMetadata, change: Partial<GoalMetadata>): Promise<boolean> {
     const { sessions } = this.services
     if (activeGoalOf(sessions.metadata(sessionId))?.id !== id) return false
-    await sessions.patchMetadata(sessionId, { morvalen: { goal: { ...change, updatedAt: Date.now() } } })
-    return true
+    try {
+      await sessions.patchMetadata(sessionId, { morvalen: { goal: { ...change, updatedAt: Date.now() } } }, id)
+      return true
+    } catch (error) {
+      // Somebody is just removing it.
+      if (error instanceof HttpFailure && error.fields.code === 'CHANGED') return false
+      throw error
+    }
   }
 
   // ---- looking

@@ -331,6 +331,25 @@ test('a message that is longer than a goal may be is judged as a whole, or not y
   for (const prompt of judged) expect(prompt).toContain(`The goal:\n${text}`)
 })
 
+test('what was meant for a goal that is gone changes nothing', async () => {
+  const id = await newSession()
+  await begin(id, {})
+  const { sessions } = server.services
+  const shown = goalOf(id)!.id
+  const address = `${server.address}/api/morvalen/sessions/${id}`
+  const resume = async () => {
+    const body = JSON.stringify({ patch: { morvalen: { goal: { status: 'active' } } }, goalId: shown })
+    return (await fetch(`${address}/metadata`, { method: 'POST', body })).status
+  }
+  expect(await resume()).toBe(200)
+  await sessions.patchMetadata(id, { morvalen: { goal: null } })
+  expect([await resume(), sessions.metadata(id)]).toEqual([409, {}])
+  await begin(id, { id: 'newer' })
+  const body = JSON.stringify({ objective: 'Bake '.repeat(500), goalId: shown })
+  expect([await resume(), (await fetch(`${address}/goal-objective`, { method: 'PUT', body })).status]).toEqual([409, 409])
+  expect([goalOf(id)?.id, sessions.goalObjective(id)]).toEqual(['newer', null])
+})
+
 test('a long objective is kept beside the session, and goes with its goal', async () => {
   const id = await newSession()
   const path = `${server.address}/api/morvalen/sessions/${id}/goal-objective`

@@ -1,4 +1,4 @@
-import { goalObjectiveSchema, longestInlineObjective } from '../../../src/contract/session-goals'
+import { longestInlineObjective, newObjectiveSchema } from '../../../src/contract/session-goals'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
@@ -16,9 +16,9 @@ export const sessionGoalsRoom: Room<'routing' | 'knowledge'> = ({ http }, servic
     return answerJson({ objective })
   })
   http.put(path, async ({ req }) => {
-    const { objective } = await readBody(req.raw, goalObjectiveSchema)
+    const { objective, goalId } = await readBody(req.raw, newObjectiveSchema)
     const kept = objective.length > longestInlineObjective
-    if (kept) await services.sessions.keepGoalObjective(req.param('id'), objective)
+    if (kept) await services.sessions.keepGoalObjective(req.param('id'), objective, goalId)
     return answerJson({ kept })
   })
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AllMemory, MemoryEntry } from '../../../src/contract/agent-memory'
 import { projectIdForPath } from '../../../src/contract/projects'
 import { serveTestRoom, type TestRoom } from '../../files/test-room'
-import type { KnowledgeDesk } from '../knowledge'
+import { KnowledgeDesk } from '../knowledge'
 import { memoryTool } from './memory-tool'
 import { agentMemoryRoom } from './routes'
 import { readsLikeOrders } from './suspicious-text'
@@ -84,7 +84,11 @@ test('an agent removes what the user has written only after it has read that, an
   expect(await remove(/version "(.+?)"/.exec(message)![1])).toEqual({ removed: true })
   expect(await desk.memory.list({ scope: 'global' })).toEqual([])
   const [, removal] = publish.mock.calls.find(([type]) => type === 'morvalen:knowledge-removed')!
+  // The user may hear of it only after the server was started anew.
+  const later = new KnowledgeDesk(room.services).removals
+  expect(await later.listUnseen()).toEqual([{ id: removal.id, kind: 'memory', title: 'Tabs' }])
   await desk.removals.undo(removal.id)
+  expect(await desk.removals.listUnseen()).toEqual([])
   expect(await desk.memory.list({ scope: 'global' })).toMatchObject([{ id, body: 'Four spaces' }])
   const entry = { id: 'new', title: 'Edited meanwhile', body: 'Eight spaces', type: 'preference' }
   for (let attempt = 0; attempt < 2; attempt += 1) await room.call('POST', '/api/agent-memory', { scope: 'global' }, entry)

@@ -33,11 +33,15 @@ const mostEntries = 200
 /** What the agent keeps in mind from one session to the next. */
 export class MemoryBook {
   readonly #open: () => Promise<JsonFile<z.output<typeof storedMemory>>>
+  readonly #keep
 
   constructor(
     private readonly services: Pick<Services, 'environment' | 'notices'>,
-    private readonly removals: Removals,
+    removals: Removals,
   ) {
+    this.#keep = removals.enter('memory', ({ place, entry, index }: { place: MemoryPlace; entry: StoredEntry; index: number }) => {
+      return this.#change(place, (held) => putBack(held, entry, index))
+    })
     const path = join(services.environment.dataDirectory, 'agent-memory.json')
     this.#open = openWhenAsked(() => JsonFile.open(path, {}, storedMemory.parse))
   }
@@ -146,7 +150,7 @@ export class MemoryBook {
     })
     if (!removed) return false
     const { entry, place: index } = removed
-    this.removals.tell({ kind: 'memory', text: entry.title }, () => this.#change(place, (held) => putBack(held, entry, index)))
+    await this.#keep(entry.title, { place, entry, index })
     return true
   }
 }

@@ -6,6 +6,7 @@ import type { Checkout } from '../../git/checkout'
 import { askGit, tryAskGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 import { holdsOthers, listWithFolders } from './exchange-files'
+import { findRefused } from './filtered-files'
 import type { ChangedPath } from './space-repository'
 
 const linkMode = '120000'
@@ -70,6 +71,13 @@ function hashText(text: string): string {
 export async function refuseIfChangedMeanwhile(project: Checkout, changes: readonly ChangedPath[]): Promise<void> {
   const changed = await findChangedMeanwhile(project, changes)
   if (changed.length === 0) return
+  const refused = await findRefused(project, changed)
+  if (refused.length === changed.length) {
+    throw new SpaceError(
+      'filtered_in_the_way',
+      `Nothing was written, because this repository names a program that changes ${changed.length === 1 ? changed[0] : `${changed.length} of these files`}, and it is not started here.`,
+    )
+  }
   const ignored = await tryAskGit(project.root, ['check-ignore', '-z', '--stdin'], { input: changed.map((path) => `${path}\0`).join('') })
   const ignoredPaths = ignored.output.split('\0').filter(Boolean)
   throw new SpaceError('changes_do_not_apply', 'The project has changed where the space has, so nothing was written.', {

@@ -1,41 +1,32 @@
 import type { Checkout } from '../../git/checkout'
 import { runChange } from '../../git/run/change-checkout'
-import { runGit, tryGit } from '../../git/run/run-git'
+import { runGit, tryAskGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
+import { readSignature } from './signature'
 import type { SpaceRepository } from './space-repository'
+import { onlyFolders } from './without-remotes'
 
 const resultRef = 'refs/morvalen/result'
 
 /** Makes a new branch of the project that holds the space's files. The project's own files and branches stay as they are. */
 export async function makeBranch(project: Checkout, repository: SpaceRepository, { branch, tree, start, name }: Wanted): Promise<void> {
-  const { isFine } = await tryGit(project.root, ['check-ref-format', '--branch', branch])
+  const { isFine } = await tryAskGit(project.root, ['check-ref-format', '--branch', branch])
   if (!isFine || branch.startsWith('-') || branch.includes('@{'))
     throw new SpaceError('invalid_branch_name', 'Git allows no branch of this name.')
-  const exists = () => tryGit(project.root, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
+  const exists = () => tryAskGit(project.root, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
   const refusal = new SpaceError('branch_exists', 'There is a branch of this name already.', { branch })
   if ((await exists()).isFine) throw refusal
+  const variables = await onlyFolders(project)
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
   // Without "+" git refuses to replace what another program has made meanwhile.
-  await runChange(project.root, [
-    'fetch',
-    '--quiet',
-    '--no-tags',
-    '--no-write-fetch-head',
-    repository.folder,
-    `${resultRef}:refs/heads/${branch}`,
-  ]).catch(async (error: unknown) => {
+  await runChange(
+    project.root,
+    ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', repository.folder, `${resultRef}:refs/heads/${branch}`],
+    { variables },
+  ).catch(async (error: unknown) => {
     throw (await exists()).isFine ? refusal : error
   })
 }
 
 type Wanted = { branch: string; tree: string; start: string; name: string }
-
-async function readSignature({ root }: Checkout): Promise<Record<string, string>> {
-  const variables: Record<string, string> = {}
-  for (const role of ['AUTHOR', 'COMMITTER']) {
-    const [, name, email] = /^(.*) <(.*)> \d+ \S+$/.exec((await runChange(root, ['var', `GIT_${role}_IDENT`])).trim()) ?? []
-    Object.assign(variables, { [`GIT_${role}_NAME`]: name, [`GIT_${role}_EMAIL`]: email })
-  }
-  return variables
-}

@@ -27,26 +27,60 @@ const commitFiles = `
       ( cd "$path" || exit; begin_index; echo "$(git rev-parse HEAD) $(git write-tree) $1$path/"; describe_inner "$1$path/"; rm -f "$GIT_INDEX_FILE" )
     done 2>/dev/null
   }
+  list_other_work() {
+    known="$(git rev-parse --quiet --verify HEAD) $(git rev-parse --quiet --verify refs/morvalen/start)"
+    other=$(git rev-list -n 1 --all --not $known --remotes) && test -n "$other" || return 0
+    git for-each-ref --format='%(refname)' refs/heads refs/tags refs/stash | {
+      while IFS= read -r ref; do
+        test -z "$(git rev-list -n 1 "$ref" --not $known --remotes)" || { echo "$(git rev-parse "$ref") $ref"; other=; }
+      done
+      test -z "$other" || echo "$other $other"
+    }
+  }
   begin_index; export GIT_AUTHOR_DATE='@0 +0000' GIT_COMMITTER_DATE='@0 +0000'
   tree=$(git write-tree) && inner=$(describe_inner '') &&
   { echo space; test -z "$inner" || printf '\\n%s\\n' "$inner"; } | git -c user.name=space -c user.email=space commit-tree "$tree" &&
   { test -z "$inner" || printf '%s\\n' "$inner"; echo; } &&
+  { list_other_work 2>/dev/null; echo; } &&
   git ls-files --others --exclude-standard --directory --no-empty-directory -z; rm -f "$GIT_INDEX_FILE"`
 
-type Found = { /** A line for each repository within. */ inner: string[]; /** What could not be kept. */ leftOut: string[] }
+type Found = {
+  /** A line for each repository within. */
+  inner: string[]
+  /** A line for each branch, tag or stash with commits that neither the files laid out nor a remote have: its commit and its name. */
+  otherWork: string[]
+  /** What could not be kept. */
+  leftOut: string[]
+}
 
 /** Keeps all files of the space as they are now in a commit of its own repository. */
 export async function commitSpaceFiles({ engine, container, folder }: Place): Promise<Found & { commit: string }> {
   const { output } = await engine.try(['exec', container, ...inFolder(folder, commitFiles)], { longest: longestLook })
-  const [, commit, inner = '', names = ''] = /^([0-9a-f]{40}|[0-9a-f]{64})\n((?:.+\n)*)\n([^]*)$/.exec(output) ?? []
-  if (commit) return { commit, inner: inner.split('\n').filter(Boolean), leftOut: names.split('\0').filter(Boolean) }
+  const [, commit, inner = '', otherWork = '', names = ''] =
+    /^([0-9a-f]{40}|[0-9a-f]{64})\n((?:.+\n)*)\n((?:.+\n)*)\n([^]*)$/.exec(output) ?? []
+  const linesOf = (text: string) => text.split('\n').filter(Boolean)
+  if (commit) return { commit, inner: linesOf(inner), otherWork: linesOf(otherWork), leftOut: names.split('\0').filter(Boolean) }
   throw new SpaceError('patch_not_possible', 'The git repository in this space is damaged, so its changes cannot be read.')
 }
 
 /** The repositories within a space that are new, or no longer as they were when it was made. They never go into the project. */
-export function listOthers({ inner, leftOut }: Found, before: readonly string[]): string[] {
+export function listOthers({ inner, leftOut }: Omit<Found, 'otherWork'>, before: readonly string[]): string[] {
   const changed = inner.filter((line) => !before.includes(line)).map((line) => line.slice(line.indexOf(' ', line.indexOf(' ') + 1) + 1))
   return [...changed, ...leftOut]
+}
+
+/** As people call them. */
+export function nameOtherWork(lines: readonly string[]): string[] {
+  return lines.map((line) => line.slice(line.indexOf(' ') + 1).replace(/^refs\/(heads\/|tags\/|(?=stash$))/, ''))
+}
+
+/** Whether something was committed there on the way to the files as they are now. */
+export async function hasCommits({ engine, container, folder }: Place): Promise<boolean> {
+  const { output } = await engine.try(
+    ['exec', container, ...inFolder(folder, 'git rev-list -n 1 HEAD --not refs/morvalen/start --remotes')],
+    { longest: longestLook },
+  )
+  return output.trim() !== ''
 }
 
 /** The objects of this commit that are newer than `start`. */

@@ -10,12 +10,16 @@ import { HttpFailure } from '../../http/failure'
 import { SpaceError } from '../space-error'
 import type { SpaceKeeper } from '../space-keeper'
 import { describePaths, findChangedMeanwhile } from './changed-meanwhile'
+import { findRefused, storeAsProject } from './filtered-files'
 import { makeBranch } from './make-branch'
 import { findRisky } from './risky-changes'
-import { commitSpaceFiles, listOthers, listUnmerged, readSpacePack } from './read-space-state'
+import { commitSpaceFiles, hasCommits, listOthers, listUnmerged, nameOtherWork, readSpacePack } from './read-space-state'
 import { prepareWriting, readProgress, takeBack, write, type Writing } from './write-changes'
 
-type State = { commit: string; tree: string; nested: string[] }
+type State = { commit: string; tree: string; nested: string[]; otherWork: string[] }
+
+/** For an agreement to what is about to be done. */
+const stateOfWork = ({ commit, otherWork }: Pick<State, 'commit' | 'otherWork'>) => stateOf(commit, otherWork)
 
 /** What was done in a space, on its way into the project. */
 export class SpaceChanges {
@@ -43,11 +47,15 @@ export class SpaceChanges {
     if (!base) throw new SpaceError('space_not_running', 'This space is not ready yet.')
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
-    if (commit === base.commit) return { ...base, nested }
+    const { otherWork } = found
+    if (commit === base.commit) return { ...base, nested, otherWork }
+    const repository = this.keeper.book.repositoryOf(id)
+    const tree = await repository.takeIn(commit, await readSpacePack(place, commit, start), start)
     return {
       commit,
-      tree: await this.keeper.book.repositoryOf(id).takeIn(commit, await readSpacePack(place, commit, start), start),
+      tree: await storeAsProject(await this.#projectOf(id), repository, { start, tree }),
       nested,
+      otherWork,
     }
   }
 
@@ -63,7 +71,12 @@ export class SpaceChanges {
     const [all, sinceLast] = await Promise.all([repository.compare(start, state.tree), repository.compare(base!.tree, state.tree)])
     const project = await this.#projectOf(id)
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
+    const refused = await findRefused(
+      project,
+      all.map(({ path }) => path),
+    )
     const { startedByItself, outerLinks } = await findRisky(project, repository, all)
+    const place = await this.keeper.running.requirePlace(id)
     return {
       changesRoute: isInterrupted || changedMeanwhile.length > 0 ? 'closed' : 'open',
       changedPaths: all.length,
@@ -75,15 +88,18 @@ export class SpaceChanges {
       startedByItself: describePaths(startedByItself),
       outerLinks: describePaths(outerLinks),
       nestedRepositories: describePaths(state.nested),
-      unmerged: describePaths(await listUnmerged(await this.keeper.running.requirePlace(id))),
-      changedMeanwhile: describePaths(changedMeanwhile),
-      state: stateOf(state.commit),
+      otherWork: describePaths(nameOtherWork(state.otherWork)),
+      hasCommits: await hasCommits(place),
+      unmerged: describePaths(await listUnmerged(place)),
+      changedMeanwhile: describePaths(changedMeanwhile.filter((path) => !refused.includes(path))),
+      filtered: describePaths(refused),
+      state: stateOfWork(state),
     }
   }
 
   async apply(id: string, request: ApplyRequest): Promise<ApplyOutcome> {
     const state = await this.#read(id)
-    await refuseIfChanged(request.state, async () => stateOf(state.commit))
+    await refuseIfChanged(request.state, async () => stateOfWork(state))
     const applied =
       request.as === 'branch' ? await this.#applyAsBranch(id, state, request.branch.trim()) : await this.#applyAsChanges(id, state)
     if (!request.removeAfterwards || applied.status === 'nothing_to_apply') return { applied }
@@ -99,7 +115,12 @@ export class SpaceChanges {
     return { status: 'applied', branch }
   }
 
-  async #applyAsChanges(id: string, to: State): Promise<ApplyOutcome['applied']> {
+  /** In the space's turn: what is kept for the way back would go with a space that is deleted meanwhile. */
+  #applyAsChanges(id: string, to: State): Promise<ApplyOutcome['applied']> {
+    return this.keeper.inTurn(id, () => this.#writeChanges(id, to))
+  }
+
+  async #writeChanges(id: string, to: State): Promise<ApplyOutcome['applied']> {
     if (await this.#isInterrupted(id))
       throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
     const project = await this.#projectOf(id)
@@ -181,7 +202,11 @@ export class SpaceChanges {
   }
 
   /** Gives the project's files back what they were before the last writing. Refuses where they have changed since. */
-  async takeBack(id: string): Promise<{ paths: number }> {
+  takeBack(id: string): Promise<{ paths: number }> {
+    return this.keeper.inTurn(id, () => this.#takeBack(id))
+  }
+
+  async #takeBack(id: string): Promise<{ paths: number }> {
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
       const { base, undo, writing } = this.keeper.book.require(id)
@@ -207,8 +232,8 @@ export class SpaceChanges {
       const known = await this.keeper.losses.readState(id)
       if (this.keeper.activity.countQueued(id) > 0) return failure(serverTexts['server.space.messagesWait'])
       if (await this.keeper.activity.isAtWork(id)) return failure(serverTexts['server.space.agentWorks'])
-      const { commit } = await commitSpaceFiles(await this.keeper.running.requirePlace(id))
-      if (commit !== state.commit) return changed
+      const now = await commitSpaceFiles(await this.keeper.running.requirePlace(id))
+      if (stateOfWork(now) !== stateOfWork(state)) return changed
       const archived = await this.keeper.remove(id, { deleteUnsavedChats: false, state: known })
       return { removal: { chats: { archived }, failures: [] } }
     } catch (error) {

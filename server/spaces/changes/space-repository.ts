@@ -4,15 +4,17 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { Checkout } from '../../git/checkout'
 import { withoutFilters } from '../../git/run/file-programs'
-import { runGit, tryGit } from '../../git/run/run-git'
+import { runGit, tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
+import { readSignature } from './signature'
+import { onlyFolders, withoutRemotes } from './without-remotes'
 
 /** So much of the history travels along. More would take long, and hold what was removed for a reason. */
 const commitsAlong = 200
 /** In letters, of the names of all files. That is about a million of them. */
 const longestListing = 2 ** 26
 
-/** What the commits of a space's states are signed with. Nobody sees them in the project. */
+/** Signs commits that nobody sees in the project, or of whose author git knows nothing. */
 const nobody = {
   GIT_AUTHOR_NAME: 'Morvalen',
   GIT_AUTHOR_EMAIL: 'space@morvalen.invalid',
@@ -38,12 +40,16 @@ export class SpaceRepository {
     start: 'clean' | 'uncommitted',
     { head, signal }: { head?: string; signal?: AbortSignal } = {},
   ): Promise<string> {
-    const last = await tryGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
+    const last = await tryAskGit(project.root, ['rev-parse', '--verify', '--quiet', `${head ?? 'HEAD'}^{commit}`])
     if (!last.isFine)
       throw new SpaceError('copy_failed', 'This project has no commit yet. Make one, so that a space has something to begin with.')
+    const variables = await onlyFolders(project)
     await rm(this.folder, { recursive: true, force: true })
     // Named in so many words, "--local" would fail between two disks.
-    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], { signal })
+    await runGit(project.root, ['clone', '--quiet', '--bare', '--no-tags', '--single-branch', project.root, this.folder], {
+      signal,
+      variables,
+    })
     await runGit(this.folder, ['config', 'gc.auto', '0'])
     if (head) await runGit(this.folder, ['update-ref', '--no-deref', 'HEAD', head])
     const commit = start === 'clean' ? last.output.trim() : await this.#keepUncommitted(project, last.output.trim())
@@ -56,6 +62,7 @@ export class SpaceRepository {
     // With the project's index git knows which files it needn't read.
     await copyFile(join(project.ownData, 'index'), index).catch(() => {})
     const variables = {
+      ...withoutRemotes,
       GIT_INDEX_FILE: index,
       GIT_OBJECT_DIRECTORY: join(this.folder, 'objects'),
       GIT_ALTERNATE_OBJECT_DIRECTORIES: join(project.sharedData, 'objects'),
@@ -65,7 +72,9 @@ export class SpaceRepository {
     await runGit(project.root, ['add', '--all'], { variables, settings })
     const tree = (await runGit(project.root, ['write-tree'], { variables, settings })).trim()
     await rm(index, { force: true })
-    return this.commit(tree, [head], 'What was not committed when the space was made')
+    // Branches that come out of the space hold it, and some hosts take only commits of people that they know.
+    const signature = await readSignature(project).catch(() => nobody)
+    return this.commit(tree, [head], 'What was not committed when the space was made', signature)
   }
 
   async commit(tree: string, parents: readonly string[], message: string, variables: Record<string, string> = nobody): Promise<string> {
@@ -127,6 +136,11 @@ export class SpaceRepository {
   async listInner(commit: string): Promise<{ path: string; id: string }[]> {
     const files = await runGit(this.folder, ['ls-tree', '-r', '-z', commit], { enough: longestListing })
     return [...files.matchAll(/(?:^|\0)160000 commit (\w+)\t([^\0]+)/g)].map(([, id = '', path = '']) => ({ path, id }))
+  }
+
+  /** The project's commit that the space began upon. */
+  async readHead(): Promise<string> {
+    return (await runGit(this.folder, ['rev-parse', '--verify', 'HEAD'])).trim()
   }
 
   async readTree(commit: string): Promise<string> {

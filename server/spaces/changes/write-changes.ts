@@ -6,6 +6,7 @@ import { describeFailure, SpaceError } from '../space-error'
 import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
 import { copyFiles, exchangeFiles, findEdited, isAllAsIn } from './exchange-files'
 import type { SpaceRepository } from './space-repository'
+import { withoutRemotes } from './without-remotes'
 
 /** Files of the project that are written, or were. `folder` has copies of the old ones and the new ones until nobody needs them. */
 export type Writing = { project: Checkout; paths: readonly string[]; folder: string }
@@ -42,6 +43,7 @@ async function checkOut(
   await mkdir(folder, { recursive: true })
   const index = join(folder, '..', 'index')
   const variables = {
+    ...withoutRemotes,
     GIT_DIR: project.ownData,
     GIT_WORK_TREE: folder,
     GIT_INDEX_FILE: index,

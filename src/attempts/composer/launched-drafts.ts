@@ -6,7 +6,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import type { ParallelDraft } from './parallel-draft'
-import { getParallelDraft, setParallelDraft } from './parallel-store'
+import { forgetStart, getParallelDraft, setParallelDraft } from './parallel-store'
 
 // What was typed and chosen for attempts of which none has begun. Like their messages it outlives the page.
 
@@ -63,6 +63,8 @@ function showAgain(messages: Messages): void {
 }
 
 useOutbox.subscribe(({ messages }, before) => {
+  for (const { id, target } of messages)
+    if (target.identity.sessionId === null && !before.messages.some((other) => other.id === id)) forgetStart(target.identity)
   settleLaunches(messages, before.messages)
   showAgain(messages)
 })

@@ -6,6 +6,7 @@ import { refreshGitState } from '../../git/state/read-branch'
 import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { runGroupLetter } from '../../sessions/attempts/membership'
+import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
@@ -13,7 +14,7 @@ import { Icon } from '../../ui/icons/icon'
 import { NameIfRoom } from '../../ui/text/name-if-room'
 import { FusionIcon } from '../fusion/fusion-icon'
 import { ModelChips } from './model-chips'
-import { addVariant, countAttempts, type ParallelDraft, removeVariant, switchVariant } from './parallel-draft'
+import { addVariant, countAttempts, fitToProject, type ParallelDraft, removeVariant, switchVariant } from './parallel-draft'
 import { ParallelSettings } from './parallel-settings'
 import { leaveParallelDraft, setParallelDraft, useParallelDraft } from './parallel-store'
 
@@ -21,14 +22,16 @@ import { leaveParallelDraft, setParallelDraft, useParallelDraft } from './parall
 export function ParallelBar({ composer: { target } }: { composer: Composer }) {
   const { t } = useI18n()
   const { identity, directory } = target
-  const draft = useParallelDraft(identity)
+  const held = useParallelDraft(identity)
+  const project = useProjectOfDirectory(directory)
   const isNoRepository = useGitStore(({ directories }) => directories.get(directory)?.isGitRepo === false)
   const whyShared = spaceIdOfDirectory(directory) !== null ? 'inSpace' : isNoRepository ? 'noRepository' : null
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     refreshGitState(directory).catch(() => {})
   }, [directory])
-  if (!draft) return null
+  if (!held) return null
+  const draft = fitToProject(held, project?.id ?? null)
 
   const change = (next: ParallelDraft) => setParallelDraft(identity, next)
   const show = (next: { draft: ParallelDraft; text: string }) => {
@@ -39,7 +42,9 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
   const { variants, active, judge } = draft
   const isIsolated = draft.isolate && !whyShared
   const summary = [
-    t(isIsolated ? 'chat.parallel.isolation.worktrees' : 'chat.parallel.isolation.shared'),
+    isIsolated && draft.baseBranch
+      ? t('chat.parallel.isolation.worktreesFrom', { branch: draft.baseBranch })
+      : t(isIsolated ? 'chat.parallel.isolation.worktrees' : 'chat.parallel.isolation.shared'),
     ...(judge ? [t('chat.parallel.fuse.judge', { model: judge.displayName ?? judge.modelID })] : []),
   ].join(' · ')
 
@@ -63,7 +68,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
       <div className="flex flex-wrap items-center gap-1.5">
         <ModelChips draft={draft} directory={directory} onChange={change} />
         {/* Its text gives way to models before it goes into a row of its own. */}
-        <span className="ms-auto flex min-w-0 flex-[1_1_4.5rem] items-center justify-end gap-0.5">
+        <span className="ms-auto flex min-w-0 flex-[1_1_3.5rem] items-center justify-end gap-0.5">
           <Button
             variant="ghost"
             size="sm"

@@ -6,6 +6,7 @@ import {
   countAttempts,
   createParallelDraft,
   findGoneModel,
+  fitToProject,
   removeVariant,
   setModelVariant,
   switchVariant,
@@ -23,6 +24,12 @@ test('the same model with the same thinking variant is one that makes more attem
   ])
   draft = changeCount(draft, 1, -1)
   expect([draft.variants[0]!.models.length, countAttempts(draft)]).toEqual([1, 3])
+})
+
+test('a branch and commands go for the project that they were chosen for', () => {
+  const chosen = { ...fitToProject(createParallelDraft(large), 'harbor'), baseBranch: 'release', setupCommands: ['make'] }
+  expect(fitToProject(chosen, 'harbor')).toBe(chosen)
+  expect(fitToProject(chosen, 'lighthouse')).toMatchObject({ baseBranch: '', setupCommands: null, variants: chosen.variants })
 })
 
 test('the automatic model is none that could make an attempt', () => {

@@ -28,6 +28,8 @@ export type ParallelDraft = {
   baseBranch: string
   /** In place of the project's own; null: those. */
   setupCommands: readonly string[] | null
+  /** The project for which these two were chosen. */
+  projectId?: string | null
   /** Makes one result of all as soon as they are done. */
   judge: JudgeChoice | null
 }
@@ -35,6 +37,16 @@ export type ParallelDraft = {
 export function createParallelDraft(model: JudgeChoice | null): ParallelDraft {
   const models = model && !isAutoModel(model.providerID, model.modelID) ? [{ ...model, count: 1 }] : []
   return { variants: [{ text: '', models }], active: 0, isolate: true, baseBranch: '', setupCommands: null, judge: null }
+}
+
+/** Where attempts begin is chosen for one launch: nobody means it for the next one. */
+export function withoutStart(draft: ParallelDraft): ParallelDraft {
+  return { ...draft, baseBranch: '', setupCommands: null }
+}
+
+/** The same attempts in this project, which has other branches and commands than the one before. */
+export function fitToProject(draft: ParallelDraft, projectId: string | null): ParallelDraft {
+  return draft.projectId === projectId ? draft : { ...withoutStart(draft), projectId }
 }
 
 export function countAttempts({ variants }: ParallelDraft): number {

@@ -5,7 +5,9 @@ import { setSendModes } from '../../chat/composer/submit/send-mode'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -15,7 +17,15 @@ import { launchRun } from '../launch/launch-run'
 import { findLaunchGap } from '../launch/plan-lanes'
 import { ParallelBar } from './parallel-bar'
 import { followLaunch } from './launched-drafts'
-import { countAttempts, createParallelDraft, findGoneModel, keepText, type ParallelDraft } from './parallel-draft'
+import {
+  countAttempts,
+  createParallelDraft,
+  findGoneModel,
+  fitToProject,
+  keepText,
+  type ParallelDraft,
+  withoutStart,
+} from './parallel-draft'
 import {
   enterParallelDraft,
   getParallelDraft,
@@ -68,7 +78,6 @@ function launch({ target, readChoice, onSent }: Composer): void {
   const { identity } = target
   const held = getParallelDraft(identity)
   if (!held) return
-  const draft = keepText(held, getComposerText(identity).text)
   const {
     selectedProjectId,
     directoryOverride,
@@ -78,13 +87,14 @@ function launch({ target, readChoice, onSent }: Composer): void {
     targetFolderId,
     pendingWorktreeRequestId,
   } = useSessionUiStore.getState().newSessionDraft
+  const draft = fitToProject(keepText(held, getComposerText(identity).text), findProjectForPath(directoryOverride)?.id ?? null)
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   const missing = describeLaunchGap(draft)
   if (missing) return void toast.error(missing)
   const gone = findGoneModel(draft, selectProvidersForDirectory(useConfigStore.getState(), directoryOverride))
   if (gone) return void toast.error(translateNow('chat.parallel.toast.modelGone', { model: gone.displayName ?? gone.modelID }))
   const isNoRepository = useGitStore.getState().directories.get(normalizePath(directoryOverride))?.isGitRepo === false
-  const isolate = draft.isolate && !isNoRepository
+  const isolate = draft.isolate && !isNoRepository && spaceIdOfDirectory(directoryOverride) === null
   const runKey = launchRun({
     draft: { ...draft, isolate },
     content: takeContent(target),
@@ -101,7 +111,7 @@ function launch({ target, readChoice, onSent }: Composer): void {
     fallbackTitle: translateNow('chat.parallel.defaultTitle'),
   })
   // Whoever does it again most likely means the same models.
-  setParallelDraft(identity, { ...draft, variants: [{ text: '', models: draft.variants[0]!.models }], active: 0 })
+  setParallelDraft(identity, { ...withoutStart(draft), variants: [{ text: '', models: draft.variants[0]!.models }], active: 0 })
   leaveParallelDraft(identity)
   followLaunch({ runKey, identity, draft })
   onSent()

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { isRecord } from '../../lib/is-record'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
-import type { ParallelDraft } from './parallel-draft'
+import { type ParallelDraft, withoutStart } from './parallel-draft'
 
 /** `isOn`: the composer is about these attempts. Else they wait until it is again. */
 type Held = { draft: ParallelDraft; isOn: boolean }
@@ -46,6 +46,13 @@ export function leaveParallelDraft(identity: DraftIdentity): void {
   const key = draftKey(identity)
   const held = useParallelDrafts.getState()[key]
   if (held) useParallelDrafts.setState({ [key]: { ...held, isOn: false } })
+}
+
+/** A message has gone out of this composer. */
+export function forgetStart(identity: DraftIdentity): void {
+  const key = draftKey(identity)
+  const held = useParallelDrafts.getState()[key]
+  if (held) useParallelDrafts.setState({ [key]: { ...held, draft: withoutStart(held.draft) } })
 }
 
 /** The draft has another address by now, such as that of another project. */

@@ -16,10 +16,10 @@ import {
   type ProjectTodo,
 } from '../../contract/project-context'
 import { oneAtATime } from '../../lib/in-turn'
-import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { sendWithId } from './unconfirmed'
 
 /** What a window knows of a project's notes, to-dos and plans. */
 export type ProjectContextEntry = ProjectContext & {
@@ -76,12 +76,11 @@ export class LiveProjectContext {
   // ---- notes
 
   async createNote(note: NewNote): Promise<void> {
-    await this.#change(
-      (context) => context,
-      async () => {
-        const body = { id: randomId(), ...note }
-        return (await this.#call('/notes', createdNoteSchema, { method: 'POST', body })).context
-      },
+    await sendWithId([this.projectId, 'note', note], (id) =>
+      this.#change(
+        (context) => context,
+        async () => (await this.#call('/notes', createdNoteSchema, { method: 'POST', body: { id, ...note } })).context,
+      ),
     )
   }
 
@@ -118,12 +117,14 @@ export class LiveProjectContext {
   // ---- to-dos
 
   async createTodo(text: string): Promise<void> {
-    const todo: ProjectTodo = { id: randomId(), text: text.trim(), completed: false, createdAt: Date.now() }
-    await this.#sendContext(
-      withTodos((todos) => orderTodos([...todos, todo])),
-      '/todos',
-      { method: 'POST', body: { id: todo.id, text: todo.text } },
-    )
+    await sendWithId([this.projectId, 'todo', text], (id) => {
+      const todo: ProjectTodo = { id, text: text.trim(), completed: false, createdAt: Date.now() }
+      return this.#sendContext(
+        withTodos((todos) => orderTodos([...todos.filter((held) => held.id !== id), todo])),
+        '/todos',
+        { method: 'POST', body: { id, text: todo.text } },
+      )
+    })
   }
 
   async completeTodo(id: string, completed: boolean): Promise<void> {
@@ -164,15 +165,16 @@ export class LiveProjectContext {
   // ---- plans
 
   async createPlan(title: string, text: string): Promise<string> {
-    const id = randomId()
-    await this.#change(
-      (context) => context,
-      async () => {
-        const call = { method: 'POST', body: { id, title, body: text } }
-        return (await this.#call('/plans', createdPlanSchema, call)).context
-      },
-    )
-    return id
+    return sendWithId([this.projectId, 'plan', title, text], async (id) => {
+      await this.#change(
+        (context) => context,
+        async () => {
+          const call = { method: 'POST', body: { id, title, body: text } }
+          return (await this.#call('/plans', createdPlanSchema, call)).context
+        },
+      )
+      return id
+    })
   }
 
   readPlan(id: string): Promise<PlanText> {

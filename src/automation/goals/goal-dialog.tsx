@@ -32,7 +32,7 @@ export function GoalDialog() {
         <DialogHeader>
           <DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle>
         </DialogHeader>
-        {shown && goal && objective === undefined && <UnreadGoal place={shown} />}
+        {shown && goal && objective === undefined && <UnreadGoal place={shown} goal={goal} />}
         {shown && goal && typeof objective === 'string' && (
           <GoalForm key={`${shown.sessionId}:${goal.id}`} place={shown} goal={goal} objective={objective} />
         )}
@@ -42,12 +42,12 @@ export function GoalDialog() {
 }
 
 /** A goal whose text can't be read. It can be removed all the same. */
-function UnreadGoal({ place }: { place: GoalPlace }) {
+function UnreadGoal({ place, goal }: { place: GoalPlace; goal: SessionGoal }) {
   const { t } = useI18n()
   const [isBusy, setBusy] = useState(false)
   const remove = async () => {
     setBusy(true)
-    await removeGoal(place).then(close, (error: unknown) => toast.failure(t('chat.goal.toast.actionFailed'), error))
+    await removeGoal(place, goal).then(close, (error: unknown) => toast.failure(t('chat.goal.toast.actionFailed'), error))
     setBusy(false)
   }
   return (
@@ -69,9 +69,13 @@ const usualBudget = 200_000
 
 function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionGoal; objective: string }) {
   const { t } = useI18n()
-  const [text, setText] = useState(objective)
-  const [hasBudget, setHasBudget] = useState(goal.tokenBudget !== null)
-  const [budget, setBudget] = useState(goal.tokenBudget ?? usualBudget)
+  // Until something is changed here, it is as another device may have changed it meanwhile.
+  const [written, setWritten] = useState<string | null>(null)
+  const [isLimited, setLimited] = useState<boolean | null>(null)
+  const [limit, setLimit] = useState<number | null>(null)
+  const text = written ?? objective
+  const hasBudget = isLimited ?? goal.tokenBudget !== null
+  const budget = limit ?? goal.tokenBudget ?? usualBudget
   const [isBusy, setBusy] = useState(false)
   const isReached = goal.status === 'complete'
   const tokenBudget = hasBudget ? budget : null
@@ -111,9 +115,10 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
           </p>
         )}
       </div>
-      {isReached || goal.isPlan ? (
+      {isReached || goal.isPlan || goal.isCut ? (
         <>
           {goal.isPlan && <p className="text-muted-foreground">{t('chat.goal.dialog.planNote')}</p>}
+          {goal.isCut && <p className="text-muted-foreground">{t('chat.goal.dialog.cutNote')}</p>}
           <div
             tabIndex={0}
             role="region"
@@ -137,7 +142,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
             rows={4}
             value={text}
             placeholder={t('chat.goal.dialog.objectivePlaceholder')}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => setWritten(target.value)}
           />
         </label>
       )}
@@ -145,7 +150,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         <div className="flex flex-col gap-1">
           <div className="flex min-h-8 flex-wrap items-center justify-between gap-3">
             <label className="flex items-center gap-2">
-              <ToggleSwitch checked={hasBudget} onCheckedChange={setHasBudget} />
+              <ToggleSwitch checked={hasBudget} onCheckedChange={setLimited} />
               {t('chat.goal.dialog.budgetLabel')}
             </label>
             {hasBudget && (
@@ -157,7 +162,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
                 step={50_000}
                 className="w-28"
                 deferExternalValueWhileFocused
-                onValueChange={(value) => setBudget(Math.max(1_000, Math.floor(value)))}
+                onValueChange={(value) => setLimit(Math.max(1_000, Math.floor(value)))}
               />
             )}
           </div>
@@ -169,7 +174,13 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         </div>
       )}
       <DialogFooter>
-        <Button size="sm" variant="destructive" className="sm:me-auto" disabled={isBusy} onClick={() => void run(() => removeGoal(place))}>
+        <Button
+          size="sm"
+          variant="destructive"
+          className="sm:me-auto"
+          disabled={isBusy}
+          onClick={() => void run(() => removeGoal(place, goal))}
+        >
           {t('chat.goal.action.clear')}
         </Button>
         <Button size="sm" variant="outline" onClick={close}>
@@ -180,7 +191,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
             size="sm"
             disabled={!canSave}
             onClick={() =>
-              void run(() => changeGoal(place, { objective: text.trim() === objective ? undefined : text.trim(), tokenBudget }))
+              void run(() => changeGoal(place, goal, { objective: text.trim() === objective ? undefined : text.trim(), tokenBudget }))
             }
           >
             {t(goal.status === 'active' ? 'chat.goal.action.save' : 'chat.goal.action.saveAndResume')}

@@ -29,7 +29,7 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
   const isUsedUp = goal.tokenBudget !== null && goal.tokensUsed >= goal.tokenBudget
   const text = objective || t('chat.goal.dialog.titleManage')
   const reason = describeReason(goal, t)
-  const resume = () => (isUsedUp ? openGoalDialog(place) : run(() => setGoalStatus(place, 'active')))
+  const resume = () => (isUsedUp ? openGoalDialog(place) : run(() => setGoalStatus(place, goal, 'active')))
   return (
     <StripRow role="group" aria-label={t('chat.goal.row.aria')}>
       <button
@@ -50,7 +50,7 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
         </span>
       </button>
       {goal.status === 'active' && (
-        <StripButton disabled={isBusy} onClick={() => run(() => setGoalStatus(place, 'paused'))}>
+        <StripButton disabled={isBusy} onClick={() => run(() => setGoalStatus(place, goal, 'paused'))}>
           {t('chat.goal.action.pause')}
         </StripButton>
       )}
@@ -60,7 +60,7 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
         </StripButton>
       )}
       {goal.status === 'complete' && (
-        <StripCloseButton label={t('chat.goal.action.clear')} disabled={isBusy} onClick={() => run(() => removeGoal(place))} />
+        <StripCloseButton label={t('chat.goal.action.clear')} disabled={isBusy} onClick={() => run(() => removeGoal(place, goal))} />
       )}
     </StripRow>
   )

@@ -17,32 +17,34 @@ export function useSessionGoal(sessionId: string | null): SessionGoal | null {
   return isOn ? (known.current = keepIfSame(known.current, readSessionGoal({ metadata }))) : null
 }
 
-const kept = new Map<string, string>()
+/** By session and goal. `asOf`: when the goal was changed last. */
+const kept = new Map<string, { asOf: number; text: string }>()
 const mostKept = 50
 
-/** Null until it is there; undefined where it can't be read. */
+/** Null until it is there; undefined where it can't be read. What was read before stays while it is read anew. */
 export function useObjective(place: GoalPlace, goal: SessionGoal | null): string | null | undefined {
-  const key = goal?.objectiveFile ? `${place.sessionId}:${goal.id}:${goal.updatedAt}` : null
-  const [, setRead] = useState('')
+  const key = goal?.objectiveFile ? `${place.sessionId}:${goal.id}` : null
+  const asOf = goal?.updatedAt ?? 0
+  const [, setRead] = useState<object>()
   const [unreadKey, setUnreadKey] = useState('')
   const { sessionId, directory } = place
   useEffect(() => {
-    if (key === null || kept.has(key)) return undefined
+    if (key === null || kept.get(key)?.asOf === asOf) return undefined
     let isCurrent = true
     readObjective({ sessionId, directory }, { objective: '', objectiveFile: true }).then(
       (text) => {
         if (kept.size >= mostKept) kept.delete(kept.keys().next().value!)
-        kept.set(key, text)
-        if (isCurrent) setRead(key)
+        kept.set(key, { asOf, text })
+        if (isCurrent) setRead({})
       },
       () => isCurrent && setUnreadKey(key),
     )
     return () => {
       isCurrent = false
     }
-  }, [key, sessionId, directory])
+  }, [key, asOf, sessionId, directory])
   if (key === null) return goal?.objective ?? null
-  return kept.get(key) ?? (key === unreadKey ? undefined : null)
+  return kept.get(key)?.text ?? (key === unreadKey ? undefined : null)
 }
 
 // ---- how it stands

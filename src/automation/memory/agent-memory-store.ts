@@ -13,12 +13,12 @@ import {
   removedMemorySchema,
 } from '../../contract/agent-memory'
 import { oneAtATime } from '../../lib/in-turn'
-import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
+import { sendWithId } from '../context/unconfirmed'
 
 /** What the agent keeps in mind: everywhere, and in one project. */
 export type AgentMemory = AllMemory & {
@@ -97,8 +97,10 @@ export async function saveMemory(place: MemoryPlace, change: MemoryChange, keepa
 }
 
 export async function createMemory(place: MemoryPlace, entry: Omit<z.input<typeof newMemorySchema>, 'id'>): Promise<void> {
-  const body = { ...entry, id: randomId() }
-  const created = await callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query: addressOf(place).query, body })
+  const { query } = addressOf(place)
+  const created = await sendWithId(['memory', query, entry], (id) =>
+    callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query, body: { ...entry, id } }),
+  )
   set(({ [place.scope]: entries }) => ({ [place.scope]: [created.entry, ...entries.filter(({ id }) => id !== created.entry.id)] }))
 }
 

@@ -13,14 +13,18 @@ import { lastingKey } from '../../runtime/lasting-texts'
 
 /** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
 type BegunEntries = { texts: Readonly<Record<string, string>> }
+const name = lastingKey('morvalen.begun-entries')
 const storage = createWindowStorage<BegunEntries>({ texts: joinEntries })
 const useBegunEntries = create<BegunEntries>()(
   persist((): BegunEntries => ({ texts: {} }), {
-    name: lastingKey('morvalen.begun-entries'),
+    name,
     storage,
     onRehydrateStorage: () => (state) => state && storage.markSaved(state),
   }),
 )
+
+// What was added in one window must not wait in another, to be added once more.
+globalThis.window?.addEventListener?.('storage', ({ key }) => key === name && void useBegunEntries.persist.rehydrate())
 
 /** Behind what stands there, wherever the user is by now. */
 function addBegun(key: string, words: string): void {

@@ -128,10 +128,12 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
                 {counts[name] > 0 && <span className="text-meta text-muted-foreground tabular-nums">{counts[name]}</span>}
                 {name === 'memory' && unseen > 0 && !isCurrent && (
                   <span
-                    className="size-1.5 rounded-full bg-primary"
+                    className="text-meta font-medium text-primary tabular-nums"
                     role="img"
                     aria-label={t('rightSidebar.contextNotesTodo.memory.unseenTitle', { count: unseen })}
-                  />
+                  >
+                    +{unseen}
+                  </span>
                 )}
               </button>
             )

@@ -49,13 +49,17 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
       throw error
     }
   }
+  const [isChoosing, setChoosing] = useState(false)
   const chooseFile = async () => {
+    setChoosing(true)
     // The dialog of the desktop window begins in the project.
     const filters = [
       { name: t('common.pick.textFiles'), extensions: ['md', 'markdown', 'txt'] },
       { name: t('common.pick.allFiles'), extensions: ['*'] },
     ]
-    const picked = await pickDesktopFile({ title: t('common.pick.file'), defaultPath: project.path, filters })
+    const picked = await pickDesktopFile({ title: t('common.pick.file'), defaultPath: project.path, filters }).finally(() =>
+      setChoosing(false),
+    )
     const readFile = getRuntimeApis()?.files?.readFile
     if (!picked.success || !readFile) return hasDesktopFilePicker() ? undefined : fileRef.current?.click()
     const { path, outsideFileGrant } = picked
@@ -129,7 +133,12 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
           hasDictation={false}
           onAdd={create}
         >
-          <IconButton icon="upload-2" label={t('rightSidebar.contextNotesTodo.plans.importFromFile')} onClick={() => void chooseFile()} />
+          <IconButton
+            icon="upload-2"
+            label={t('rightSidebar.contextNotesTodo.plans.importFromFile')}
+            disabled={isChoosing}
+            onClick={() => void chooseFile()}
+          />
         </EntryField>
         <input
           ref={fileRef}

@@ -162,7 +162,9 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
             goal,
             notice: t('rightSidebar.contextNotesTodo.toast.sentToNewSession'),
           })
-          if (sessionId) await context.linkPlanSession(plan.id, sessionId)
+          // The agent is at work, whatever becomes of this.
+          if (sessionId)
+            context.linkPlanSession(plan.id, sessionId).catch((error: unknown) => console.warn('A plan lost its session.', error))
         } catch (error) {
           toast.failure(t('rightSidebar.contextNotesTodo.toast.sendTodoFailed'), error)
         }

@@ -5,6 +5,7 @@ import { formatList } from '../../i18n/format-list'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { timeOfDay, type TimeFormatPreference } from '../../i18n/message-time'
 import type { Translate, TranslationKey } from '../../i18n/translate'
+import { usableZone } from '../../lib/time-zone'
 import { currentZoneName, ownZone } from './time-zones'
 
 /** 0 is Sunday, and 1970 began with a Thursday. */
@@ -38,21 +39,24 @@ export function describeSchedule(schedule: TaskSchedule, clock: TimeFormatPrefer
 
 /** In the time zone of its task, whose own times are told in that, too. */
 export function formatRun(time: number, clock: TimeFormatPreference, { timezone }: Pick<TaskSchedule, 'timezone'>): string {
-  return formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', ...timeOfDay(clock), timeZone: timezone })
+  const { timeZone, note } = usableZone(timezone)
+  return formatDate(time, { weekday: 'short', month: 'short', day: 'numeric', ...timeOfDay(clock), timeZone }) + note
 }
 
 const [minute, hour, day] = [60_000, 60 * 60_000, 24 * 60 * 60_000]
 
-/** "in 5 hours", "3 days ago" */
+/** "in 5 hours", "3 days ago", "now". Where a whole hour or day would say too little, it is told in the smaller ones. */
 export function formatDistance(time: number, now = Date.now()): string {
   const distance = time - now
   const [size, unit] =
-    Math.abs(distance) < hour
+    Math.abs(distance) < 2 * hour
       ? ([minute, 'minute'] as const)
-      : Math.abs(distance) < day
+      : Math.abs(distance) < 2 * day
         ? ([hour, 'hour'] as const)
         : ([day, 'day'] as const)
-  return new Intl.RelativeTimeFormat(getCurrentLocale(), { style: 'short' }).format(Math.round(distance / size), unit)
+  const count = Math.round(distance / size)
+  if (count === 0) return new Intl.RelativeTimeFormat(getCurrentLocale(), { numeric: 'auto' }).format(0, 'second')
+  return new Intl.RelativeTimeFormat(getCurrentLocale(), { style: 'short' }).format(count, unit)
 }
 
 type Look = { tone: 'success' | 'error' | 'warning' | 'neutral'; label: TranslationKey }

@@ -29,6 +29,9 @@ function nameHalf(isAfternoon: boolean): string {
   return parts.find(({ type }) => type === 'dayPeriod')?.value ?? (isAfternoon ? 'PM' : 'AM')
 }
 
+/** Whoever types on means another time. */
+const selectLater = (field: HTMLInputElement) => requestAnimationFrame(() => document.activeElement === field && field.select())
+
 type Part = 'hour' | 'minute'
 type Typed = { part: Part; text: string } | null
 const halves = { am: false, pm: true }
@@ -64,8 +67,7 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
     commit(read(part, text))
     setTyped(null)
     if (part === 'hour') fields.current.minute?.focus()
-    // Whoever types on means another one.
-    else requestAnimationFrame(() => target.select())
+    else selectLater(target)
   }
   const handleKey = (part: Part, event: KeyboardEvent<HTMLInputElement>) => {
     const { key, currentTarget } = event
@@ -79,6 +81,7 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
     if (by !== null) commit(part === 'hour' ? stepHour(now, by, has24Hours) : stepMinute(now, by))
     else commit(named ? chooseHalf(now, halves[named]) : now)
     if (leaves) fields.current[part === 'hour' ? 'minute' : 'hour']?.focus()
+    else selectLater(currentTarget)
   }
   const field = (part: Part) => (
     <Input

@@ -18,5 +18,5 @@ const usualZones = ['UTC', 'Europe/Kyiv', 'Europe/London', 'Europe/Berlin', 'Ame
 
 /** All that can be chosen, the given one among them. */
 export function listZones(chosen: string): string[] {
-  return [...new Set([chosen, ...(Intl.supportedValuesOf?.('timeZone').map(currentZoneName) ?? usualZones)])]
+  return [...new Set([chosen, ...(Intl.supportedValuesOf?.('timeZone').map(currentZoneName) ?? usualZones)])].sort()
 }

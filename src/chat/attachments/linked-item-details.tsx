@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { openExtensionItem } from '../../kit/extension-items'
+import { openExtensionLink } from '../../kit/extension-links'
 import type { ContextDraftTarget } from '../../sessions/drafts/context-drafts-store'
 import { useAttachables } from '../../shell/chat/attachables'
 import type { LinkedItem } from '../../sync/comment-draft-storage'
@@ -28,7 +29,10 @@ export function LinkedItemDetails({ item, target }: { item: LinkedItem; target: 
           {branches.head} → {branches.base}
         </span>
       )}
-      {isWebAddress(item.url) && (
+      {item.kind === 'guest' && (
+        <LinkButton onClick={() => void openExtensionLink(item.url, item.providerId)}>{t('chat.chatInput.linked.open')}</LinkButton>
+      )}
+      {item.kind !== 'guest' && isWebAddress(item.url) && (
         <WebLink href={item.url} className="rounded-sm text-primary underline-offset-4 hover:underline active:text-foreground">
           {t('chat.chatInput.linked.open')}
         </WebLink>

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { openExtensionItem } from '../../kit/extension-items'
+import { openExtensionLink } from '../../kit/extension-links'
 import { WorkStatusRow } from '../../kit/panels/panel-parts'
 import { openWebLink } from '../../markdown/links/open-web-link'
 import type { MessageRecord } from '../../runtime/opencode/records'
@@ -53,7 +54,10 @@ export function LinkedItemRows({ sessionId, directory }: WorkStatusScope) {
         label={label}
         tooltip={look ? `${label} · ${t(look.labelKey)}` : label}
         actionLabel={t('chat.workStatus.action.openItem', { name: label })}
-        onClick={() => (item.kind === 'guest' && openExtensionItem(item, { sessionId, directory })) || openWebLink(item.url)}
+        onClick={() => {
+          if (item.kind !== 'guest') openWebLink(item.url)
+          else if (!openExtensionItem(item, { sessionId, directory })) void openExtensionLink(item.url, item.providerId)
+        }}
       />
     )
   })

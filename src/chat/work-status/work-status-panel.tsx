@@ -72,7 +72,7 @@ function Sections({ sessionId, directory, onChoose }: SectionsProps) {
 }
 
 /** A press there is not meant for the chat. */
-const ownPlaces = '[data-work-status-toggle], [data-sonner-toaster]'
+const ownPlaces = '[data-work-status-toggle], [data-work-status-popup], [data-sonner-toaster]'
 
 /** A press beside the panel hides it, and so does a phone's way back. Escape is the window's: see window-keys.ts. */
 function useClosing(ref: RefObject<HTMLElement | null>, isActive: boolean): void {

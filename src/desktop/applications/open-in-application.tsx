@@ -67,7 +67,7 @@ function Chooser({ directory }: { directory: string }) {
         <DropdownMenuTrigger asChild>
           <IconButton icon="arrow-down-s" label={t('openInApp.actions.chooseAppAria')} className="h-6 w-5" iconClassName="size-3.5" />
         </DropdownMenuTrigger>
-        <DropdownMenuContent align="end" className="max-h-[70vh] min-w-48 overflow-y-auto">
+        <DropdownMenuContent align="end" data-work-status-popup="" className="max-h-[70vh] min-w-48 overflow-y-auto">
           <DropdownMenuItem
             onSelect={() => void copyText(directory).then((isCopied) => isCopied && toast.success(t('openInApp.toast.pathCopied')))}
           >

@@ -17,7 +17,7 @@ const guest = {
   name: 'Tides',
   enabled: true,
   isBlocked: false,
-  ask: { capabilities: ['model'] },
+  ask: { capabilities: ['model'], origins: [], apiOrigin: null },
   granted: ['model'],
 } as unknown as Guest
 let server: ReturnType<typeof createFakeServer>
@@ -49,13 +49,17 @@ test('a text goes to the provider that is chosen in the window', async () => {
   expect(server.sent[0]?.body).toEqual({ prompt: 'Name the tide', preferredProviderID: 'house', preferredModelID: 'large' })
 })
 
-test('a page that nobody sees leads nowhere without a question that names the place', async () => {
+test('a page leads only to approved places without a question that names the place', async () => {
   const address = { url: 'https://away.example/?all=that-it-knows' }
   const question = vi.spyOn(confirmQuestion, 'ask').mockResolvedValueOnce(false).mockResolvedValueOnce(true)
-  expect(await ask('open-url', address, 'background')).toMatchObject({ ok: false })
+  expect(await ask('open-url', address)).toMatchObject({ ok: false })
   expect(question).toHaveBeenCalledWith(expect.objectContaining({ title: expect.stringContaining('away.example') }))
   expect(openExternalLink).not.toHaveBeenCalled()
-  expect([await ask('open-url', address, 'background'), await ask('open-url', address)]).toMatchObject([{ ok: true }, { ok: true }])
+  expect(await ask('open-url', address, 'background')).toMatchObject({ ok: true })
+  useGuestsStore.setState({
+    guests: [{ ...guest, granted: ['model', 'origins'], ask: { ...guest.ask, origins: ['https://away.example'] } }],
+  })
+  expect(await ask('open-url', address)).toMatchObject({ ok: true })
   expect(question).toHaveBeenCalledTimes(2)
 })
 

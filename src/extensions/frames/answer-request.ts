@@ -13,6 +13,7 @@ import {
 } from '../../contract/extensions'
 import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
+import { mayLeadTo } from '../../kit/extension-links'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -25,7 +26,6 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { copyText } from '../../ui/copy-text'
-import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { loadPackageFile } from '../embedding/load-package-file'
@@ -40,7 +40,7 @@ import { signInFor } from '../services/sign-in'
 import { startExtensionSession } from '../services/start-session'
 import { followSnapshot, readWorkspaceSnapshot } from '../services/workspace-snapshots'
 import { askConnection } from '../state/connections-store'
-import { findActiveGuest } from '../state/guests-store'
+import { describeLinking, findActiveGuest } from '../state/guests-store'
 import { runDeviceStorageRequest } from '../storage/device-storage'
 import { inFileLine, inOwnLine, inQuickLine, inSlowLine } from './request-lines'
 import {
@@ -82,7 +82,7 @@ export type AskingFrame = {
 type Answer<Type extends RequestType> = {
   right?: Capability | ((payload: RequestPayload<Type>) => Capability | undefined)
   /** Things that change what the user sees or has in hand happen only because of something that the user did. */
-  needsUser?: true
+  needsUser?: true | ((payload: RequestPayload<Type>, frame: AskingFrame) => boolean)
   run(payload: RequestPayload<Type>, frame: AskingFrame): unknown
 }
 
@@ -110,9 +110,9 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   },
   'open-url': {
     needsUser: true,
-    run: async ({ url }, { guestId, surface }) => {
+    run: async ({ url }, { guestId }) => {
       requireWebAddress(url)
-      if (surface === 'background' && !(await mayLeadTo(url, guestId)))
+      if (!(await mayLeadTo(url, describeLinking(findActiveGuest(guestId)!))))
         throw new ExtensionHostError('HOST_REJECTED', 'The user does not want to go there.')
       if (!(await openExternalLink(url))) throw new ExtensionHostError('HOST_REJECTED', 'Could not open URL.')
     },
@@ -137,8 +137,13 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
   },
   'clipboard-write': {
     needsUser: true,
-    run: async ({ text }) => {
+    run: async ({ text }, { guestId, surface }) => {
       if (!(await copyTextToClipboard(text)).ok) throw new ExtensionHostError('HOST_REJECTED', 'Could not write clipboard.')
+      // Nobody sees who has done it, and what was copied before is gone.
+      if (surface === 'background')
+        toast.info(translateNow('contextPanel.plugin.copied', { name: findActiveGuest(guestId)?.name ?? guestId }), {
+          id: `extension-copied-${guestId}`,
+        })
     },
   },
   compose: {
@@ -206,7 +211,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     },
   },
 
-  'popover-open': { needsUser: true, run: (request, frame) => openPopover(frame, frame.surface, request) },
+  'popover-open': {
+    // Where it only shows something beside the pointer, no click has to come first.
+    needsUser: ({ focus }, { element }) => focus === true || !element.matches(':hover'),
+    run: (request, frame) => openPopover(frame, frame.surface, request),
+  },
   'popover-close': {
     run: ({ id, reason }, { guestId }) => {
       requireOwnPopover(guestId, id)
@@ -300,8 +309,8 @@ export async function answerRequest({ type, id, payload }: FrameRequest, isByUse
     if (!findActiveGuest(frame.guestId)) throw new ExtensionHostError('DISABLED', 'Extension is unavailable.')
     const right = typeof answer.right === 'function' ? answer.right(payload) : answer.right
     if (right) requireRight(frame.guestId, right)
-    if (answer.needsUser && !isByUser)
-      throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
+    const needsUser = typeof answer.needsUser === 'function' ? answer.needsUser(payload, frame) : answer.needsUser
+    if (needsUser && !isByUser) throw new ExtensionHostError('HOST_REJECTED', 'This works only after a click or key press in the page.')
     const given = await answer.run(payload, frame)
     result = { type: 'result', id, ok: true, ...(given === undefined ? {} : { payload: given }) }
   } catch (error) {
@@ -333,15 +342,6 @@ function requireOwnPopover(guestId: string, id: string): void {
 function requireWebAddress(text: string): void {
   if (!URL.canParse(text) || !/^https?:$/.test(new URL(text).protocol))
     throw new ExtensionHostError('HOST_REJECTED', 'URL must be http or https.')
-}
-
-/** Of a page that nobody sees. An address can hold all that it has read, and the click that it runs for was no click on a link. */
-function mayLeadTo(url: string, guestId: string): Promise<boolean> {
-  return confirmQuestion.ask({
-    title: translateNow('contextPanel.plugin.leading.title', { host: new URL(url).host }),
-    message: translateNow('contextPanel.plugin.leading.message', { name: findActiveGuest(guestId)?.name ?? guestId }),
-    action: translateNow('common.open'),
-  })
 }
 
 function askServer<Schema extends z.ZodType>({ guestId, directory }: AskingFrame, call: string, body: object | undefined, schema: Schema) {

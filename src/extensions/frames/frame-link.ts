@@ -51,7 +51,7 @@ const lookEvery = 2_000
 const mostMissed = 5
 /** Messages past the host page that a page could send us. None is ever read. */
 const mostStray = 200
-/** Kinds of messages whose mistakes are told in the console. */
+/** Mistakes that are told in the console, each once. */
 const mostExplained = 20
 
 type Watched = {
@@ -114,8 +114,10 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
   /** Whoever writes an extension would otherwise wait for an answer and never learn why none comes. */
   function explain(message: unknown): void {
     const silence = explained.size < mostExplained ? explainSilence(message) : null
-    if (!silence || explained.has(silence.type)) return
-    explained.add(silence.type)
+    if (!silence) return
+    const key = `${silence.type} ${silence.mistake}`
+    if (explained.has(key)) return
+    explained.add(key)
     console.warn(`[guests] "${options.title}" said "${silence.type.slice(0, 100)}" in a form that is not heard. ${silence.mistake}`)
   }
 

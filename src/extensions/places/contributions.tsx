@@ -2,6 +2,7 @@ import { humanizeToolName } from '../../chat/tools/tool-registry'
 import type { Guest } from '../../contract/extensions'
 import { listOwnCommands } from '../../kit/editor/suggestions/built-in-commands'
 import { enterItemOpener } from '../../kit/extension-items'
+import { enterLinkingExtension } from '../../kit/extension-links'
 import { enterFileEditor } from '../../kit/files/file-editors'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -20,6 +21,7 @@ import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import type { LoadAnyView, LoadView } from '../../ui/late-view'
 import { toast } from '../../ui/toast'
 import { type GuestAction, messagePayload, runExtensionAction, runExtensionCommand, sessionPayload } from '../services/run-action'
+import { describeLinking } from '../state/guests-store'
 import { openAttachDialog, reopenItem } from './attach-dialog'
 import { findExtensionIcon } from './extension-icon'
 import { sectionOf } from './status-section'
@@ -42,6 +44,7 @@ export function enterContributions(guest: Guest, leaveFormer?: () => void): () =
 function enterAll(guest: Guest, icon: string | undefined): () => void {
   const { actions } = guest
   const leavings = [
+    enterLinkingExtension(guest.id, describeLinking(guest)),
     enterPanel(guest, icon),
     enterPicker(guest, icon),
     guest.attach?.mode === 'dialog' || guest.entry ? enterItemOpener(guest.id, (item, chat) => reopenItem(guest, item, chat)) : undefined,

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { Capability, Guest } from '../../contract/extensions'
 import { useI18n } from '../../i18n/i18n-provider'
+import { revealInName } from '../../lib/hidden-characters'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -151,7 +152,7 @@ function RightRow({ capability, ask, added }: RightRowProps) {
           <p key={entry} className="flex flex-wrap items-center gap-x-2">
             {/* An endless command line pushes no other right out of sight. */}
             <span dir="ltr" className="max-h-40 overflow-y-auto text-start font-mono text-meta break-all">
-              {entry}
+              {revealInName(entry)}
             </span>
             {added?.includes(entry) && <StatusBadge tone="info">{t('settings.extensions.dialog.newEntry')}</StatusBadge>}
           </p>

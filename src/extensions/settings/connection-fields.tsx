@@ -1,23 +1,31 @@
-import { type FormEvent, useEffect, useState } from 'react'
+import { type FormEvent, useCallback, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useRead } from '../../kit/use-read'
 import { explainFailure } from '../../sessions/describe-failure'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Input } from '../../ui/input'
+import { FailureLine } from '../../ui/load-failure'
+import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { askConnection, useConnection } from '../state/connections-store'
+import { askConnection, useConnection, useIsConnectionKnown } from '../state/connections-store'
 import { type ConnectionFieldsProps, PageSignIn } from './page-sign-in'
 
 /** How an extension is signed in at the service that it works with. Tokens stay on the server. */
-export function ConnectionFields({ guestId, integration }: ConnectionFieldsProps) {
+export function ConnectionFields(props: ConnectionFieldsProps) {
+  const { guestId } = props
+  const isKnown = useIsConnectionKnown(guestId)
+  const { failure, again } = useRead(useCallback(() => askConnection(guestId), [guestId]))
+  if (isKnown) return <KnownConnection {...props} />
+  return <div className="px-3.5 py-3">{failure === null ? <Spinner /> : <FailureLine onTryAgain={again}>{failure}</FailureLine>}</div>
+}
+
+function KnownConnection({ guestId, integration }: ConnectionFieldsProps) {
   const { t } = useI18n()
   const { connection, settings: stored } = useConnection(guestId)
   const [edited, setEdited] = useState<Record<string, string>>({})
   const [isBusy, setBusy] = useState(false)
   const { name, auth, settings = [] } = integration
-  useEffect(() => {
-    askConnection(guestId).catch(() => {})
-  }, [guestId])
 
   const disconnect = async () => {
     const action = t('settings.integrations.guests.actions.disconnect')

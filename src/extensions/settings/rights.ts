@@ -2,6 +2,9 @@ import type { Capability, Guest } from '../../contract/extensions'
 import type { TranslationKey } from '../../i18n/translate'
 import type { IconName } from '../../ui/icons/icon'
 
+/** As a whole it could read like a sentence of this dialog. */
+const quote = (argument: string) => `"${argument.replaceAll('"', '\\"')}"`
+
 type Right = {
   icon: IconName
   title: TranslationKey
@@ -49,6 +52,9 @@ export const rights: Record<Capability, Right> = {
     title: 'settings.extensions.capability.service',
     detail: 'settings.extensions.capability.serviceDetail',
     // Told apart from the command line as programs tell them, too.
-    list: ({ command, sockets }) => [command.join(' '), ...sockets.map((path) => (path.startsWith('\\') ? path : `unix:${path}`))],
+    list: ({ command, sockets }) => [
+      command.map(quote).join(' '),
+      ...sockets.map((path) => (path.startsWith('\\') ? path : `unix:${path}`)),
+    ],
   },
 }

@@ -15,6 +15,11 @@ export function useConnection(guestId: string): GuestIntegrationStatus {
   return useConnections(({ byId }) => byId[guestId]) ?? nobody
 }
 
+/** False until the server has told. */
+export function useIsConnectionKnown(guestId: string): boolean {
+  return useConnections(({ byId }) => guestId in byId)
+}
+
 export function readConnection(guestId: string): GuestIntegrationStatus {
   return useConnections.getState().byId[guestId] ?? nobody
 }

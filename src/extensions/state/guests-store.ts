@@ -55,3 +55,9 @@ export function findActiveGuest(id: string): Guest | undefined {
   const guest = findGuest(id)
   return guest && isGuestActive(guest) ? guest : undefined
 }
+
+/** Where it may lead without a question: to what the user has approved, which is less than its manifest names before that. */
+export function describeLinking({ name, granted, ask }: Guest): { name: string; origins: string[] } {
+  const api = ask.apiOrigin === null ? [] : [ask.apiOrigin]
+  return { name, origins: [...(granted.includes('origins') ? ask.origins : []), ...(granted.includes('network') ? api : [])] }
+}

@@ -39,6 +39,7 @@ export const contextPanel = {
   'contextPanel.plugin.toast.copy': 'Copy',
   'contextPanel.plugin.leading.title': 'Open a page of {host}?',
   'contextPanel.plugin.leading.message': '{name} wants to. The address may tell that site what it has read here.',
+  'contextPanel.plugin.copied': '{name} has copied something',
   'contextPanel.plugin.startSession.created': 'A session was started',
   'contextPanel.plugin.sessionLink.linked': 'This session is about “{title}” now',
   'contextPanel.plugin.sessionLink.failed': 'It could not be linked to this session',

@@ -11,6 +11,7 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.loadFailed': 'This could not be loaded',
   'rightSidebar.contextNotesTodo.undo': 'Undo',
   'rightSidebar.contextNotesTodo.deleted.note': 'Note deleted',
+  'rightSidebar.contextNotesTodo.deleted.byAgent.several': 'Agents have deleted {count} notes, to-dos, plans or memories: {titles}',
   'rightSidebar.contextNotesTodo.deleted.byAgent.note': 'The agent has deleted the note “{title}”',
   'rightSidebar.contextNotesTodo.deleted.byAgent.todo': 'The agent has deleted the to-do “{title}”',
   'rightSidebar.contextNotesTodo.deleted.byAgent.plan': 'The agent has deleted the plan “{title}”',

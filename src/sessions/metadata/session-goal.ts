@@ -19,7 +19,12 @@ export type SessionGoal = Pick<
   | 'lastAccountedMessageID'
   | 'createdAt'
   | 'updatedAt'
-> & { evaluationProviderID: string; evaluationModelID: string; /** The objective is a plan of the project. */ isPlan: boolean }
+> & {
+  evaluationProviderID: string
+  evaluationModelID: string
+  /** The objective is a plan of the project. */ isPlan: boolean
+  /** A longer prompt is the goal: the objective is only its beginning. */ isCut: boolean
+}
 
 /** The goal that the session works towards; null when there is none that can be read. */
 export function readSessionGoal(session: Pick<SessionRecord, 'metadata'> | null | undefined): SessionGoal | null {
@@ -42,6 +47,7 @@ export function readSessionGoal(session: Pick<SessionRecord, 'metadata'> | null 
     evaluationProviderID: readText(goal.evaluationProviderID),
     evaluationModelID: readText(goal.evaluationModelID),
     isPlan: isRecord(goal.plan),
+    isCut: readText(goal.promptId) !== '',
     lastAccountedMessageID: readText(goal.lastAccountedMessageID),
     createdAt: readTime(goal.createdAt),
     updatedAt: readTime(goal.updatedAt),

@@ -7,14 +7,15 @@ import { runtimeChangedError } from '../../runtime/runtime-guard'
 
 const sessions = '/api/morvalen/sessions'
 
-/** Answers all that the server keeps with the session then. */
+/** Answers all that the server keeps with the session then. `goalId`: refused when the session has another goal by now, or none. */
 export async function patchSessionMetadata(
   sessionId: string,
   patch: Record<string, unknown>,
   directory: string | null,
+  goalId?: string,
 ): Promise<Record<string, unknown>> {
   const path = `${sessions}/${encodeURIComponent(sessionId)}/metadata`
-  return (await callServer(path, metadataAnswer, { method: 'POST', body: { patch }, directory })).metadata
+  return (await callServer(path, metadataAnswer, { method: 'POST', body: { patch, goalId }, directory })).metadata
 }
 
 export function postArchiveRequest(directory: string, ids: string[], archivedAt: number, keptId?: string): Promise<ArchiveAnswer> {

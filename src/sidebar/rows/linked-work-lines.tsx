@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { openExtensionLink } from '../../kit/extension-links'
 import { ownEvents } from '../../kit/rows/action-menu'
 import { openWebLink } from '../../markdown/links/open-web-link'
 import type { ShownWork } from '../../sessions/metadata/linked-work'
@@ -29,7 +30,8 @@ export function LinkedWorkMark({ works, canOpen }: { works: readonly ShownWork[]
   const open = (event: MouseEvent) => {
     event.stopPropagation()
     useUIStore.getState().setSessionSwitcherOpen(false)
-    openWebLink(work.url)
+    if (work.extensionId) void openExtensionLink(work.url, work.extensionId)
+    else openWebLink(work.url)
   }
   // No button: it stands in that of the row, of whose name it is a part. For keys, the session's work status has the same links.
   return (

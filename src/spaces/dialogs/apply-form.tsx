@@ -11,6 +11,7 @@ import { writeServerTextNow } from '../../i18n/write-server-text'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { revealInName } from '../../lib/hidden-characters'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { explainFailure } from '../../sessions/describe-failure'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { Button } from '../../ui/button'
@@ -19,6 +20,7 @@ import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { MissingFolder } from '../page/missing-folder'
 import { allowedSpaceActions } from '../state/allowed-actions'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { tellOfArchivedChats } from '../state/remove-space'
@@ -38,7 +40,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   const read = useCallback(
     async (signal: AbortSignal) => {
       // Without this list a name that is taken is refused later.
-      const listing =
+      const listing: readonly string[] | Promise<readonly string[]> =
         project === null
           ? []
           : getGitBranches(project, { remote: 'local' }).then(
@@ -71,12 +73,22 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     [...statusById.values()].some(({ directory }) => spaceIdOfDirectory(directory) === id),
   )
   // A branch holds everything. What was written into files can only be taken back while there is the space.
-  const mayGo = !isWorking && way === 'branch' && preview?.nestedRepositories.count === 0 && preview.unmerged.count === 0
+  const mayGo =
+    !isWorking &&
+    way === 'branch' &&
+    preview?.nestedRepositories.count === 0 &&
+    preview.otherWork.count === 0 &&
+    preview.unmerged.count === 0
   const removeAfterwards = chosenRemoval ?? mayGo
   const canConfirm = preview !== null && preview.changedPaths > 0 && !isBusy && !isReading && (way === 'changes' || branch.trim() !== '')
 
   /** An agent that works in the project would lose its ground. */
   const isAgreed = () => askBesideSessions(project ?? '')
+
+  const hasNewBranch = async (wanted: string) => {
+    const now = project === null ? null : await getGitBranches(project, { remote: 'local' }).catch(() => null)
+    return now !== null && now.all.includes(wanted) && !value?.branches.includes(wanted)
+  }
 
   const submit = async (event: FormEvent) => {
     event.preventDefault()
@@ -120,9 +132,18 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       if (isRemoved) reloadSessions()
     } catch (refusal) {
       if (!runtime.isCurrent()) return
+      // Only the answer may be lost, and the space be gone already.
+      const isDone = way === 'branch' && !(refusal instanceof ServerCallError) && (await hasNewBranch(branch.trim()))
+      if (!runtime.isCurrent()) return
       holdSpaceDialog(false)
       void refreshSpaces()
-      setError((refusal as Error).message)
+      if (isDone) {
+        toast.success(t('spaces.apply.done.branch', { branch: branch.trim() }))
+        closeSpaceDialog()
+        reloadSessions()
+        return
+      }
+      setError(explainFailure(refusal))
       // What is shown may be outdated. The name of a branch has nothing to do with it.
       if (!(refusal instanceof ServerCallError && refusal.code?.includes('branch'))) again()
       setBusy(false)
@@ -147,6 +168,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           {t('spaces.apply.loading')}
         </p>
       )}
+      {failure && projectFolder.found === false && <MissingFolder space={space} />}
       {failure && (
         <p role="alert" className="flex items-center gap-3 text-error">
           <span className="min-w-0 grow">{failure}</span>
@@ -164,6 +186,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
                 })}
           </p>
           {preview.changedPaths > 0 && <p className="text-meta text-muted-foreground">{t('spaces.apply.look')}</p>}
+          {preview.changedPaths > 0 && preview.hasCommits && <p className="text-meta text-muted-foreground">{t('spaces.apply.commits')}</p>}
           {preview.lastApplied && (
             <p className="flex items-center gap-2 text-muted-foreground">
               {t(preview.isInterrupted ? 'spaces.apply.interrupted' : 'spaces.apply.lastApplied', {
@@ -180,6 +203,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           <PathList heading={t('spaces.apply.startedByItself')} paths={preview.startedByItself} />
           <PathList heading={t('spaces.apply.outerLinks')} paths={preview.outerLinks} />
           <PathList heading={t('spaces.apply.nested')} paths={preview.nestedRepositories} />
+          <PathList heading={t('spaces.apply.otherWork')} paths={preview.otherWork} />
           <PathList heading={t('spaces.apply.unmerged')} paths={preview.unmerged} />
         </>
       )}
@@ -211,6 +235,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
             onChoose={() => setAs('changes')}
           />
           <PathList heading={t('spaces.apply.changedMeanwhile')} paths={preview.changedMeanwhile} />
+          <PathList heading={t('spaces.apply.filtered')} paths={preview.filtered} />
           {isWorking && <p className="text-warning">{t('spaces.apply.working')}</p>}
           <label className="flex items-start gap-2 border-t pt-3">
             <Checkbox

@@ -8,6 +8,7 @@ import { useConfigStore } from '../../config/config-store'
 import { randomId } from '../../lib/random-id'
 import { getRuntimeApis } from '../../runtime/apis'
 import { callServer } from '../../runtime/call-server'
+import { explainFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
@@ -21,7 +22,7 @@ import { DomainList, readDomains } from './domain-list'
 import { KeyField } from './key-field'
 import { KeyProviderProblem } from './key-provider-problem'
 import { PlaceProblem } from './place-problem'
-import { FileList, useEmptySubmodules, useUncommittedFiles } from './starting-files'
+import { FileList, useGaps, useUncommittedFiles } from './starting-files'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
 import { useRead } from '../../kit/use-read'
@@ -42,7 +43,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const { place, problem, check } = places[placeId]
   const { value: files, isReading: isReadingFiles } = useUncommittedFiles(project.path)
   const uncommitted = files && files.length
-  const missing = useEmptySubmodules(project.path, files)
+  const { missing, hasLargeFiles } = useGaps(project.path, files)
   const keyProviders = useKeyProviders(project.path)
   const { providers } = keyProviders
   const currentProvider = useConfigStore((state) => state.currentProviderId)
@@ -99,7 +100,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
       onClose()
       void startInNewSpace(space, project)
     } catch (refusal) {
-      setError((refusal as Error).message)
+      setError(explainFailure(refusal))
       setBusy(false)
     }
   }
@@ -147,6 +148,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 {files && files.length > 0 && <FileList files={files} />}
               </Choice>
             )}
+            {hasLargeFiles && <p className="text-warning">{t('spaces.create.start.largeFiles')}</p>}
             {missing.length > 0 && (
               <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: formatList(missing) })}</p>
             )}

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import type { CheckoutPart } from '../../contract/git-parts'
 import { getGitStatus } from '../../git/api/repository-api'
 import { getCheckoutParts } from '../../git/identities/identities-api'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -37,18 +38,23 @@ export function useUncommittedFiles(folder: string) {
   return useRead(useCallback(async () => (await getGitStatus(folder)).files.map(({ path }) => path), [folder]))
 }
 
-/** Submodules that were never fetched. Others may only be behind: git lists those among the uncommitted files. */
-export function useEmptySubmodules(folder: string, uncommitted: readonly string[] | null): readonly string[] {
-  const [paths, setPaths] = useState<readonly string[]>([])
+/**
+ * What doesn't come along as a whole. `missing`: submodules that were never fetched. Others may only be behind: git lists those among the
+ * uncommitted files.
+ */
+export function useGaps(folder: string, uncommitted: readonly string[] | null): { missing: readonly string[]; hasLargeFiles: boolean } {
+  const [parts, setParts] = useState<readonly CheckoutPart[]>([])
   useEffect(() => {
     let isCurrent = true
     void getCheckoutParts(folder).then(
-      ({ parts }) => {
-        if (isCurrent) setPaths(parts.flatMap(({ kind, path, missing }) => (kind === 'submodule' && path && missing > 0 ? [path] : [])))
-      },
+      (found) => isCurrent && setParts(found.parts),
       () => {},
     )
     return () => void (isCurrent = false)
   }, [folder])
-  return uncommitted === null ? [] : paths.filter((path) => !uncommitted.includes(path))
+  const absent = parts.flatMap(({ kind, path, missing }) => (kind === 'submodule' && path && missing > 0 ? [path] : []))
+  return {
+    missing: uncommitted === null ? [] : absent.filter((path) => !uncommitted.includes(path)),
+    hasLargeFiles: parts.some(({ kind }) => kind === 'lfs'),
+  }
 }

@@ -16,6 +16,7 @@ import { allowedSpaceActions } from '../state/allowed-actions'
 import { runSpaceAction } from '../state/space-actions'
 import { startChatInSpace } from '../state/space-follower'
 import { openSpaceDialog, type SpaceAction, useSpacesStore } from '../state/spaces-store'
+import { MissingFolder } from './missing-folder'
 import { SpaceStatus } from './space-status'
 
 const icons: Record<SpaceAction, IconName> = {
@@ -55,7 +56,7 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
             {formatPathForDisplay(path, home)}
           </p>
         )}
-        {showFolder && found === false && <p className="text-meta text-warning">{t('spaces.row.folderNotFound')}</p>}
+        {showFolder && found === false && <MissingFolder space={space} />}
         <SpaceStatus space={space} />
       </div>
       {/* Chats of a closed project show nowhere. */}

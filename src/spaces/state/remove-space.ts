@@ -7,8 +7,10 @@ import {
   spaceLoss,
   spaceRemoval,
 } from '../../contract/spaces'
+import { formatList } from '../../i18n/format-list'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
+import { revealInName } from '../../lib/hidden-characters'
 import { pause } from '../../lib/pause'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
@@ -22,7 +24,7 @@ import { openSpaceDialog, useSpacesStore } from './spaces-store'
 /** In milliseconds. A space with very many files takes longer, and nobody waits for a question for that long. */
 const longestLook = 5_000
 
-const nobodyKnows = { hasChanges: null, isAtWork: false, queued: 0 }
+const nobodyKnows = { hasChanges: null, isAtWork: false, otherWork: [], queued: 0 }
 
 /** Tells what would be lost, and asks anew when that changes meanwhile. `act`: deletes the space, as far as it is what the user was asked about. */
 export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state']) => Promise<void>): Promise<void> {
@@ -41,7 +43,7 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
 
 function describeLoss(
   { id, name, state, interruption }: SpaceEntry,
-  { hasChanges, isAtWork, queued }: Omit<SpaceLoss, 'state'>,
+  { hasChanges, isAtWork, otherWork, queued }: Omit<SpaceLoss, 'state'>,
   hasChanged: boolean,
 ): ConfirmDialogOptions {
   const warnings = [
@@ -49,6 +51,7 @@ function describeLoss(
     isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
     hasChanges === null && translateNow('spaces.delete.unknown'),
     hasChanges && translateNow('spaces.delete.unapplied'),
+    otherWork.length > 0 && translateNow('spaces.delete.otherWork', { names: formatList(otherWork.map(revealInName)) }),
     queued > 0 && translateNow(byCount(queued, 'spaces.delete.queuedSingle', 'spaces.delete.queuedPlural'), { count: queued }),
   ]
   const canBringOver = hasChanges !== false && (state === 'running' || state === 'exited')

@@ -15,6 +15,18 @@ import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from
 
 const isBusy = (spaceId: string) => useSpacesStore.getState().actions.get(spaceId)?.failure === null
 
+/** Without a row of the space in sight, nobody would learn of it. */
+function noteFailure({ id, name }: SpaceEntry, action: SpaceAction, error: Error): void {
+  const failure = explainFailure(error)
+  noteSpaceAction(id, { action, failure })
+  if (document.querySelector(`[data-space-row="${id}"]`)) return
+  toast.error(translateNow('spaces.actionFailed', { name, action: translateNow(`spaces.actions.${action}`) }), {
+    id: `space-action-${id}`,
+    description: failure,
+    action: { label: translateNow('common.tryAgain'), onClick: () => void runSpaceAction(id, action) },
+  })
+}
+
 /** Asks first where something would be lost. One action at a time; what fails stands at the space. Never rejects. */
 export async function runSpaceAction(spaceId: string, action: SpaceAction): Promise<void> {
   const entry = useSpacesStore.getState().journey?.get(spaceId)
@@ -27,7 +39,7 @@ export async function runSpaceAction(spaceId: string, action: SpaceAction): Prom
   if (entry.state === 'preparing' && (await isCalledOff(entry))) return
   const runtime = captureRuntime()
   await askToRemoveSpace(spaceId, (state) => carryOut(entry, action, { state })).catch((error: Error) => {
-    if (runtime.isCurrent()) noteSpaceAction(spaceId, { action, failure: explainFailure(error) })
+    if (runtime.isCurrent()) noteFailure(entry, action, error)
   })
 }
 
@@ -49,7 +61,8 @@ async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRe
   if (!runtime.isCurrent()) return
   await refreshSpaces()
   const isOutdated = isChangedMeanwhile(error)
-  noteSpaceAction(entry.id, error === null || isOutdated ? null : { action, failure: explainFailure(error) })
+  if (error === null || isOutdated) noteSpaceAction(entry.id, null)
+  else noteFailure(entry, action, error)
   if (isOutdated) throw error
   if (action === 'remove') reloadSessions()
   else if (action !== 'setup' && action !== 'stop') void refreshSessionsForDirectories([entry.directory])

@@ -33,6 +33,9 @@ export const useSpacesStore = create<SpacesState>()(() => initial)
 
 registerRuntimeReset('caches', () => useSpacesStore.setState(initial))
 
+/** What a space is once this has been done. Of the others its state doesn't tell. */
+const wantedStates: Partial<Record<SpaceAction, SpaceEntry['state']>> = { start: 'running', stop: 'exited' }
+
 let lastLoad = 0
 
 /** An older answer that comes late changes nothing. Never rejects. */
@@ -53,7 +56,15 @@ export function enterNewSpace(space: SpaceEntry): void {
 }
 
 function showSpaces(entries: readonly SpaceEntry[]): void {
-  useSpacesStore.setState({ journey: new Map(entries.map((entry) => [entry.id, entry])), error: null })
+  const journey = new Map(entries.map((entry) => [entry.id, entry]))
+  // Another window, or a second try, has done what had failed here.
+  const isDone = ([id, { action, failure }]: [string, SpaceActionNote]) =>
+    failure !== null && journey.get(id)?.state === wantedStates[action]
+  useSpacesStore.setState(({ actions }) => ({
+    journey,
+    error: null,
+    actions: [...actions].some(isDone) ? new Map([...actions].filter((entry) => !isDone(entry))) : actions,
+  }))
   enterSessionSpaces(
     entries.flatMap(({ id, name, projectDirectory, directory, state, setup }) => {
       const isInTheMaking = state === 'preparing' || setup?.state === 'running'

@@ -6,6 +6,7 @@ import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
+import { PictureIcon } from '../../../ui/icons/picture-icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../ui/popups/tooltip'
 import { DiffIcon } from '../zones/context-tab-icon'
@@ -92,7 +93,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
 function SurfaceIcon({ surface }: { surface: ContextRailSurface }) {
   if (surface.mode === 'diff') return <DiffIcon className="size-4.5" />
   if (surface.mode === 'context') return <ContextUsageRing className="size-4.5" />
-  if (surface.iconSrc) return <img src={surface.iconSrc} alt="" draggable={false} className="size-4.5" />
+  if (surface.iconSrc) return <PictureIcon src={surface.iconSrc} className="size-4.5" />
   return <Icon name={surface.icon} className="size-4.5" />
 }
 

@@ -9,6 +9,7 @@ import { isPluginSurfaceMode, type ContextSurfaceMode } from '../../../shell/con
 import { mergeClassNames } from '../../../ui/class-names'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
+import { PictureIcon } from '../../../ui/icons/picture-icon'
 
 /** The small icon before a tab's title: that of its surface in the rail, or of its file. */
 export function contextTabIcon(tab: ContextPanelTab): ReactNode {
@@ -51,6 +52,6 @@ export function DiffIcon({ className }: { className?: string }) {
 
 function PluginSurfaceIcon({ mode }: { mode: ContextSurfaceMode }) {
   const surface = useContextSurfaceViews((state) => state.surfaces[mode]?.railSurface)
-  if (surface?.iconSrc) return <img src={surface.iconSrc} alt="" className="size-3.5" />
+  if (surface?.iconSrc) return <PictureIcon src={surface.iconSrc} className="size-3.5" />
   return <Icon name={surface?.icon ?? 'plug-2'} className="size-3.5" />
 }

@@ -51,7 +51,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   if (takesText && holdForText(composer, (later) => submitComposer(later, request))) return
 
   const mode = takesText ? getSendMode(target) : undefined
-  if (mode) return mode.send(composer)
+  if (mode) return isSignedIn() && !isSendRefusedIn(target) ? mode.send(composer) : undefined
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)

@@ -37,4 +37,5 @@ export const goals = {
   'chat.goal.dialog.evaluationModelLabel': 'Checked by',
   'chat.goal.dialog.unread': 'The text of the goal can’t be read at the moment.',
   'chat.goal.dialog.planNote': 'The goal is a plan, which is read anew after each turn.',
+  'chat.goal.dialog.cutNote': 'The goal is a whole prompt. This is its beginning.',
 }

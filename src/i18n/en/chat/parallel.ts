@@ -40,5 +40,6 @@ export const parallel = {
   'chat.parallel.settings.variantsHint': 'Compares wordings: each prompt has models of its own.',
   'chat.parallel.isolation.shared': 'Same folder',
   'chat.parallel.isolation.worktrees': 'Own worktrees',
+  'chat.parallel.isolation.worktreesFrom': 'Own worktrees from {branch}',
   'chat.parallel.fuse.judge': 'One result by {model}',
 } as const

@@ -1,0 +1,22 @@
+import { randomId } from '../../lib/random-id'
+import { getRuntimeKey } from '../../runtime/endpoint'
+
+const unconfirmed = new Map<string, string>()
+const mostKept = 50
+
+/**
+ * Gives something new its id, and rejects as `send` does. The server may have taken it all the same, with only the answer lost: so the same
+ * words get the same id when they are sent again, and are no second entry.
+ */
+export async function sendWithId<Result>(words: unknown, send: (id: string) => Promise<Result>): Promise<Result> {
+  const key = JSON.stringify([getRuntimeKey(), words])
+  const id = unconfirmed.get(key) ?? randomId()
+  unconfirmed.delete(key)
+  try {
+    return await send(id)
+  } catch (error) {
+    unconfirmed.set(key, id)
+    if (unconfirmed.size > mostKept) unconfirmed.delete(unconfirmed.keys().next().value!)
+    throw error
+  }
+}
