@@ -43,3 +43,11 @@ test.each([
   happen()
   expect(await answers).toEqual(['keep', false])
 })
+
+test('what is asked already is not asked once more', async () => {
+  const question = createQuestion<{ title: string }, boolean>(false)
+  const first = question.ask({ title: 'Delete 3 sessions?' })
+  expect(await question.ask({ title: 'Delete 3 sessions?' })).toBe(false)
+  question.answer(true)
+  expect(await first).toBe(true)
+})

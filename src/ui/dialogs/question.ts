@@ -51,7 +51,9 @@ export function createQuestion<Request, Decision>(cautious: Decision): Question<
   return {
     ask: (request, signal) =>
       new Promise((resolve) => {
-        if (signal?.aborted) return resolve(cautious)
+        // A field asks when Enter is pressed, and again when the dialog takes the focus from it.
+        const isAsked = asked.some((other) => other.kind === kind && JSON.stringify(other.request) === JSON.stringify(request))
+        if (isAsked || signal?.aborted) return resolve(cautious)
         const settle = (decision: Decision) => {
           signal?.removeEventListener('abort', decline)
           remove(own)
