@@ -69,6 +69,7 @@ test('no old session goes before the user has seen how many do', async ({ page, 
   await period.press('Enter')
   const question = page.getByRole('dialog', { name: 'Delete 3 old sessions?' })
   await question.getByRole('button', { name: 'Cancel' }).click()
+  await expect(question).toBeHidden()
   await expect(period).toHaveValue('30')
   expect(await count()).toBe(8)
 

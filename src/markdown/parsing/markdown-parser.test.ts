@@ -40,6 +40,7 @@ const source = 'data-morvalen-markdown-image-source'
 
 test.each<[ImageMode, string, string]>([
   ['label', '<b>x</b>', '<p>&lt;b&gt;x&lt;/b&gt;</p>'],
+  ['label', '[a](http://[::1]:5173/x[1])', `<p><a href="http://[::1]:5173/x%5B1%5D" ${external}>a</a></p>`],
   ['label', '[a](https://x.test "t")', `<p><a href="https://x.test" title="t" ${external}>a</a></p>`],
   [
     'label',

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import {
@@ -35,6 +35,7 @@ export function useSessionCleanup(): SessionCleanup {
   } = useSessionRetention({ autoRun: false })
   const isDaily = useUIStore((state) => state.autoDeleteEnabled)
   const [refusals, setRefusals] = useState(0)
+  const isChangeAsked = useRef(false)
 
   function ask(number: number, chosen: typeof action, daily: boolean): Promise<boolean> {
     const isDeletion = chosen === 'delete'
@@ -75,11 +76,13 @@ export function useSessionCleanup(): SessionCleanup {
     refusals,
     /** While sessions go every day, a change may take more of them than the user has in mind. */
     async change(changed) {
+      // A field tells its value once more when the question takes the focus from it.
+      if (isChangeAsked.current) return
       const expired = isDaily ? countExpiredSessions(changed) : 0
-      if (expired > 0 && !(await ask(expired, changed.sessionRetentionAction ?? action, true))) {
-        setRefusals((number) => number + 1)
-        return
-      }
+      isChangeAsked.current = expired > 0
+      const isMeant = expired === 0 || (await ask(expired, changed.sessionRetentionAction ?? action, true))
+      isChangeAsked.current = false
+      if (!isMeant) return setRefusals((number) => number + 1)
       useUIStore.setState(changed)
       if (expired > 0) await cleanUp()
     },

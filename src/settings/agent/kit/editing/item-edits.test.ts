@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import {
+  deleteItem,
   dropEdits,
   editField,
   type EditedItem,
@@ -96,6 +97,16 @@ test('a change from elsewhere arrives beside the edited field, and is never repl
   editField(key, 'title', 'Again')
   dropEdits(key)
   expect([shown('title'), hasUnsavedFields(edits())]).toEqual(['Theirs', false])
+})
+
+test('what was typed comes back when its item could not be deleted', async () => {
+  editField(key, 'title', 'Mine')
+  const refuse = async () => {
+    expect(shown('title')).toBe('Old')
+    throw new Error('No')
+  }
+  await expect(deleteItem(key, refuse)).rejects.toThrow('No')
+  expect(shown('title')).toBe('Mine')
 })
 
 test('leaving the page saves what differs, and nothing else', async () => {
