@@ -384,7 +384,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
 
     await server.close()
     await start()
-    expect(await call('GET', '/api/spaces/deleted')).toEqual({ [`/spaces/${id}`]: { name: 'Try it' } })
+    expect(await call('GET', '/api/spaces/deleted')).toEqual({ [`/spaces/${id}`]: { name: 'Try it', projectDirectory: project } })
     expect(await call('GET', address)).toMatchObject({ data: { time: { archived: expect.any(Number) } } })
     const newest = await call<{ data: { id: string; type: string }[]; cursor: { next: string } }>('GET', `${address}/message?limit=1`)
     const older = await call<typeof newest>('GET', `${address}/message?limit=500&cursor=${newest.cursor.next}`)
