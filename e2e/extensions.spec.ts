@@ -111,7 +111,7 @@ test('an extension is installed, approved by name and adds its panel, actions, c
   await page.getByRole('dialog').getByRole('button', { name: 'Extensions' }).click()
   await page.getByRole('textbox', { name: 'Add an extension' }).fill(tour)
   await page.getByRole('button', { name: 'Install' }).click()
-  await expect(page.getByRole('dialog', { name: 'What Tour may do' })).toContainText('node service.mjs')
+  await expect(page.getByRole('dialog', { name: 'What Tour may do' })).toContainText('"node" "service.mjs"')
   await page.getByRole('button', { name: 'Approve' }).click()
   await expect(page.getByRole('dialog', { name: 'What Tour may do' })).toBeHidden()
   await page.keyboard.press('Escape')

@@ -90,7 +90,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
       })
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
     if (path === '/s-1/changes')
-      return route.fulfill({ json: { hasChanges: true, isAtWork: false, queued: 0, state: `looked at ${++looks}` } })
+      return route.fulfill({ json: { hasChanges: true, isAtWork: false, otherWork: [], queued: 0, state: `looked at ${++looks}` } })
     if (path === '/s-1/apply' && request.method() === 'POST') await new Promise<void>((resolve) => (endWriting = resolve))
     if (path === '/s-1/apply')
       return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })

@@ -25,7 +25,8 @@ export const spaceFilesRoom: Room<'spaces'> = ({ http }, services) => {
   const keeper = services.spaces
 
   async function answerInSpace({ req }: Context, next: () => Promise<void>): Promise<Response | void> {
-    if (keeper.book.spaces.length === 0 || notOfFolders.test(req.path) || ofOpenCode.test(req.path)) return next()
+    const hasAny = keeper.book.spaces.length + keeper.book.deleted.length > 0
+    if (!hasAny || notOfFolders.test(req.path) || ofOpenCode.test(req.path)) return next()
     const id = await findSpace(req.raw)
     if (id === null) return next()
     const space = keeper.running.require(id)

@@ -85,6 +85,16 @@ export class RunningSpace {
     throw new SpaceError('start_failed', agent.state().lastError ?? 'The agent in this space did not start in time.')
   }
 
+  /** Of an agent that did not start in time. Null: another one has taken its place, or the space has stopped. */
+  async awaitLateAgent(): Promise<OpenCodeConnection | null> {
+    const agent = this.#agent
+    while (agent && agent === this.#agent && !this.#closing.signal.aborted) {
+      if (await agent.waitUntilReady(longestStart)) return agent === this.#agent ? agent : null
+      await pause(1_000)
+    }
+    return null
+  }
+
   /** Asks the program that answers for the space's files. It is started by the first question, and again when it has ended. */
   async askFiles(path: string, init: RequestInit): Promise<Response> {
     const target = await (this.#files ??= this.#startFiles().catch((error: unknown) => {

@@ -37,8 +37,10 @@ export class RunningSpaces {
   }
 
   require(id: string): RunningSpace {
+    // One that was deleted is not only stopped.
+    const { state } = this.parts.book.require(id)
     const space = this.find(id)
-    if (!space || this.parts.book.require(id).state !== 'running') throw stoppedSpace()
+    if (!space || state !== 'running') throw stoppedSpace()
     return space
   }
 
@@ -113,7 +115,13 @@ export class RunningSpaces {
   async restartAgent(id: string): Promise<void> {
     const space = this.require(id)
     this.needs.openCode.disconnectSpace(id)
-    this.needs.openCode.connectSpace(id, await this.#startAgent(await this.parts.places.engineOf(id), id, space))
+    try {
+      this.needs.openCode.connectSpace(id, await this.#startAgent(await this.parts.places.engineOf(id), id, space))
+    } catch (error) {
+      // It may only be slow.
+      void space.awaitLateAgent().then((agent) => agent && this.find(id) === space && this.needs.openCode.connectSpace(id, agent))
+      throw error
+    }
   }
 
   keepChats(id: string): Promise<void> {

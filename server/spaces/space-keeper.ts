@@ -122,6 +122,11 @@ export class SpaceKeeper implements IsolatedSpaces {
     if (!id || !this.running.find(id)) return
     this.running.noteHeard(id)
     this.#chats.hear(id, event)
+    if (event.type === 'session.execution.started') {
+      // If the server ended during its first answer, a new chat would be in no list until the space runs again.
+      const isKept = this.book.find(id)?.sessions.some((session) => (session as { id: string }).id === event.data.sessionID)
+      if (!isKept) void this.running.keepChats(id)
+    }
     if (!event.type.startsWith('session.execution.') || event.type === 'session.execution.started') return
     // The agent was ended, and can't be asked any more.
     if (!this.needs.openCode.state(spaceDirectory(id)).ready) return

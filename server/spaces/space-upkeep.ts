@@ -66,12 +66,12 @@ export class SpaceUpkeep {
   }
 
   async #tidyUpLater(): Promise<void> {
-    const { isEnabled, places } = this.keeper
+    const { book, isEnabled, places } = this.keeper
     if (!isEnabled) return
     await Promise.all(
       places
         .list()
-        .filter((place) => this.#untidy.has(place))
+        .filter((place) => this.#untidy.has(place) || book.leftBehind.length > 0)
         .map((place) => this.tidyUp(place)),
     )
   }

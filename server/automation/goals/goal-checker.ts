@@ -12,6 +12,7 @@ import type { LeftItem } from '../../queue/queue-book'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
+import { wasCutOff } from '../cut-off'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
 import { countTokens, isAnswer, readMessagesSince } from './read-turns'
@@ -240,7 +241,9 @@ export class GoalChecker {
   async #judge(session: SessionInfo, objective: string, messages: SessionMessageInfo[]): Promise<Verdict> {
     const stuck = (note: string, missing: string): Verdict => ({ verdict: 'stuck', note, missing, providerID: '', modelID: '' })
     // Whatever it has done by then, it was not done with it.
-    if (session.outcome === 'interrupted') return stuck(serverTexts['server.goal.cutOff'], 'The last turn was cut off before its end.')
+    const readNewest = () => readMessagesSince(this.services.openCode, session.id, '', 1)
+    if (session.outcome === 'interrupted' || (await wasCutOff(readNewest)))
+      return stuck(serverTexts['server.goal.cutOff'], 'The last turn was cut off before its end.')
     if (session.outcome === 'failed')
       return stuck(messages.find(isAnswer)?.error?.message ?? serverTexts['server.task.agentFailed'], 'The last turn failed.')
     return judgeGoal(this.services, session, objective, messages)

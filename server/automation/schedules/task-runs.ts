@@ -11,7 +11,6 @@ import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
 import { readSetting } from '../../../src/contract/settings'
 import { createSessionId } from '../../../src/lib/message-id'
-import { pause } from '../../../src/lib/pause'
 import { wrapSystemNote } from '../../../src/lib/prompt/agent-notes'
 import { HttpFailure } from '../../http/failure'
 import { isSessionGone, readIfKnown, readOpenCodeData, sessionPath } from '../../opencode/ask-opencode'
@@ -24,6 +23,7 @@ import type { Services } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
 import { beginGoal } from '../goals/begin-goal'
+import { wasCutOff } from '../cut-off'
 import { chooseAgent } from './choose-agent'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, requireLoopFile } from './loop-files'
@@ -39,8 +39,6 @@ const longestSilence = 60_000
 const longestAbsence = 10 * 60_000
 /** In milliseconds. A prompt that still waits by then in a session at rest does so for its user. */
 const longestWait = 5 * 60_000
-/** In milliseconds. A run may be over a moment before OpenCode has written down how it ended. */
-const settlingTime = 2_000
 
 const archived: Outcome = { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) }
 
@@ -310,7 +308,7 @@ export class TaskRuns {
       if (goal.status !== 'active') await this.#end(task, run, outcomeOfGoal(goal))
       return
     }
-    const isCutOff = await this.#isCutOff(run)
+    const isCutOff = await wasCutOff(() => this.#readNewest(run))
     // The user may have gone on with it meanwhile.
     if (isCutOff && (await activity.stateOf(run.sessionId)) !== 'resting') return
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
@@ -328,17 +326,6 @@ export class TaskRuns {
     else if (outcome === 'interrupted' && sessions.isArchived(session)) await endArchived()
     else if (outcome === 'interrupted') await this.#endInterrupted(task, run)
     else await this.#end(task, run, { lastStatus: 'success' })
-  }
-
-  /** Of a session at rest. Behind what was brought to its end stands how it ended, unless OpenCode itself has ended. */
-  async #isCutOff(run: StoredRun): Promise<boolean> {
-    const hasNoEnd = async () => {
-      const newest = await this.#readNewest(run)
-      return newest.find(({ type }) => type === 'assistant' || type === 'idle')?.type === 'assistant'
-    }
-    if (!(await hasNoEnd())) return false
-    await pause(settlingTime)
-    return hasNoEnd()
   }
 
   /** What nobody has stopped was cut off, as by a crash: it begins once more. */

@@ -13,9 +13,11 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
   const { isFine } = await tryAskGit(project.root, ['check-ref-format', '--branch', branch])
   if (!isFine || branch.startsWith('-') || branch.includes('@{'))
     throw new SpaceError('invalid_branch_name', 'Git allows no branch of this name.')
-  const exists = () => tryAskGit(project.root, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
-  const refusal = new SpaceError('branch_exists', 'There is a branch of this name already.', { branch })
-  if ((await exists()).isFine) throw refusal
+  const refuseIfTaken = async () => {
+    const taken = await findInTheWay(project, branch)
+    if (taken !== undefined) throw new SpaceError('branch_exists', `There is a branch “${taken}” already.`, { branch: taken })
+  }
+  await refuseIfTaken()
   const variables = await onlyFolders(project)
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
@@ -25,8 +27,16 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
     ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', repository.folder, `${resultRef}:refs/heads/${branch}`],
     { variables },
   ).catch(async (error: unknown) => {
-    throw (await exists()).isFine ? refusal : error
+    await refuseIfTaken()
+    throw error
   })
+}
+
+/** Git keeps branches as files: beside “a” there is no “a/b”. */
+async function findInTheWay({ root }: Checkout, branch: string): Promise<string | undefined> {
+  const pattern = `refs/heads/${branch.split('/')[0]}`
+  const { output } = await tryAskGit(root, ['for-each-ref', '--format=%(refname:lstrip=2)', pattern])
+  return output.split('\n').find((name) => (name && `${branch}/`.startsWith(`${name}/`)) || name.startsWith(`${branch}/`))
 }
 
 type Wanted = { branch: string; tree: string; start: string; name: string }

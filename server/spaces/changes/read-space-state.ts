@@ -29,7 +29,9 @@ const commitFiles = `
   }
   list_other_work() {
     known="$(git rev-parse --quiet --verify HEAD) $(git rev-parse --quiet --verify refs/morvalen/start)"
-    other=$(git rev-list -n 1 --all --not $known --remotes) && test -n "$other" || return 0
+    laid_out=$(git worktree list --porcelain | sed -n 's/^HEAD //p')
+    other=$(git rev-list -n 1 --branches --tags $laid_out $(git rev-parse --quiet --verify refs/stash) --not $known --remotes)
+    test -n "$other" || return 0
     git for-each-ref --format='%(refname)' refs/heads refs/tags refs/stash | {
       while IFS= read -r ref; do
         test -z "$(git rev-list -n 1 "$ref" --not $known --remotes)" || { echo "$(git rev-parse "$ref") $ref"; other=; }
@@ -69,9 +71,10 @@ export function listOthers({ inner, leftOut }: Omit<Found, 'otherWork'>, before:
   return [...changed, ...leftOut]
 }
 
-/** As people call them. */
+/** As people call them. What has no name, as in a worktree beside, is called by its commit. */
 export function nameOtherWork(lines: readonly string[]): string[] {
-  return lines.map((line) => line.slice(line.indexOf(' ') + 1).replace(/^refs\/(heads\/|tags\/|(?=stash$))/, ''))
+  const nameOf = (line: string) => line.slice(line.indexOf(' ') + 1).replace(/^refs\/(heads\/|tags\/|(?=stash$))/, '')
+  return lines.map((line) => nameOf(line).replace(/^([0-9a-f]{8})[0-9a-f]{32,}$/, '$1'))
 }
 
 /** Whether something was committed there on the way to the files as they are now. */

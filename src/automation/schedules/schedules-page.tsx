@@ -284,7 +284,9 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         />
       </div>
       <p>{describeSchedule(schedule, clock, t)}</p>
-      <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{execution.prompt}</p>
+      <p dir="auto" className="line-clamp-2 wrap-anywhere text-muted-foreground">
+        {execution.prompt}
+      </p>
       <TaskFacts task={task} directory={project.path} />
       {loopFile && (
         <p className="truncate text-meta text-muted-foreground">{t('sessions.scheduledTasks.dialog.loopFile.note', { file: loopFile })}</p>

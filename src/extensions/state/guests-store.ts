@@ -1,5 +1,6 @@
+import { z } from 'zod'
 import { create } from 'zustand'
-import { type Guest, guestList, isGuestActive, type UnreadableGuest } from '../../contract/extensions'
+import { guest, type Guest, guestList, isGuestActive, unreadableGuest, type UnreadableGuest } from '../../contract/extensions'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -22,6 +23,14 @@ export const useGuestsStore = create<GuestsStore>()(() => initial)
 
 registerRuntimeReset('caches', () => useGuestsStore.setState(initial))
 
+/** One that a newer server describes otherwise takes none of the others along. */
+const anyGuests = z
+  .object({ guests: z.array(z.union([guest, unreadableGuest])), unreadable: guestList.shape.unreadable })
+  .transform(({ guests, unreadable }) => {
+    const isReadable = (one: (typeof guests)[number]): one is Guest => 'filesKey' in one
+    return { guests: guests.filter(isReadable), unreadable: [...unreadable, ...guests.filter((one) => !isReadable(one))] }
+  })
+
 let lastReading = 0
 
 export async function reloadGuests(): Promise<void> {
@@ -29,7 +38,7 @@ export async function reloadGuests(): Promise<void> {
   const reading = ++lastReading
   const [runtimeKey, asOf] = [getRuntimeKey(), Date.now()]
   try {
-    const answer = await callServer('/api/guests', guestList)
+    const answer = await callServer('/api/guests', anyGuests)
     if (!runtime.isCurrent() || reading !== lastReading) return
     const held = useGuestsStore.getState()
     useGuestsStore.setState({

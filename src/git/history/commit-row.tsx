@@ -125,8 +125,12 @@ function Refs({ refs: all }: { refs: readonly HistoryRef[] }) {
           className={mergeClassNames(badge, 'shrink-0', refs.length <= mostRefs && '@2xl:hidden')}
           title={refs.map(({ name }) => name).join('\n')}
         >
-          <span className="@2xl:hidden">+{refs.length - 1}</span>
-          <span className="hidden @2xl:inline">+{refs.length - mostRefs}</span>
+          <span dir="ltr" className="@2xl:hidden">
+            +{refs.length - 1}
+          </span>
+          <span dir="ltr" className="hidden @2xl:inline">
+            +{refs.length - mostRefs}
+          </span>
         </span>
       )}
     </span>

@@ -124,6 +124,7 @@ export const spaces = {
   'spaces.create.start.filesPlural': 'With {count} files that are not committed',
   'spaces.create.start.showFiles': 'Show them',
   'spaces.create.start.hideFiles': 'Hide them',
+  'spaces.create.start.noCommit': 'This project has no commit yet. Make one, so that a space has something to begin with.',
   'spaces.create.start.largeFiles': 'Large files that git keeps elsewhere (LFS) come without their content.',
   'spaces.create.start.missingSubmodules': 'These submodules were never fetched here, and will be empty in the space: {paths}',
   'spaces.create.start.ignored': 'Files that git ignores stay here.',

@@ -58,7 +58,11 @@ export function LabelChips({ labels, max = Infinity }: { labels: readonly Tracke
           <bdi className="truncate">{name}</bdi>
         </span>
       ))}
-      {labels.length > max && <span className="text-meta">+{labels.length - max}</span>}
+      {labels.length > max && (
+        <span dir="ltr" className="text-meta">
+          +{labels.length - max}
+        </span>
+      )}
     </>
   )
 }

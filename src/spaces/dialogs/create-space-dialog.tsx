@@ -22,7 +22,7 @@ import { DomainList, readDomains } from './domain-list'
 import { KeyField } from './key-field'
 import { KeyProviderProblem } from './key-provider-problem'
 import { PlaceProblem } from './place-problem'
-import { FileList, useGaps, useUncommittedFiles } from './starting-files'
+import { FileList, useGaps, useHasNoCommit, useUncommittedFiles } from './starting-files'
 import { suggestDomains } from './suggested-domains'
 import { useMachine, usePlace } from './use-places'
 import { useRead } from '../../kit/use-read'
@@ -44,6 +44,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const { value: files, isReading: isReadingFiles } = useUncommittedFiles(project.path)
   const uncommitted = files && files.length
   const { missing, hasLargeFiles } = useGaps(project.path, files)
+  const hasNoCommit = useHasNoCommit(project.path)
   const keyProviders = useKeyProviders(project.path)
   const { providers } = keyProviders
   const currentProvider = useConfigStore((state) => state.currentProviderId)
@@ -64,11 +65,16 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const choiceOf = (provider: KeyProvider) => keys[provider.id] ?? (provider.id === currentProvider ? usualKeyChoice(provider) : noKey)
   const given = providers.filter((provider) => choiceOf(provider).source !== 'none')
   // A key is of no use to a space that can't ask its provider.
-  const allowed = [...new Set([...given.flatMap(({ domain }) => domain ?? []), ...domains])]
+  const ofProviders = given.flatMap(({ domain }) => domain ?? [])
+  const allowed = [...new Set([...ofProviders, ...domains])]
   // What is not known yet would be left out, though it would be chosen a moment later.
   const isReading = (isReadingFiles && chosenStart === null) || (isReadingNames && chosenDomains === null) || keyProviders.isReading
   const isComplete =
-    !isReading && name.trim() !== '' && place?.available === true && given.every((provider) => isKeyComplete(choiceOf(provider)))
+    !isReading &&
+    !hasNoCommit &&
+    name.trim() !== '' &&
+    place?.available === true &&
+    given.every((provider) => isKeyComplete(choiceOf(provider)))
 
   /** Pressed again after a lost answer, it is the same request. With another choice it is another one. */
   const lastRequest = useRef({ text: '', id: '' })
@@ -148,6 +154,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 {files && files.length > 0 && <FileList files={files} />}
               </Choice>
             )}
+            {hasNoCommit && <p className="text-warning">{t('spaces.create.start.noCommit')}</p>}
             {hasLargeFiles && <p className="text-warning">{t('spaces.create.start.largeFiles')}</p>}
             {missing.length > 0 && (
               <p className="text-warning">{t('spaces.create.start.missingSubmodules', { paths: formatList(missing) })}</p>
@@ -162,6 +169,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
             >
               <DomainList
                 domains={allowed}
+                fixed={ofProviders}
                 addLabel={t('spaces.create.network.add')}
                 onAdd={(added) => setDomains([...new Set([...domains, ...added])])}
                 onType={setTypedDomains}

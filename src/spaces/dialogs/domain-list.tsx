@@ -7,6 +7,8 @@ import { Input } from '../../ui/input'
 
 type DomainListProps = {
   domains: readonly string[]
+  /** Those of them that can't be taken away here. */
+  fixed?: readonly string[]
   addLabel: string
   isDisabled?: boolean
   onAdd(domains: string[]): void
@@ -26,7 +28,7 @@ export function readDomains(text: string): { domains: string[]; rest: string } {
 }
 
 /** The domains that a space may reach, and a field for more. */
-export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRemove, onType }: DomainListProps) {
+export function DomainList({ domains, fixed = [], addLabel, isDisabled = false, onAdd, onRemove, onType }: DomainListProps) {
   const { t } = useI18n()
   const [text, setText] = useState('')
   const type = (next: string) => {
@@ -47,7 +49,7 @@ export function DomainList({ domains, addLabel, isDisabled = false, onAdd, onRem
           {domains.map((domain) => (
             <li key={domain} className="flex items-center gap-1 rounded-md border px-1.5 py-0.5 font-mono text-meta break-all">
               {domain}
-              {onRemove && (
+              {onRemove && !fixed.includes(domain) && (
                 <button
                   type="button"
                   aria-label={t('spaces.create.network.removeDomain', { domain })}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { CheckoutPart } from '../../contract/git-parts'
+import { getGitLog } from '../../git/api/branches-api'
 import { getGitStatus } from '../../git/api/repository-api'
 import { getCheckoutParts } from '../../git/identities/identities-api'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -57,4 +58,10 @@ export function useGaps(folder: string, uncommitted: readonly string[] | null): 
     missing: uncommitted === null ? [] : absent.filter((path) => !uncommitted.includes(path)),
     hasLargeFiles: parts.some(({ kind }) => kind === 'lfs'),
   }
+}
+
+/** A space needs something to begin with. */
+export function useHasNoCommit(folder: string): boolean {
+  const { value } = useRead(useCallback(async () => (await getGitLog(folder, { maxCount: 1 })).all.length, [folder]))
+  return value === 0
 }

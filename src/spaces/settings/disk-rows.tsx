@@ -9,6 +9,7 @@ import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { useLastShown } from '../../ui/use-last-shown'
 import { useRead } from '../../kit/use-read'
 
 /** In milliseconds. */
@@ -19,7 +20,9 @@ export function DiskRows({ placeId }: { placeId: string }) {
   const { t } = useI18n()
   const address = `/api/spaces/places/${placeId}`
   const read = useCallback((signal: AbortSignal) => callServer(`${address}/disk`, placeDisk, { signal }), [address])
-  const { value: disk, failure, again } = useRead(read)
+  const { value, failure, again } = useRead(read)
+  // One answer that is lost says nothing of the image that is being fetched.
+  const disk = useLastShown(value)
   const [isBusy, setBusy] = useState(false)
   const [refusal, setRefusal] = useState<string | null>(null)
   const isFetching = disk?.imagePulling === true
@@ -51,7 +54,7 @@ export function DiskRows({ placeId }: { placeId: string }) {
     })
     if (isAgreed) await run('clean-up')
   }
-  if (failure) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.failed', { reason: failure })} />
+  if (failure && !disk) return <SettingsCardRow label={t('settings.morvalen.spaces.disk.failed', { reason: failure })} />
   if (!disk)
     return (
       <SettingsCardRow label={t('settings.morvalen.spaces.disk.reading')}>

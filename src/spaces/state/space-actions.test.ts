@@ -12,7 +12,7 @@ test('a space that this window takes for unready, and in which somebody works by
       (body as { state?: string | null }).state === 'now'
         ? { chats: { archived: 0 }, failures: [] }
         : Response.json({ code: 'CHANGED' }, { status: 409 }),
-    'GET /api/spaces/s-1/changes': { hasChanges: true, isAtWork: false, queued: 0, state: 'now' },
+    'GET /api/spaces/s-1/changes': { hasChanges: true, isAtWork: false, otherWork: [], queued: 0, state: 'now' },
   })
   useSpacesStore.setState({ journey: new Map([['s-1', space]]) })
   const question = vi.spyOn(confirmQuestion, 'ask').mockResolvedValueOnce(false)

@@ -1,0 +1,16 @@
+import type { SessionMessageInfo } from '@opencode/client'
+import { pause } from '../../src/lib/pause'
+
+/** In milliseconds. The end of a turn is written down a moment after its last word. */
+const settlingTime = 2_000
+
+/**
+ * Of a session at rest: whether its last turn has ended with OpenCode itself. Behind what was brought to its end stands how it ended.
+ * `readNewest`: its messages, the newest first.
+ */
+export async function wasCutOff(readNewest: () => Promise<readonly SessionMessageInfo[]>): Promise<boolean> {
+  const hasNoEnd = async () => (await readNewest()).find(({ type }) => type === 'assistant' || type === 'idle')?.type === 'assistant'
+  if (!(await hasNoEnd())) return false
+  await pause(settlingTime)
+  return hasNoEnd()
+}
