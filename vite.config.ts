@@ -14,7 +14,7 @@ import { bringGrammars, leaveGrammarsToFiles } from './scripts/vite/shared-gramm
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
 import { splitStartData } from './scripts/vite/start-data.mjs'
 import { keepWorkerEntriesAlone } from './scripts/vite/worker-entries.mjs'
-import { servedProviderLogos } from './src/contract/provider-logos'
+import { servedProviderLogos } from './src/contract/provider-logos.ts'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 
