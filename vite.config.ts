@@ -1,4 +1,5 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
 import { basename, join } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
@@ -13,6 +14,7 @@ import { bringGrammars, leaveGrammarsToFiles } from './scripts/vite/shared-gramm
 import { fetchFirstScreenEarly, isStartChunk, startChunks } from './scripts/vite/start-chunks.mjs'
 import { splitStartData } from './scripts/vite/start-data.mjs'
 import { keepWorkerEntriesAlone } from './scripts/vite/worker-entries.mjs'
+import { servedProviderLogos } from './src/contract/provider-logos.ts'
 
 export default defineConfig(({ mode }) => (mode === 'gallery' ? gallery : program))
 
@@ -31,7 +33,15 @@ const treeshake = { manualPureFunctions: droppableFunctions }
 // One build makes all programs: the pages in dist/client, the server with the demonstration agent and the speech engine in dist/server.
 const program: UserConfig = {
   worker: { ...worker, plugins: () => [leaveGrammarsToFiles(), keepWorkerEntriesAlone()] },
-  plugins: [leaveGrammarsToFiles(), bringGrammars(), splitStartData(), ...pagePlugins, fetchFirstScreenEarly(), packPages()],
+  plugins: [
+    leaveGrammarsToFiles(),
+    bringGrammars(),
+    splitStartData(),
+    ...pagePlugins,
+    bringProviderLogos(),
+    fetchFirstScreenEarly(),
+    packPages(),
+  ],
   environments: {
     client: {
       build: {
@@ -96,6 +106,21 @@ const gallery: UserConfig = {
     chunkSizeWarningLimit: Infinity,
     rolldownOptions: { input: 'gallery.html', treeshake },
   },
+}
+
+/** Phones and editors have the pages without our server. */
+function bringProviderLogos(): Plugin {
+  return {
+    name: 'bring-provider-logos',
+    apply: 'build',
+    applyToEnvironment: (environment) => environment.name === 'client',
+    async generateBundle() {
+      const { resolve } = createRequire(import.meta.url)
+      for (const [id, file] of servedProviderLogos) {
+        this.emitFile({ type: 'asset', fileName: `logos/${id}.svg`, source: await readFile(resolve(file)) })
+      }
+    },
+  }
 }
 
 /** Packs the pages and their files once, here, so that the server never has to. */

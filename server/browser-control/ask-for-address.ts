@@ -1,9 +1,8 @@
 import type { AgentInfo, PermissionEffect, PermissionReply } from '@opencode/client'
-import { parseUrl } from '../../src/lib/parse-url'
 import { matchesWildcards } from '../../src/lib/wildcards'
+import { isOwnHost, readTypedAddress } from '../../src/lib/typed-address'
 import type { AgentToolContext, SessionCall } from '../agent-tools/agent-tool'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
-import { hostOf, isLoopback } from '../spaces/providers/custom-providers'
 
 /** The rules for what OpenCode's own tool fetches. */
 const action = 'webfetch'
@@ -17,9 +16,9 @@ export async function askForAddress(
   { services: { openCode }, folder, signal }: Pick<AgentToolContext, 'services' | 'folder' | 'signal'>,
   call: SessionCall | null,
 ): Promise<string> {
-  const url = parseUrl(typed.includes('://') ? typed.trim() : `https://${typed.trim()}`)
+  const url = readTypedAddress(typed)
   // The window says what is wrong with the first.
-  if (!url || isLoopback(hostOf(url)) || hostOf(url) === '0.0.0.0') return typed
+  if (!url || isOwnHost(url.hostname)) return typed
   const address = url.href
   if (!call) {
     const agents = await readOpenCodeData<AgentInfo[]>(openCode, '/api/agent', folder ?? null)

@@ -20,7 +20,10 @@ const restartDelay = 500
 /** Whether there is a newer Morvalen. Who runs the server names the feed of releases, and the command that installs one. */
 export const updatesRoom: Room = ({ http }, services) => {
   const { updateFeedUrl, updateCommand, version, workingDirectory } = services.environment
+  const startedAt = new Date().toISOString()
   let isInstalling = false
+  /** Kept for windows that a proxy has cut off from the answer. */
+  let lastFailure: string | undefined
 
   async function check(query: Record<string, string>): Promise<UpdateCheckResult> {
     const appType = query.appType ?? 'web'
@@ -36,7 +39,8 @@ export const updatesRoom: Room = ({ http }, services) => {
 
   http.get('/api/morvalen/update-check', async (context) => {
     const query = context.req.query()
-    return answerJson(query.updateStatus === 'true' ? { available: isInstalling, currentVersion: version } : await check(query))
+    if (query.updateStatus !== 'true') return answerJson(await check(query))
+    return answerJson({ available: isInstalling, currentVersion: version, error: lastFailure, startedAt })
   })
 
   http.post('/api/morvalen/update-install', async () => {
@@ -46,6 +50,7 @@ export const updatesRoom: Room = ({ http }, services) => {
     }
     if (isInstalling) throw new HttpFailure(409, 'The update is already being installed.')
     isInstalling = true
+    lastFailure = undefined
     try {
       const release = await check({})
       if (!release.available) throw new HttpFailure(409, 'There is no newer version to install.')
@@ -55,6 +60,7 @@ export const updatesRoom: Room = ({ http }, services) => {
       return answerJson({ updateOwner: 'package-manager', version: release.version })
     } catch (error) {
       isInstalling = false
+      lastFailure = error instanceof HttpFailure ? error.message : 'The update failed.'
       throw error
     }
   })

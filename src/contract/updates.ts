@@ -23,7 +23,15 @@ export const updateCheckSchema = z.object({
 export type UpdateCheckResult = z.output<typeof updateCheckSchema>
 
 /** The same call with `updateStatus`: whether the server that answers is still the old one. */
-export const updateStatusSchema = z.object({ available: z.boolean(), currentVersion: text, error: text })
+export const updateStatusSchema = z.object({
+  /** An update is being installed. */
+  available: z.boolean(),
+  currentVersion: text,
+  /** Why the last update failed. */
+  error: text,
+  /** When this server started. Older ones don't tell. */
+  startedAt: text,
+})
 
 /** POST /api/morvalen/update-install. */
 export const updateInstallSchema = z.object({ updateOwner: z.string(), version: text, autoRestart: z.boolean().optional() })

@@ -1,5 +1,7 @@
 import { parseUrl } from '../lib/parse-url'
 
+export { isLoopbackHost } from '../lib/typed-address'
+
 // Small facts about server addresses. None of these functions throws for a text that is no address.
 
 /** The origin of an address, or null. Addresses of schemes without an origin (file:) have none. */
@@ -15,11 +17,6 @@ export function pageOrigin(): string {
 
 /** Browsers open no connection to this port: it stands for a server that can't be reached in this network. */
 export const nowhere = 'http://127.0.0.1:1'
-
-export function isLoopbackHost(hostname: string): boolean {
-  const host = hostname.toLowerCase().replace(/^\[|\]$/g, '')
-  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || /^127(\.\d{1,3}){3}$/.test(host)
-}
 
 export function withoutTrailingSlash(address: string): string {
   return address.trim().replace(/\/+$/, '')

@@ -83,26 +83,33 @@ describe('several windows', () => {
     expect([storedPanels().length, storedPanels().includes('/old'), storedPanels().includes('/0')]).toEqual([20, true, false])
   })
 
-  test('they follow one another in where surfaces are docked, without writing it again', async () => {
-    const one = await openWindow()
-    one.getState().toggleContextSurface('/p', 'terminal')
-    vi.runAllTimers()
-    const two = await openWindow()
-    const { syncContextSurfaceZonesFromStorage } = await import('./context-panel/context-zone-sync')
-    const stop = syncContextSurfaceZonesFromStorage()
-    one.getState().moveContextSurfaceToZone('terminal', 'bottom')
-    one.getState().openContextFile('/p', '/p/a')
-    vi.runAllTimers()
+  test.each([false, true])(
+    'they follow one another in where surfaces are docked, unless that would restart a page: %j',
+    async (isRunning) => {
+      const one = await openWindow()
+      one.getState().toggleContextSurface('/p', 'terminal')
+      vi.runAllTimers()
+      const two = await openWindow()
+      const { syncContextSurfaceZonesFromStorage } = await import('./context-panel/context-zone-sync')
+      vi.stubGlobal('Element', class {})
+      Object.assign(document, { querySelector: () => (isRunning ? {} : null) })
+      const stop = syncContextSurfaceZonesFromStorage()
+      one.getState().moveContextSurfaceToZone('terminal', 'bottom')
+      one.getState().openContextFile('/p', '/p/a')
+      vi.runAllTimers()
 
-    const written = browser.values.get('ui-store')
-    for (const newValue of [written, 'no json', '{"state":{}}']) {
-      window.dispatchEvent(Object.assign(new Event('storage'), { key: 'ui-store', newValue }))
-    }
-    vi.runAllTimers()
-    expect(two.getState().contextPanelByDirectory['/p']).toMatchObject({ isOpen: false, zones: { bottom: { isOpen: true } } })
-    expect(browser.values.get('ui-store')).toBe(written)
-    stop()
-  })
+      const written = browser.values.get('ui-store')
+      for (const newValue of [written, 'no json', '{"state":{}}']) {
+        window.dispatchEvent(Object.assign(new Event('storage'), { key: 'ui-store', newValue }))
+      }
+      vi.runAllTimers()
+      expect(two.getState().contextPanelByDirectory['/p']).toMatchObject(
+        isRunning ? { isOpen: true } : { isOpen: false, zones: { bottom: { isOpen: true } } },
+      )
+      expect(browser.values.get('ui-store')).toBe(written)
+      stop()
+    },
+  )
 })
 
 describe('what was stored', () => {

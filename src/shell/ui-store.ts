@@ -56,12 +56,15 @@ export const useUIStore = create<UIState>()(
   ),
 )
 
-/** Docks surfaces where another window has docked them. That window saved it, and its panels with it. */
-export function adoptSurfaceZones(zones: ContextSurfaceZones): void {
+/**
+ * Docks surfaces where another window has docked them. That window saved it, and its panels with it. What may not move now follows when
+ * the page is loaded again.
+ */
+export function adoptSurfaceZones(zones: ContextSurfaceZones, mayMove: (mode: ContextSurfaceMode) => boolean): void {
   const { contextSurfaceZones, moveContextSurfaceToZone } = useUIStore.getState()
   storage.flush()
   for (const mode of Object.keys({ ...contextSurfaceZones, ...zones }) as ContextSurfaceMode[]) {
-    moveContextSurfaceToZone(mode, zoneOfSurface(zones, mode))
+    if (mayMove(mode)) moveContextSurfaceToZone(mode, zoneOfSurface(zones, mode))
   }
   const { contextSurfaceZones: adopted, contextPanelByDirectory } = useUIStore.getState()
   storage.markSaved({ contextSurfaceZones: adopted, contextPanelByDirectory })

@@ -1,5 +1,5 @@
 import { parseColor, withAlpha } from './colors'
-import { mergedColor } from './expand-theme'
+import { blockedColor, mergedColor } from './expand-theme'
 import { deriveFaintForeground, deriveReadableColors } from './readable-colors'
 import { resolveSyntaxTokens } from './syntax-tokens'
 import type { ExpandedTheme } from './theme-definition'
@@ -187,7 +187,7 @@ function generatePullRequestColors({ metadata, colors: { pr, status, surface } }
   return [
     line('--pr-open', pr.open || status.success),
     line('--pr-draft', pr.draft || surface.mutedForeground),
-    line('--pr-blocked', pr.blocked || status.warning),
+    line('--pr-blocked', pr.blocked || blockedColor(status.warning, surface.mutedForeground)),
     line('--pr-merged', pr.merged || mergedColor(metadata.variant === 'dark')),
     line('--pr-closed', pr.closed || status.error),
   ]

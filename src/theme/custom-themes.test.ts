@@ -64,7 +64,6 @@ test('an imported theme is shown and saved, and one that is deleted gives way to
     themeId: 'mine',
     themeVariant: 'dark',
     useSystemTheme: false,
-    lightThemeId: 'morvalen-light',
     darkThemeId: 'mine',
   })
 

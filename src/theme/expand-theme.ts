@@ -27,13 +27,18 @@ export function expandTheme(theme: ThemeDefinition): ExpandedTheme {
       pr: {
         open: status.success,
         draft: surface.mutedForeground,
-        blocked: status.warning,
+        blocked: blockedColor(status.warning, surface.mutedForeground),
         merged: mergedColor(isDark),
         closed: status.error,
         ...definedOnly(colors.pr ?? {}),
       },
     },
   }
+}
+
+/** Quieter than a warning: in the list of sessions that colour is for what waits for the user. */
+export function blockedColor(warning: string, mutedForeground: string): string {
+  return mixColors(warning, mutedForeground, 0.35)
 }
 
 /** The one pull request state whose colour no other colour of a theme stands for. */

@@ -7,15 +7,17 @@ import { selectAvailableThemes, selectCurrentTheme, useThemeStore } from './them
 
 /** Takes the preference over and saves it; one that changes nothing is dropped. */
 export function choosePreference(preference: ThemePreference): void {
-  if (isSamePreference(preference, useThemeStore.getState().preference)) return
+  const { preference: before } = useThemeStore.getState()
+  if (isSamePreference(preference, before)) return
   useThemeStore.setState({ preference })
   const { id, variant } = selectCurrentTheme(useThemeStore.getState()).metadata
   void updateSettings({
     themeId: id,
     themeVariant: variant,
     useSystemTheme: preference.themeMode === 'system',
-    lightThemeId: preference.lightThemeId,
-    darkThemeId: preference.darkThemeId,
+    // Another device may have chosen since: what did not change here stays as it is there.
+    ...(preference.lightThemeId !== before.lightThemeId && { lightThemeId: preference.lightThemeId }),
+    ...(preference.darkThemeId !== before.darkThemeId && { darkThemeId: preference.darkThemeId }),
   })
 }
 

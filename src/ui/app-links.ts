@@ -25,6 +25,11 @@ export const useAppLinkTrustStore = create<AppLinkTrustStore>()(
   ),
 )
 
+/** What another window no longer trusts would start applications here, and come back for all with the next change. */
+globalThis.window?.addEventListener?.('storage', ({ key }) => {
+  if (key === useAppLinkTrustStore.persist.getOptions().name) void useAppLinkTrustStore.persist.rehydrate()
+})
+
 /** The part before the colon; empty for an address without one and for web addresses. */
 export function appLinkScheme(url: string): string {
   const scheme = /^\s*([a-z][a-z0-9+.-]*):/i.exec(url)?.[1]?.toLowerCase() ?? ''

@@ -20,7 +20,7 @@ type FullPageProps = {
 
 const focusAtFirst = (page: HTMLElement | null) => page?.focus()
 
-/** A page in the place of the chat. Escape leaves it. */
+/** A page in the place of the chat. Escape leaves it. What stands in its column has `px-page`, inside of what scrolls. */
 export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
   useEffect(() => {
     useToastPlace.setState({ isBelowPageHead: true })
@@ -40,22 +40,20 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
       className="@container flex min-h-0 grow flex-col outline-none"
       onKeyDown={handleKey}
     >
-      <div className={`mx-auto flex min-h-0 w-full grow flex-col ${isWide ? '' : 'max-w-4xl px-2'}`}>
-        <header className={`flex h-11 shrink-0 items-center gap-2 pointer-coarse:h-13 ${isWide ? 'px-4' : 'px-2'}`}>
-          <IconButton
-            icon="arrow-left"
-            label={backLabel}
-            // The arrow itself stands at the edge of what is below.
-            className="-ms-2 pointer-coarse:-ms-3.5 pointer-coarse:size-touch"
-            onClick={onLeave}
-          />
-          <h1 className="min-w-0 grow truncate text-ui-header font-semibold">
-            <bdi>{title}</bdi>
-          </h1>
-          {actions}
-        </header>
-        {children}
-      </div>
+      <header className={`flex h-11 shrink-0 items-center gap-2 pointer-coarse:h-13 ${isWide ? 'px-4' : 'px-page'}`}>
+        <IconButton
+          icon="arrow-left"
+          label={backLabel}
+          // The arrow itself stands at the edge of what is below.
+          className="-ms-2 pointer-coarse:-ms-3.5 pointer-coarse:size-touch"
+          onClick={onLeave}
+        />
+        <h1 className="min-w-0 grow truncate text-ui-header font-semibold">
+          <bdi>{title}</bdi>
+        </h1>
+        {actions}
+      </header>
+      {children}
     </section>
   )
 }

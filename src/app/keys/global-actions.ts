@@ -23,7 +23,7 @@ import { readWindowViews } from './window-views'
 const ui = () => useUIStore.getState()
 
 function shortcut(id: ShortcutActionId): () => void {
-  return () => void shortcutActionRegistry.get(id)?.(new KeyboardEvent('keydown'))
+  return () => void shortcutActionRegistry.invoke(id)
 }
 
 const actions: Record<string, () => unknown> = {

@@ -3,7 +3,7 @@ import { ServerSwitcher } from '../../access/servers/server-switcher'
 import type { UpdateCheckResult } from '../../contract/updates'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
-import { getApiBaseUrl, onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { getApiBaseUrl, getRuntimeKey, onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hostDisplayLabel } from '../../runtime/hosts/host-addresses'
 import { initialLocalOrigin, resolveCurrentInstance, withLocalInstance } from '../../runtime/hosts/instances'
@@ -25,9 +25,9 @@ import { RemoteUpdate } from './remote-update'
 export function ServicesMenu() {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
-  const { label, isLocal } = useInstance(isOpen)
-  const update = useServerUpdate(isLocal ? null : label)
-  const [offer, setOffer] = useState<{ server: string; info: UpdateCheckResult | null } | null>(null)
+  const { label, isLocal, runtimeKey } = useInstance(isOpen)
+  const update = useServerUpdate(isLocal ? null : runtimeKey)
+  const [offer, setOffer] = useState<{ runtimeKey: string; info: UpdateCheckResult | null } | null>(null)
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_services_menu', state.shortcutOverrides)))
   const current = isLocal ? t('header.services.local') : label
   const name = t('header.services.openWithCurrent', { current })
@@ -44,7 +44,7 @@ export function ServicesMenu() {
   }
   const openUpdate = () => {
     setOpen(false)
-    setOffer({ server: label, info: update.info })
+    setOffer({ runtimeKey, info: update.info })
   }
   return (
     <>
@@ -71,36 +71,37 @@ export function ServicesMenu() {
           <ServerSwitcher onSwitched={() => setOpen(false)} onAdd={add} />
         </PopoverContent>
       </Popover>
-      {offer?.server === label && <UpdateDialog open onOpenChange={() => setOffer(null)} info={offer.info} runtimeType="web" />}
+      {offer?.runtimeKey === runtimeKey && <UpdateDialog open onOpenChange={() => setOffer(null)} info={offer.info} runtimeType="web" />}
     </>
   )
 }
 
-/** `server`: the name of one elsewhere. */
-function useServerUpdate(server: string | null): ServerUpdate {
+/** `runtimeKey`: of a server elsewhere. */
+function useServerUpdate(runtimeKey: string | null): ServerUpdate {
   const [update, setUpdate] = useState(unknownUpdate)
   useEffect(() => {
-    if (server === null) return undefined
+    if (runtimeKey === null) return undefined
     const stop = followServerUpdates(setUpdate)
     return () => {
       stop()
       setUpdate(unknownUpdate)
     }
-  }, [server])
+  }, [runtimeKey])
   return update
 }
 
-type Instance = { label: string; isLocal: boolean }
+type Instance = { label: string; isLocal: boolean; runtimeKey: string }
 
 /** Only the newest look counts: two quick changes may answer in any order. */
 function useInstance(isOpen: boolean): Instance {
-  const [instance, setInstance] = useState<Instance>({ label: '', isLocal: isDesktopLocalRuntime() })
+  const [instance, setInstance] = useState<Instance>(() => ({ label: '', isLocal: isDesktopLocalRuntime(), runtimeKey: getRuntimeKey() }))
   const newest = useRef(0)
   useEffect(() => {
     const look = async () => {
       const own = (newest.current += 1)
+      const runtimeKey = getRuntimeKey()
       const found = await findInstance()
-      if (own === newest.current) setInstance(found)
+      if (own === newest.current) setInstance({ ...found, runtimeKey })
     }
     void look()
     const stop = onRuntimeEndpointChanged(() => void look())
@@ -112,7 +113,7 @@ function useInstance(isOpen: boolean): Instance {
   return instance
 }
 
-async function findInstance(): Promise<Instance> {
+async function findInstance(): Promise<Omit<Instance, 'runtimeKey'>> {
   if (isDesktopLocalRuntime()) return { label: '', isLocal: true }
   try {
     const { hosts, localOrigin = initialLocalOrigin() } = await readDesktopHosts()

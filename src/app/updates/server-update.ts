@@ -35,22 +35,34 @@ export async function installServerUpdate(request: Request = runtimeFetch): Prom
 
 export type WaitOutcome = { status: 'applied' | 'timeout' } | { status: 'failed'; error?: string }
 
-type WaitOptions = { fetchUpdate?: Request; maxWaitMs?: number; intervalMs?: number }
+/** `previousStart`: when the server started that is to be replaced. */
+type WaitOptions = { fetchUpdate?: Request; maxWaitMs?: number; intervalMs?: number; previousStart?: string }
 
 const longestAttempt = 10_000
+const statusPath = `${updateCheckPath}?appType=web&reportUsage=false&updateStatus=true`
+
+/** When the server started. Undefined if it doesn't say. */
+export async function readServerStart(): Promise<string | undefined> {
+  try {
+    const response = await runtimeFetch(statusPath, { signal: AbortSignal.timeout(longestAttempt) })
+    return updateStatusSchema.parse(await response.json()).startedAt
+  } catch {
+    return undefined
+  }
+}
 
 export async function waitForUpdateApplied(
   target: UpdateTarget,
   previousVersion?: string,
   options: WaitOptions = {},
 ): Promise<WaitOutcome> {
-  const { fetchUpdate = runtimeFetch, maxWaitMs = 600_000, intervalMs = 2_000 } = options
+  const { fetchUpdate = runtimeFetch, maxWaitMs = 600_000, intervalMs = 2_000, previousStart } = options
   const deadline = Date.now() + maxWaitMs
   const remaining = () => deadline - Date.now()
   while (remaining() > 0) {
     const signal = AbortSignal.timeout(Math.max(1, Math.min(remaining(), longestAttempt)))
     const get = (path: string) => fetchUpdate(path, { headers: { Accept: 'application/json' }, signal })
-    const outcome = await lookOnce(get, target, previousVersion).catch(() => null)
+    const outcome = await lookOnce(get, target, previousVersion, previousStart).catch(() => null)
     if (outcome) return outcome
     if (remaining() > 0) await pause(Math.min(intervalMs, remaining()))
   }
@@ -61,14 +73,19 @@ async function lookOnce(
   get: (path: string) => Promise<Response>,
   target: UpdateTarget,
   previousVersion?: string,
+  previousStart?: string,
 ): Promise<WaitOutcome | null> {
-  const response = await get(`${updateCheckPath}?appType=web&reportUsage=false&updateStatus=true`)
+  const response = await get(statusPath)
   const reply: unknown = await response.json().catch(() => null)
   if (response.ok) {
-    const { available, currentVersion, error } = updateStatusSchema.parse(reply)
+    const { available, currentVersion, error, startedAt } = updateStatusSchema.parse(reply)
+    if (error) return { status: 'failed', error }
+    if (target.owner === 'desktop-app') return currentVersion === target.version ? { status: 'applied' } : null
     const hasChanged = Boolean(previousVersion && currentVersion && currentVersion !== previousVersion)
-    const isApplied = target.owner === 'desktop-app' ? currentVersion === target.version : !available || hasChanged
-    return isApplied && !error ? { status: 'applied' } : null
+    if (hasChanged || (previousStart && startedAt !== previousStart)) return { status: 'applied' }
+    if (available) return null
+    // The server that was to be replaced is at rest: the request never reached it.
+    return { status: previousStart ? 'failed' : 'applied' }
   }
   if (isRecord(reply) && reply.code === 'DESKTOP_UPDATE_RESTART_FAILED') return { status: 'failed', error: errorOf(reply) }
   // A server that has forgotten who we are is a new one.

@@ -15,7 +15,7 @@ import { openExternalLink } from '../../ui/external-link'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { ReleaseNotes } from './release-notes'
-import { installServerUpdate, waitForUpdateApplied } from './server-update'
+import { installServerUpdate, readServerStart, waitForUpdateApplied } from './server-update'
 import { TunnelWarning } from './tunnel-warning'
 import { UpdateCommand } from './update-command'
 
@@ -199,6 +199,7 @@ function useServerUpdate(info: UpdateCheckResult | null) {
   async function update(): Promise<void> {
     setBusy('updating')
     setError(null)
+    const previousStart = await readServerStart()
     const installed = await installServerUpdate()
     if (!installed.success) return fail(installed.error)
     if (installed.autoRestart) {
@@ -206,7 +207,7 @@ function useServerUpdate(info: UpdateCheckResult | null) {
       await pause(2_000)
     }
     setBusy('reconnecting')
-    const waited = await waitForUpdateApplied(installed.target, info?.currentVersion)
+    const waited = await waitForUpdateApplied(installed.target, info?.currentVersion, { previousStart })
     if (waited.status === 'applied') location.reload()
     else fail(waited.status === 'failed' ? waited.error : t('updateDialog.error.takingLonger'))
   }

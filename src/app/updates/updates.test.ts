@@ -45,8 +45,10 @@ const desktop: UpdateTarget = { owner: 'desktop-app', version: '1.3.0' }
 
 test.each([
   ['another version', manager, 200, { available: true, currentVersion: '1.3.0' }, 'applied'],
-  ['the old server', manager, 200, { available: true, currentVersion: '1.2.0' }, 'timeout'],
-  ['an error', manager, 200, { available: false, error: 'busy' }, 'timeout'],
+  ['an update that failed', manager, 200, { available: false, error: 'The disk is full.', startedAt: 'noon' }, 'failed'],
+  ['the old server at rest', manager, 200, { available: false, currentVersion: '1.2.0', startedAt: 'noon' }, 'failed'],
+  ['the old server at work', manager, 200, { available: true, currentVersion: '1.2.0', startedAt: 'noon' }, 'timeout'],
+  ['one that has started anew', manager, 200, { available: false, currentVersion: '1.2.0', startedAt: 'one' }, 'applied'],
   ['a healthy server that asks who we are', manager, 401, {}, 'applied'],
   ['the same for the desktop application', desktop, 401, {}, 'timeout'],
   ['the old desktop application', desktop, 200, { available: false, currentVersion: '1.2.0' }, 'timeout'],
@@ -58,7 +60,9 @@ test.each([
     return path === '/health' ? Response.json({}) : Response.json(reply, { status })
   }
   const maxWaitMs = outcome === 'timeout' ? 50 : 10_000
-  expect((await waitForUpdateApplied(target, '1.2.0', { fetchUpdate, maxWaitMs, intervalMs: 1 })).status).toBe(outcome)
+  expect((await waitForUpdateApplied(target, '1.2.0', { fetchUpdate, maxWaitMs, intervalMs: 1, previousStart: 'noon' })).status).toBe(
+    outcome,
+  )
 })
 
 test('a report names versions and kinds of failures, and none of the texts that may hold secrets', () => {

@@ -89,7 +89,7 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
   return (
     <>
       <ScrollableOverlay outerClassName="min-h-0 grow">
-        <div className="flex flex-col gap-6 px-2 pb-6">
+        <div className="flex flex-col gap-6 px-page pb-6">
           <RunFacts run={run} />
           {fusions.length + startingFusions.length > 0 && (
             <Section
@@ -134,7 +134,7 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
         </div>
       </ScrollableOverlay>
       {group && (
-        <footer className="mx-2 mb-[calc(0.75rem+var(--mv-safe-area-bottom,0px))] flex shrink-0 flex-wrap items-center gap-2 rounded-lg border bg-elevated px-3 py-2">
+        <footer className="mx-page mb-[calc(0.75rem+var(--mv-safe-area-bottom,0px))] flex shrink-0 flex-wrap items-center gap-2 rounded-lg border bg-elevated px-3 py-2">
           {fusing ? (
             <>
               <FusionIcon />

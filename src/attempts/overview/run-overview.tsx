@@ -58,7 +58,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           dir="auto"
           defaultValue={title}
           aria-label={t('multirun.overview.rename.aria')}
-          className="mx-2 mb-2 w-auto shrink-0"
+          className="mx-page mb-2 w-auto shrink-0"
           onFocus={({ target }) => target.select()}
           onKeyDown={(event) => {
             if (isImeComposing(event)) return

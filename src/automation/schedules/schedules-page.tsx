@@ -149,7 +149,7 @@ function TaskList({ project }: { project: ScopeProject }) {
   return (
     <>
       {failure !== null && (
-        <FailureLine className="px-4 pb-2" onTryAgain={load}>
+        <FailureLine className="px-page pb-2" onTryAgain={load}>
           {t('sessions.scheduledTasks.dialog.toast.loadFailed')}
         </FailureLine>
       )}
@@ -160,7 +160,7 @@ function TaskList({ project }: { project: ScopeProject }) {
       )}
       {tasks.length > 0 && (
         <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
-          <div className="flex flex-col gap-3 px-2 pb-6">
+          <div className="flex flex-col gap-3 px-page pb-6">
             <div className="flex flex-wrap items-center justify-between gap-2">
               <p className="text-muted-foreground">{t('sessions.scheduledTasks.dialog.description')}</p>
               {newTask}

@@ -40,7 +40,7 @@ export function AddStarterDialog({ open, present, onPick, onOpenChange }: AddSta
         </DialogHeader>
         <Command label={search} className="border">
           <CommandInput placeholder={search} />
-          <CommandList className="h-64">
+          <CommandList label={t('chat.draftStarters.label')} className="h-64">
             <CommandEmpty>{t('chat.draftStarters.empty')}</CommandEmpty>
             {sections.map(([section, heading]) => {
               const starters = pinnable.filter((starter) => starter.section === section)

@@ -54,6 +54,8 @@ function useFocusReturn() {
   return {
     want: (wanted: boolean) => void (isWanted.current = wanted && !isFingerAtWork()),
     finalFocus() {
+      // A choice may have opened a dialog, which has taken the focus by now.
+      if (document.activeElement?.closest('[data-slot="dialog-content"]')) return false
       if (isWanted.current) focusChatInput()
       return !isWanted.current
     },

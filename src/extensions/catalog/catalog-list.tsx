@@ -36,7 +36,7 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
     { id: 'featured', entries: featured } as const,
     ...catalogCategories
       .filter((id) => category === 'all' || category === id)
-      .map((id) => ({ id, entries: shown.filter(({ categories }) => categories.includes(id)) })),
+      .map((id) => ({ id, entries: shown.filter((entry) => entry.categories.includes(id) && !featured.includes(entry)) })),
   ]
   return (
     <>

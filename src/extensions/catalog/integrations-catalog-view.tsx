@@ -34,7 +34,7 @@ export function IntegrationsCatalogView() {
       onLeave={() => (open ? showList() : useUIStore.getState().setIntegrationsCatalogOpen(false))}
     >
       <ScrollableOverlay outerClassName="min-h-0 grow">
-        <div className="flex flex-col px-2 pt-1 pb-[calc(2rem+var(--mv-safe-area-bottom,0px))]">
+        <div className="flex flex-col px-page pt-1 pb-[calc(2rem+var(--mv-safe-area-bottom,0px))]">
           {hasFailed && <PageProblem text={problem ?? t('integrationsCatalog.page.serversUnread')} onRetry={onRetry} />}
           {open ? (
             <EntryPage entry={open} state={stateOf(open)} servers={servers} directory={directory} />

@@ -125,7 +125,7 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
       }
     >
       <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.searchPlaceholder')} autoFocus />
-      <CommandList>
+      <CommandList label={t('gitView.branch.search')}>
         <UnknownBranches directory={directory} />
         {branches && !newName && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
         {groups.map(

@@ -16,7 +16,7 @@ export function GitmojiPicker({ onPick, onClose }: { onPick: (code: string) => v
         <DialogTitle>{t('gitView.gitmoji.title')}</DialogTitle>
         <Command shouldFilter={false}>
           <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.gitmoji.searchPlaceholder')} />
-          <CommandList className="h-105">
+          <CommandList label={t('gitView.gitmoji.title')} className="h-105">
             <CommandEmpty>{t('gitView.gitmoji.empty')}</CommandEmpty>
             {found.map(({ emoji, code, description }) => (
               <CommandItem

@@ -6,6 +6,7 @@ import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import {
   DropdownMenu,
@@ -94,7 +95,13 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             onClick={() => (problem ? tell() : !isBusy && act())}
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
-            <span className={distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only'}>
+            <span
+              className={mergeClassNames(
+                distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only',
+                // A phone needs the room for the branch.
+                action === 'publish' && 'pointer-coarse:@max-md:sr-only',
+              )}
+            >
               {name}
               {isAsking && '…'}
             </span>

@@ -50,7 +50,7 @@ export function ComparisonPicker({ icon, label, description, searchLabel, query,
     >
       {/* On a phone the keys would cover the list. */}
       <CommandInput value={query} onValueChange={setQuery} placeholder={searchLabel} autoFocus={!isMobile} />
-      <CommandList>{isOpen && children(() => open(false))}</CommandList>
+      <CommandList label={description}>{isOpen && children(() => open(false))}</CommandList>
     </Command>
   )
   return (

@@ -1,6 +1,7 @@
 import { isRecord } from '../../lib/is-record'
 import { parseJson } from '../../lib/parse-json'
 import { readSurfaceZones } from './context-surfaces'
+import { wouldRestartPage } from './dock-surface'
 import { adoptSurfaceZones } from '../ui-store'
 
 /** Where surfaces are docked is the one thing in which all windows follow one another. Answers the function that stops it. */
@@ -8,7 +9,7 @@ export function syncContextSurfaceZonesFromStorage(): () => void {
   const follow = ({ key, newValue }: StorageEvent) => {
     if (key !== 'ui-store' || !newValue) return
     const zones = readZones(newValue)
-    if (zones) adoptSurfaceZones(readSurfaceZones(zones))
+    if (zones) adoptSurfaceZones(readSurfaceZones(zones), (mode) => !wouldRestartPage(mode))
   }
   window.addEventListener('storage', follow)
   return () => window.removeEventListener('storage', follow)

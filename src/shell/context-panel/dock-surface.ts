@@ -18,7 +18,7 @@ export async function dockSurface(mode: ContextSurfaceMode, zone: ContextZone): 
 }
 
 /** Browsers without `moveBefore` begin a page anew when its frame moves, and what it held is gone. */
-function wouldRestartPage(mode: ContextSurfaceMode): boolean {
+export function wouldRestartPage(mode: ContextSurfaceMode): boolean {
   return (
     !('moveBefore' in Element.prototype) &&
     document.querySelector(`[data-surface-body="${mode}"] iframe[sandbox~="allow-scripts"]`) !== null

@@ -1,23 +1,15 @@
 import { parseUrl } from '../../lib/parse-url'
-import { isLoopbackHost } from '../../runtime/server-address'
+import { isOwnHost, readTypedAddress } from '../../lib/typed-address'
 
 // Addresses typed into the application's own browser, and pages of a development server that is not up yet.
-
-/** Servers that listen on all addresses of a machine print the second one. */
-const isOwnHost = (host: string) => isLoopbackHost(host) || host === '0.0.0.0'
 
 /** A full http or https address; "about:blank" for anything else. */
 export function normalizePreviewUrl(typed: string): string {
   const text = typed.trim()
   if (!text) return 'about:blank'
-  const url = parseUrl(text.includes('://') ? text : `${isOwnHost(hostOf(text)) ? 'http' : 'https'}://${text}`)
+  const url = readTypedAddress(text)
   // Some browsers take words for a host, with their blanks as "%20".
   return url && ['http:', 'https:'].includes(url.protocol) && !url.hostname.includes('%') ? url.href : 'about:blank'
-}
-
-/** Of an address without its scheme. */
-function hostOf(address: string): string {
-  return /^(\[[^\]]*\]|[^/?:]*)/.exec(address)?.[0] ?? ''
 }
 
 export function isLoopbackUrl(address: string): boolean {

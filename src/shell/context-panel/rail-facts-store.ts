@@ -1,4 +1,7 @@
 import { create } from 'zustand'
+import { readText, writeText } from '../../runtime/browser-storage'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { ContextSurfaceMode } from './context-surfaces'
 
 // What the context rail tells about its surfaces beyond their names. The features that know write it here; until they do,
@@ -15,12 +18,23 @@ export type RailFacts = {
   notices: { readonly [Mode in ContextSurfaceMode]?: number }
 }
 
-export const useRailFacts = create<RailFacts>()(() => ({
-  hasSourceControl: null,
+const storageKey = () => `mv.contextRail.hasSourceControl:${getRuntimeKey()}`
+
+/** Begins with what this server last had: a button that comes later moves all others away from under a finger. */
+const begin = (): RailFacts => ({
+  hasSourceControl: readText(storageKey()) === 'true' || null,
   hasLinear: false,
   changedFiles: {},
   notices: {},
-}))
+})
+
+export const useRailFacts = create<RailFacts>()(begin)
+registerRuntimeReset('caches', () => useRailFacts.setState(begin()))
+
+export function setSourceControl(hasSourceControl: boolean): void {
+  writeText(storageKey(), String(hasSourceControl))
+  useRailFacts.setState({ hasSourceControl })
+}
 
 export function setChangedFiles(directoryKey: string, count: number): void {
   useRailFacts.setState((state) =>

@@ -52,7 +52,10 @@ export function attachShortcutKeys(
   window.addEventListener('keydown', takeSecondChord, true)
   window.addEventListener('keydown', dispatch)
   window.addEventListener('blur', forget)
+  // Who turns to something else begins anew.
+  window.addEventListener('pointerdown', forget, true)
   return () => {
+    window.removeEventListener('pointerdown', forget, true)
     window.removeEventListener('keydown', takeSecondChord, true)
     window.removeEventListener('keydown', dispatch)
     window.removeEventListener('blur', forget)

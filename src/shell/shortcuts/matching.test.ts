@@ -24,6 +24,19 @@ function press(keys: string, code = '') {
   return { key, code, ctrlKey: isDown('control'), metaKey: isDown('meta'), shiftKey: isDown('shift'), altKey: isDown('alt') }
 }
 
+test('in a text field on a Mac, Control with a letter that edits there is no shortcut', () => {
+  systems.mac()
+  class Field extends EventTarget {}
+  vi.stubGlobal('HTMLTextAreaElement', Field)
+  for (const name of ['HTMLInputElement', 'HTMLElement']) vi.stubGlobal(name, class {})
+  const field = new Field()
+  const isUsed = (keys: string, target: EventTarget) => matchesShortcut({ ...press(keys), target }, `mod+${keys.split('+').at(-1)}`)
+  expect(['control+k', 'meta+k', 'control+j'].map((keys) => isUsed(keys, field))).toEqual([false, true, true])
+  expect(isUsed('control+k', new EventTarget())).toBe(true)
+  systems.linux()
+  expect(isUsed('control+k', field)).toBe(true)
+})
+
 test.each([
   ['  Shift+MOD+e ', 'mod+shift+e'],
   ['alt+ctrl+]', 'ctrl+alt+]'],

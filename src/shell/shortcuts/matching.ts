@@ -1,9 +1,12 @@
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { normalizeShortcutKey, parseShortcutBinding, type ShortcutChord } from './binding'
 import { eventKeyForShortcut } from './event-keys'
 import { isApplePlatform, keysOfModifier, primaryModifierKeys } from './platform-keys'
 
 /** What of a key event decides whether it is a shortcut. */
-export type ShortcutKeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'>
+export type ShortcutKeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'altKey' | 'ctrlKey' | 'metaKey' | 'shiftKey'> & {
+  target?: EventTarget | null
+}
 
 function parseSingleChord(binding: string): ShortcutChord | null {
   const chords = parseShortcutBinding(binding)
@@ -40,11 +43,17 @@ function isKeyHeld({ key }: ShortcutChord, heldKeys: ReadonlySet<string>): boole
   return key === '' || [...heldKeys].some((held) => normalizeShortcutKey(held) === key)
 }
 
+/** Apple's text fields move and delete by Control and these letters: whoever presses them there means no shortcut. */
+function isEditingKey({ key, altKey, shiftKey, ctrlKey, metaKey, target }: ShortcutKeyPress): boolean {
+  const isPlainControl = ctrlKey && !metaKey && !altKey && !shiftKey
+  return isPlainControl && /^[abdefhknoptvy]$/i.test(key) && isApplePlatform() && !!target && isTextEntryTarget(target)
+}
+
 /** Everything but Meta, which the two ways of matching judge differently. */
 function hasModifiers(event: ShortcutKeyPress, { modifiers }: ShortcutChord): boolean {
   if (event.shiftKey !== modifiers.has('shift') || event.altKey !== modifiers.has('alt')) return false
   if (modifiers.has('mod') && !event.metaKey && !event.ctrlKey) return false
-  const primaryKeys = primaryModifierKeys()
+  const primaryKeys = isEditingKey(event) ? ['meta'] : primaryModifierKeys()
   const isPrimaryPressed = primaryKeys.some((key) => (key === 'meta' ? event.metaKey : event.ctrlKey))
   if (modifiers.has('mod') && !isPrimaryPressed) return false
   if (modifiers.has('ctrl')) return event.ctrlKey

@@ -80,7 +80,7 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   return (
     <ul
       aria-label={t('sessions.archivePage.directories')}
-      className="w-1/3 max-w-64 min-w-44 overflow-y-auto pb-2 @max-md:hidden"
+      className="box-content w-1/3 max-w-64 min-w-44 overflow-y-auto ps-[calc(var(--mv-page-edge)-0.5rem)] pb-2 @max-md:hidden"
       onKeyDown={moveThroughRows}
     >
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>

@@ -58,8 +58,8 @@ export function ArchiveView() {
             findFocus={findFocus}
           />
         )}
-        <div className="flex min-w-0 flex-1 flex-col gap-1">
-          <div className="px-2">
+        <div className="flex min-w-0 flex-1 flex-col gap-1 first:ps-[calc(var(--mv-page-edge)-0.5rem)] @max-md:ps-2">
+          <div className="ps-2 pe-page">
             <SearchInput
               ref={searchRef}
               value={view.search}
@@ -71,7 +71,7 @@ export function ArchiveView() {
                 t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
             </p>
           </div>
-          <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
+          <div className="min-h-0 grow overflow-y-auto ps-2 pe-page pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
             {found.length === 0 && (
               <Nothing
                 isSearch={view.search !== '' && archive.sessions.length > 0}

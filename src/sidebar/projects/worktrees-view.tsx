@@ -60,7 +60,7 @@ function WorktreeList({ project, onCreate }: { project: ProjectRecord; onCreate(
       </Placeholder>
     )
   return (
-    <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
+    <div className="min-h-0 grow overflow-y-auto px-page pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
       <Button data-new-worktree variant="outline" className="mt-1 mb-3" onClick={onCreate}>
         <Icon name="node-tree" />
         {t('session.newWorktree.title')}

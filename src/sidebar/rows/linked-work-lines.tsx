@@ -41,7 +41,7 @@ export function LinkedWorkMark({ works, canOpen }: { works: readonly ShownWork[]
     >
       <Icon name={icon} aria-label={state(t) || undefined} className={`size-3 ${color}`} />
       <bdi className="max-w-20 truncate">{work.label}</bdi>
-      {others.length > 0 && <span>+{others.length}</span>}
+      {others.length > 0 && <span dir="ltr">+{others.length}</span>}
     </span>
   )
 }

@@ -15,7 +15,7 @@ import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { enterAttachable, type Attachable } from '../../shell/chat/attachables'
 import { branchKey, useBranchPulls, type BranchPulls, type KnownPull } from '../../shell/branch-pulls'
-import { useRailFacts } from '../../shell/context-panel/rail-facts-store'
+import { setSourceControl } from '../../shell/context-panel/rail-facts-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { keepIfSame } from '../../sync/same-content'
 import { openItemLink } from '../items/item-links'
@@ -189,7 +189,7 @@ export function BranchPullFollower(): null {
   useEffect(() => {
     if (signIns === null) return undefined
     hasAccount = isSignedIn
-    useRailFacts.setState({ hasSourceControl: hasAccount })
+    setSourceControl(hasAccount)
     useI18nStore.setState({ usual: isOnlyAtGitLab ? { provider: 'gitlab' } : undefined })
     // A user who has just signed in sees more than before.
     restsUntil.clear()

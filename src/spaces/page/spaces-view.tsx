@@ -37,7 +37,7 @@ export function SpacesView() {
       isFocused
       onLeave={leave}
     >
-      <div className="min-h-0 grow overflow-y-auto px-2 pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
+      <div className="min-h-0 grow overflow-y-auto px-page pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
         <Button variant="outline" className="mt-1 mb-3" onClick={() => useSpacesStore.setState({ newSpaceProjectId: projectId })}>
           <Icon name="box-3" />
           {t('spaces.page.new')}

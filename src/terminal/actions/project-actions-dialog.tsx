@@ -61,7 +61,7 @@ function Actions({ place, onClose }: { place: ActionPlace; onClose: () => void }
       filter={(_id, text, names = []) => defaultFilter(names.join(' '), text)}
     >
       <CommandInput autoFocus value={search} onValueChange={setSearch} placeholder={t('projectActions.dialog.placeholder')} />
-      <CommandList>
+      <CommandList label={t('projectActions.dialog.title')}>
         {actions === null && <Placeholder isBusy className="h-auto" />}
         {actions?.length === 0 && <Hint>{t('projectActions.dialog.none')}</Hint>}
         {actions && actions.length > 0 && (

@@ -87,7 +87,7 @@ export const slatewaterDark: ThemeDefinition = {
         diffModifiedBackground: '#243C63',
       },
     },
-    pr: { open: '#5FAD65', blocked: '#D99A54', merged: '#A571E6', closed: '#DB5C5C' },
+    pr: { open: '#5FAD65', merged: '#A571E6', closed: '#DB5C5C' },
     chat: { userMessageBackground: '#252d3f', divider: '#303238', background: '#1E1F22' },
     markdown: {
       link: '#56A8F5',

@@ -41,7 +41,8 @@ export function importVsCodeTheme(text: string, fileName: string): ImportedTheme
   const readColor = (value: unknown, name: string, path: (string | number)[]): string | undefined => {
     // With these an editor theme takes back what another one gave.
     if (value === undefined || value === null || value === 'default') return undefined
-    if (typeof value === 'string' && (parseColor(value) || value === 'transparent')) return value
+    if (value === 'transparent') return '#ffffff00'
+    if (typeof value === 'string' && parseColor(value)) return value
     leftOut.push({ name, line: written.lineOf(path) })
     return undefined
   }

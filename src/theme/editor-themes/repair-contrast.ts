@@ -1,4 +1,5 @@
 import { ensureReadableColor, mixColors, readableForeground, withAlpha } from '../colors'
+import { blockedColor } from '../expand-theme'
 import type { ExpandedTheme } from '../theme-definition'
 import { colorsOn } from './color-search'
 import { expectedStateColor, setState, stateNames } from './state-colors'
@@ -178,7 +179,7 @@ function repairPullRequests({ colors: { pr, status, surface } }: ExpandedTheme, 
   pr.open = status.success
   pr.closed = status.error
   pr.draft = surface.mutedForeground
-  pr.blocked = state('blocked', editor['terminal.ansiYellow'])
+  pr.blocked = blockedColor(state('blocked', editor['terminal.ansiYellow']), surface.mutedForeground)
   pr.merged = state('merged', editor['terminal.ansiMagenta'])
 }
 

@@ -16,6 +16,13 @@ export function sheetRoot(): HTMLElement {
   return root
 }
 
+/** Sheets keep beside what shows left and right of the chat (px). Set here and not for the whole page, which would be styled anew. */
+export function setSheetInsets(left: number, right: number): void {
+  const { style } = sheetRoot()
+  style.setProperty('--mv-chat-inset-left', `${left}px`)
+  style.setProperty('--mv-chat-inset-right', `${right}px`)
+}
+
 const openSheets: (() => void)[] = []
 
 export function isTopSheet(close: () => void): boolean {

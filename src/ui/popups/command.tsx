@@ -70,7 +70,11 @@ export function CommandInput({ className, autoFocus, onKeyDown, ...props }: Comp
   )
 }
 
-type CommandListProps = ComponentProps<typeof BaseCommand.List> & Pick<ScrollableOverlayOptions, 'scrollbarClassName' | 'disableHorizontal'>
+type CommandListProps = ComponentProps<typeof BaseCommand.List> &
+  Pick<ScrollableOverlayOptions, 'scrollbarClassName' | 'disableHorizontal'> & {
+    /** Without one the library calls it by an English word. */
+    label: string
+  }
 
 export function CommandList({ className, scrollbarClassName, disableHorizontal = true, ...props }: CommandListProps) {
   return (
@@ -110,7 +114,7 @@ export function CommandGroup({ className, children, ...props }: ComponentProps<t
 
 const itemClasses =
   'flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none pointer-coarse:min-h-touch ' +
-  'data-[selected=true]:bg-hover data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-50 active:bg-active'
+  'data-[selected=true]:bg-selection data-[selected=true]:text-selection-foreground data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-50 active:bg-active'
 
 export function CommandItem({ className, ...props }: ComponentProps<typeof BaseCommand.Item>) {
   return <BaseCommand.Item className={className ? mergeClassNames(itemClasses, className) : itemClasses} {...props} />

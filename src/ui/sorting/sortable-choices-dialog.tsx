@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { moveItem } from '../../shell/move-item'
+import { ScopeChip } from '../badges'
 import { Checkbox } from '../checkbox'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../dialogs/dialog'
 import { LinkButton } from '../link-button'
@@ -9,6 +10,8 @@ type Choice = {
   id: string
   label: string
   isVisible: boolean
+  /** Where it comes from. */
+  badge?: string
 }
 
 type ChoicesProps = {
@@ -70,7 +73,7 @@ function Choices({ choices, noneWarning, onSort, onVisibleChange, onShowAll }: C
   )
 }
 
-function ChoiceRow({ id, label, isVisible, onChange }: Choice & { onChange: (isVisible: boolean) => void }) {
+function ChoiceRow({ id, label, isVisible, badge, onChange }: Choice & { onChange: (isVisible: boolean) => void }) {
   const { t } = useI18n()
   return (
     <div role="listitem" data-sortable={id} className="flex min-h-8 items-center gap-2 rounded-md bg-elevated">
@@ -79,6 +82,7 @@ function ChoiceRow({ id, label, isVisible, onChange }: Choice & { onChange: (isV
         <Checkbox checked={isVisible} onChange={onChange} />
         {label}
       </label>
+      {badge && <ScopeChip className="me-2">{badge}</ScopeChip>}
     </div>
   )
 }

@@ -53,7 +53,7 @@ export function UsagePage() {
       onLeave={leave}
     >
       <ScrollableOverlay outerClassName="min-h-0 grow">
-        <div className="flex flex-col gap-6 px-2 pb-[calc(2rem+var(--mv-safe-area-bottom,0px))]">
+        <div className="flex flex-col gap-6 px-page pb-[calc(2rem+var(--mv-safe-area-bottom,0px))]">
           <div className="flex flex-wrap items-center gap-2">
             <SettingsSegmentedControl
               aria-label={t('usageStats.range.label')}

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
@@ -41,7 +41,9 @@ export function RailButtons({ directory }: { directory: string }) {
   const listModes = (zones: readonly ContextZone[]) => zones.flatMap((zone) => (views[zone].isOpen ? views[zone].activeTab!.mode : []))
   const activeModes = listModes(contextZones)
   const modesInSight = isPhone && coveringZone ? listModes([coveringZone]) : activeModes
+  const hasJustMoved = useRecentMove(surfaces.map(({ id }) => id).join())
   const select = ({ mode }: ContextRailSurface) => {
+    if (matchMedia(barBelow).matches && hasJustMoved()) return
     const { toggleContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
     // A panel below the chat would open, or already lie, under the one that covers both.
@@ -81,6 +83,15 @@ export function RailButtons({ directory }: { directory: string }) {
       />
     </nav>
   )
+}
+
+/** Whether a press now may have been aimed at the button that stood there before. `order` tells which buttons there are. */
+function useRecentMove(order: string): () => boolean {
+  const moved = useRef({ order, at: -Infinity })
+  useLayoutEffect(() => {
+    if (moved.current.order !== order) moved.current = { order, at: performance.now() }
+  }, [order])
+  return () => performance.now() - moved.current.at < 500
 }
 
 type ChatButtonProps = { directory: string; isInSight: boolean; hasPanelBelow: boolean }

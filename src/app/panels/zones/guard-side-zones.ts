@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../../shell/layout-views'
 import { useUIStore } from '../../../shell/ui-store'
 import { effectiveSidebarWidth } from '../../layout/sidebar/sidebar-width'
@@ -19,6 +20,8 @@ export function SideZoneSpaceGuard() {
   return null
 }
 
+const isSidebarFloating = () => useUIStore.getState().isSidebarOpenWhenWide !== null
+
 type Displacement = { side: SideZone; by: SideZone; tabId: string }
 
 /** Watches the panels of one folder. Answers how to stop. */
@@ -37,7 +40,9 @@ function guardSideZones(key: string): () => void {
   }
   const giveSidebarBack = () => {
     sidebarClosedFor = null
-    showSidebar(true)
+    // In a narrow window it would cover the chat. It comes back when there is room again.
+    if (isSidebarFloating()) useUIStore.setState({ isSidebarOpenWhenWide: true })
+    else showSidebar(true)
   }
 
   const handleOpened = (opening: SideZone) => {
@@ -55,7 +60,7 @@ function guardSideZones(key: string): () => void {
     const tabId = displace && readZone(key, displace).activeTab?.id
     if (displace && tabId) displacement = { side: displace, by: opening, tabId }
     if (collapseSidebar) {
-      sidebarClosedFor = opening
+      if (!isSidebarFloating()) sidebarClosedFor = opening
       showSidebar(false)
     }
     if (displace) closeContextZone(key, displace)
@@ -77,7 +82,11 @@ function guardSideZones(key: string): () => void {
 
   if (sidebarClosedFor && !open[sidebarClosedFor]) giveSidebarBack()
 
-  return useUIStore.subscribe((state, previous) => {
+  // What an extension shows comes late after a reload. Its panel was open before, and takes no room anew.
+  const stopFollowingSurfaces = useContextSurfaceViews.subscribe(() => {
+    for (const side of sides) open[side] ||= isOpen(side)
+  })
+  const stopFollowingPanels = useUIStore.subscribe((state, previous) => {
     // The user decides about the sidebar: from now on it stays as it is.
     if (state.isSidebarOpen !== previous.isSidebarOpen && !isMovingSidebar) sidebarClosedFor = null
     const before = open
@@ -93,4 +102,8 @@ function guardSideZones(key: string): () => void {
     closed.forEach(handleClosed)
     opened.forEach(handleOpened)
   })
+  return () => {
+    stopFollowingSurfaces()
+    stopFollowingPanels()
+  }
 }

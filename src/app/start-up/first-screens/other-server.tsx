@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { ServerForm } from '../../../access/servers/server-form'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { type DesktopHost, readDesktopHosts } from '../../../runtime/hosts/desktop-hosts'
-import { hostDisplayLabel } from '../../../runtime/hosts/host-addresses'
+import { hostApiUrl, hostDisplayLabel } from '../../../runtime/hosts/host-addresses'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { restartWith } from '../../../runtime/hosts/restart-with'
@@ -16,6 +16,8 @@ type OtherServerProps = {
   /** Of the one to add. */
   link?: string
 }
+
+const nameOf = ({ label }: DesktopHost) => hostDisplayLabel(label)
 
 /** Begins with a saved server, or with one that is added here. */
 export function OtherServer({ except, lost, hasMoved, link }: OtherServerProps) {
@@ -51,16 +53,21 @@ export function OtherServer({ except, lost, hasMoved, link }: OtherServerProps) 
       )}
       {saved.length > 0 && (
         <ul className="flex flex-col divide-y rounded-lg border bg-elevated">
-          {saved.map(({ id, label }) => (
-            <li key={id}>
+          {saved.map((host) => (
+            <li key={host.id}>
               <Button
                 variant="ghost"
                 size="lg"
                 className="w-full justify-start text-foreground pointer-coarse:h-touch"
-                onClick={() => void begin(id)}
+                onClick={() => void begin(host.id)}
               >
                 <Icon name="server" />
-                <bdi className="truncate">{hostDisplayLabel(label)}</bdi>
+                <bdi className="truncate">{nameOf(host)}</bdi>
+                {saved.some((other) => other.id !== host.id && nameOf(other) === nameOf(host)) && (
+                  <bdi dir="ltr" className="truncate text-meta text-muted-foreground">
+                    {hostDisplayLabel(hostApiUrl(host))}
+                  </bdi>
+                )}
               </Button>
             </li>
           ))}

@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { UpdateCheckResult } from '../../../contract/updates'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { isPhoneShell } from '../../../runtime/platform'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { checkForUpdates } from '../../../shell/updates/update-actions'
 import { fetchServerUpdateCheck } from '../../../shell/updates/update-check'
@@ -76,19 +77,29 @@ export function OwnUpdateRow({ label }: { label: string }) {
   return <UpdateRow {...{ label, info, checking, available, error }} onCheck={() => void checkForUpdates()} onUpdate={open} />
 }
 
-const unchecked = { info: null, checking: false, available: false, error: null }
+type Check = Pick<UpdateState, 'info' | 'checking' | 'available' | 'error'>
+
+const unchecked: Check = { info: null, checking: false, available: false, error: null }
+
+const checkServer = (): Promise<Check> =>
+  fetchServerUpdateCheck().then(
+    (info) => ({ ...unchecked, info, available: info.available }),
+    (error: unknown) => ({ ...unchecked, error }),
+  )
 
 /** For shells, whose server is updated apart from them. */
 export function ServerUpdateRow({ label }: { label: string }) {
-  const [check, setCheck] = useState<Pick<UpdateState, 'info' | 'checking' | 'available' | 'error'>>(unchecked)
+  // A phone may pay for what it asks: there the user decides when.
+  const [looksAtOnce] = useState(() => !isPhoneShell())
+  const [check, setCheck] = useState<Check>({ ...unchecked, checking: looksAtOnce })
   const [isOpen, setOpen] = useState(false)
   const run = () => {
     setCheck({ ...check, checking: true })
-    fetchServerUpdateCheck().then(
-      (info) => setCheck({ ...unchecked, info, available: info.available }),
-      (error: unknown) => setCheck({ ...unchecked, error }),
-    )
+    void checkServer().then(setCheck)
   }
+  useEffect(() => {
+    if (looksAtOnce) void checkServer().then(setCheck)
+  }, [looksAtOnce])
   return (
     <>
       <UpdateRow label={label} {...check} onCheck={run} onUpdate={() => setOpen(true)} />

@@ -39,7 +39,7 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
     <EditorOverlay onClose={onClose} onEscape={close} className="w-md">
       <Command loop shouldFilter={false} label={t('filesView.symbols.placeholder')} className="h-auto shadow-popup">
         <CommandInput autoFocus value={query} placeholder={t('filesView.symbols.placeholder')} onValueChange={setQuery} />
-        <CommandList className="max-h-[min(20rem,100dvh-16rem)] p-1">
+        <CommandList label={t('filesView.symbols.placeholder')} className="max-h-[min(20rem,100dvh-16rem)] p-1">
           {symbols && (
             <CommandEmpty>{t(symbols.length === 0 ? 'filesView.symbols.noneInFile' : 'filesView.symbols.noMatches')}</CommandEmpty>
           )}

@@ -15,6 +15,7 @@ export const workStatus = {
   'chat.workStatus.sections.open': 'Choose sections',
   'chat.workStatus.sections.dialogTitle': 'Sections of the work status',
   'chat.workStatus.sections.dialogDescription': 'Choose what the panel shows, and drag it into order.',
+  'chat.workStatus.sections.extensionBadge': 'Extension',
   'chat.workStatus.sections.allHidden': 'All sections are hidden.',
   'chat.workStatus.sections.noneWarning': 'The panel shows nothing now.',
   'chat.workStatus.sections.nothingNow': 'There is nothing to show now.',

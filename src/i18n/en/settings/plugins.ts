@@ -38,6 +38,7 @@ export const plugins = {
   'settings.plugins.status.notReported.title': 'Not running',
   'settings.plugins.status.notReported.description': 'OpenCode has not loaded it. It may do so at its next start.',
   'settings.plugins.status.failed.title': 'Failed',
+  'settings.plugins.status.failed.logReference': 'OpenCode’s log has more on it, under {reference}.',
   'settings.plugins.registry.banner.invalid.title': 'Not found',
   'settings.plugins.registry.banner.invalid.missingVersion': 'The registry has the package, but not this version.',
   'settings.plugins.registry.banner.invalid.missingPackage': 'The registry has no package of this name.',

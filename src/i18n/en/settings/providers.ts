@@ -235,4 +235,5 @@ export const providers = {
   'settings.providers.enterpriseMode': 'New ones can’t be connected here.',
   'settings.providers.enterprisePolicyMissing': 'OpenCode’s configuration keeps no provider out yet.',
   'settings.providers.enterprisePolicyConsole': 'What is allowed is set in your organization’s OpenCode account.',
+  'settings.providers.enterprisePolicyGuide': 'OpenCode’s documentation',
 } as const

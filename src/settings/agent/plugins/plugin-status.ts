@@ -31,6 +31,8 @@ export type PluginStatus = {
   label: TranslationKey
   /** What OpenCode or the registry says of it. */
   reason?: { key: TranslationKey } | { text: string }
+  /** Under which OpenCode's log has more on a failure. */
+  logReference?: string | null
   /** The registry gives no answer, so there may be a newer version. */
   isRegistryAway: boolean
   /** Of the package that runs, where OpenCode tells. */
@@ -90,7 +92,8 @@ export function describePlugin(
     }
   }
   if (running.state.kind === 'failed') {
-    return { ...common, tone: 'error', label: 'settings.plugins.status.failed.title', reason: { text: running.state.error } }
+    const { error, ref } = running.state
+    return { ...common, tone: 'error', label: 'settings.plugins.status.failed.title', reason: { text: error }, logReference: ref }
   }
   const reason = state?.kind === 'failed' ? { text: state.error } : undefined
   return { ...common, tone: 'success', label: 'settings.plugins.status.loaded', reason }

@@ -11,7 +11,7 @@ import { describeUpdate, runPluginUpdate } from './run-plugin-update'
 /** How a plugin does, and the newer version if there is one. */
 export function StatusCard({ item }: { item: PluginEntry | PluginFile }) {
   const { t } = useI18n()
-  const { tone, label, reason, version, isRegistryAway, update, isUpdating } = usePluginStatus(item)
+  const { tone, label, reason, logReference, version, isRegistryAway, update, isUpdating } = usePluginStatus(item)
   const isLooking = usePluginsStore((state) => state.isLoadingRegistry || state.isCheckingUpdates)
   const isListUnread = usePluginsStore((state) => state.runtime.kind === 'failed')
   const isPackage = 'spec' in item && item.parsedKind === 'npm'
@@ -29,6 +29,7 @@ export function StatusCard({ item }: { item: PluginEntry | PluginFile }) {
   }
   const notes = [
     reason && ('key' in reason ? t(reason.key) : reason.text),
+    logReference && t('settings.plugins.status.failed.logReference', { reference: logReference }),
     isRegistryAway && t('settings.plugins.registry.badge.network.tooltip'),
   ]
     .filter(Boolean)

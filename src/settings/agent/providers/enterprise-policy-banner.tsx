@@ -3,6 +3,8 @@ import { useEnterprisePolicyStore } from '../../../config/enterprise-policy-stor
 import type { IntegrationRecord } from '../../../config/models/accounts/integrations'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { opencodeClient } from '../../../runtime/opencode/client'
+import { openExternalLink } from '../../../ui/external-link'
+import { LinkButton } from '../../../ui/link-button'
 import { useSettingsDirectory } from '../kit/settings-directory'
 
 /** What an organisation has to say about providers. It warns as long as nothing keeps one out. */
@@ -24,7 +26,14 @@ export function EnterprisePolicyBanner({ integrations }: { integrations: readonl
       {policy?.organization && <p>{t('settings.providers.enterpriseManagedBy', { organization: policy.organization })}</p>}
       {policy?.unreadable && <p>{t('settings.providers.enterprisePolicyUnreadable')}</p>}
       <p>{t('settings.providers.enterpriseMode')}</p>
-      {state && <p>{t(state === 'open' ? 'settings.providers.enterprisePolicyMissing' : 'settings.providers.enterprisePolicyConsole')}</p>}
+      {state && (
+        <p>
+          {t(state === 'open' ? 'settings.providers.enterprisePolicyMissing' : 'settings.providers.enterprisePolicyConsole')}{' '}
+          <LinkButton onClick={() => void openExternalLink('https://opencode.ai/docs')}>
+            {t('settings.providers.enterprisePolicyGuide')}
+          </LinkButton>
+        </p>
+      )}
     </div>
   )
 }
