@@ -108,11 +108,20 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     own,
     () => {
       git('switch', '--create=pr-12')
-      git('config', 'branch.pr-12.strangeWork', '{"pull":{"number":12}}')
+      const context = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'quay', repo: 'lamp' }
+      git('config', 'branch.pr-12.strangeWork', JSON.stringify({ pull: { context, number: 12 } }))
     },
     'asks',
   ],
-  ['a new one beside a pull request', withBen, () => git('switch', '--create=idea'), 'origin/idea new, to be followed'],
+  [
+    'a new one beside a pull request',
+    withBen,
+    () => {
+      git('config', 'remote.pr-ben.strangeWork', '{}')
+      git('switch', '--create=idea')
+    },
+    'origin/idea new, to be followed',
+  ],
   [
     'one whose remote is gone',
     besideFork,

@@ -3,6 +3,7 @@ import type { Checkout } from '../checkout'
 import { remember } from '../remember'
 import { askGit, tryAskGit } from '../run/run-git'
 import { readCreatedFrom } from './created-from'
+import { isStrangeRemote, readOriginalPulls } from './strange-work'
 
 // Where a branch is pushed. Buttons, pull requests and new branches all go by this one answer.
 
@@ -77,19 +78,12 @@ async function isPushRemoteSet({ root }: Checkout, branch: string): Promise<bool
   return (await isSet(`branch.${branch}.pushRemote`)) || isSet('remote.pushDefault')
 }
 
-/** Those that came with somebody's pull request. Nothing new goes there. */
-const isOfContributor = (remote: string) => remote.startsWith('pr-')
-
-/** What others have written goes nowhere by itself once their repository is gone. */
-async function cameWithPull({ root }: Checkout, branch: string): Promise<boolean> {
-  const { output } = await tryAskGit(root, ['config', '--get', `branch.${branch}.strangeWork`])
-  return output.includes('"pull":')
-}
-
 /** Of a branch that follows nothing of its own: where it is already, else where a new one goes. */
 async function findPushedRemote(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<string | undefined> {
-  const own = remotes.filter(({ name }) => !isOfContributor(name))
-  if (await cameWithPull(checkout, branch)) return undefined
+  // What others have written goes nowhere by itself once their repository is gone, and nothing new goes to theirs.
+  if ((await readOriginalPulls(checkout)).has(branch)) return undefined
+  const areStrange = await Promise.all(remotes.map(({ name }) => isStrangeRemote(checkout, name)))
+  const own = remotes.filter((_remote, index) => !areStrange[index])
   if (own.length < 2) return own[0]?.name
   const there = await listRemotesWith(checkout, own, branch)
   return there.length > 1 ? chooseRemote(checkout, there) : (there[0]?.name ?? chooseRemote(checkout, own))

@@ -1,3 +1,4 @@
+import { findStrangeWork, noteBegunFrom, type StrangeWork } from '../../git/branches/strange-work'
 import type { Checkout } from '../../git/checkout'
 import { runChange } from '../../git/run/change-checkout'
 import { runGit, tryGit } from '../../git/run/run-git'
@@ -14,6 +15,7 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
   const exists = () => tryGit(project.root, ['show-ref', '--verify', '--quiet', `refs/heads/${branch}`])
   const refusal = new SpaceError('branch_exists', 'There is a branch of this name already.', { branch })
   if ((await exists()).isFine) throw refusal
+  const strangeWork = await findOrigin(project, repository, start)
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
   // Without "+" git refuses to replace what another program has made meanwhile.
@@ -27,6 +29,14 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
   ]).catch(async (error: unknown) => {
     throw (await exists()).isFine ? refusal : error
   })
+  if (strangeWork) await noteBegunFrom(project.root, branch, strangeWork)
+}
+
+/** A space may have begun with what was not committed, as a commit that the project doesn't have. */
+async function findOrigin({ root }: Checkout, repository: SpaceRepository, start: string): Promise<StrangeWork | null> {
+  const { output } = await tryGit(repository.folder, ['rev-list', '--first-parent', '--max-count=2', start])
+  const [first = start, parent = first] = output.split('\n').filter(Boolean)
+  return (await findStrangeWork(root, first)) ?? findStrangeWork(root, parent)
 }
 
 type Wanted = { branch: string; tree: string; start: string; name: string }
