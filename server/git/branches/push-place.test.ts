@@ -73,6 +73,18 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     'fork/idea new, to be followed',
   ],
   [
+    'a new one after help with that of a colleague',
+    { ...own, ben: 'ben' },
+    () => {
+      git('push', 'origin', 'main:earlier')
+      git('switch', '--track', 'ben/lamp')
+      commit('help')
+      git('push', 'ben', 'lamp')
+      git('switch', '--create=idea', 'main')
+    },
+    'origin/idea new, to be followed',
+  ],
+  [
     'one that an agent has pushed to the fork',
     besideFork,
     () => {
