@@ -16,7 +16,7 @@ import { HttpFailure } from '../../http/failure'
 import { sessionPath } from '../../opencode/ask-opencode'
 import { readSessionsAtWork } from '../../opencode/sessions/sessions-at-work'
 import { tryShell } from '../../processes/run-program'
-import { variablesForFolders } from '../../projects/project-variables'
+import { listVariablesIn, variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
@@ -242,7 +242,7 @@ export class Worktrees implements WorktreeKeeper {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
-    const variables = Object.keys(await variablesForFolders(this.services, [project])).sort()
+    const variables = await listVariablesIn(this.services, [project])
     return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
   }
 
