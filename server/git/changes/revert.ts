@@ -35,7 +35,12 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
     )
   }
   if (scope === 'staged') return
-  const withheld = (await hasWithheldParts(checkout.root)) ? await findWithheld(checkout.root, known.map(({ path }) => path)) : []
+  const withheld = (await hasWithheldParts(checkout.root))
+    ? await findWithheld(
+        checkout.root,
+        known.map(({ path }) => path),
+      )
+    : []
   const input = joinPaths(known.filter(({ path }) => !withheld.includes(path)))
   // For git they are not missing then.
   if (withheld.length > 0) await runChange(checkout.root, ['sparse-checkout', 'reapply'], { signal })
