@@ -103,6 +103,21 @@ test('a stranger’s work sees no variable before it is allowed, also in a sessi
   )
 })
 
+test('the question before a stranger’s work comes into a repository names the variables of all projects in it', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'branch', 'pr-12')
+  room.git(room.project, 'config', 'branch.pr-12.strangeWork', '{}')
+  room.put({ 'project/inner/a.txt': '' })
+  const path = join(room.project, 'inner')
+  const inner = { id: projectIdForPath(path), path }
+  await room.services.settings.change({ projects: [{ id: 'p', path: room.project }, inner] })
+  await change(ownPath(), { TOKEN: 'hush' })
+  await change(`/api/projects/${inner.id}/environment`, { DEPLOY_KEY: 'hush' })
+  const { body } = await room.call('POST', '/api/git/checkout', { directory: room.project }, { branch: 'pr-12' })
+  expect(body).toMatchObject({ code: 'programs-unseen', withheld: { variables: ['DEPLOY_KEY', 'TOKEN'] } })
+})
+
 test('the set-up commands of a worktree have the variables of the project before those of the user', async () => {
   room.git(room.project, 'init', '--initial-branch=main')
   room.git(room.project, 'commit', '--allow-empty', '--message=First')

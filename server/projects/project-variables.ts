@@ -35,6 +35,18 @@ export async function variablesForFolders(stores: Stores, folders: readonly stri
   return innermost ? readOf(stores, innermost.project) : {}
 }
 
+/** The names of all that sessions in these folders get, also where several projects share one. */
+export async function listVariablesIn(stores: Stores, folders: readonly string[]): Promise<string[]> {
+  const places = await Promise.all(folders.map(resolveLinks))
+  const inner = await Promise.all(
+    readProjects(stores.settings).map(async (project) => {
+      const place = await resolveLinks(project.path)
+      return places.some((folder) => isSameOrBelow(place, folder)) ? Object.keys(readOf(stores, project)) : []
+    }),
+  )
+  return [...new Set([...Object.keys(await variablesForFolders(stores, folders)), ...inner.flat()])].sort()
+}
+
 /**
  * A worktree lies elsewhere, but belongs to the project that has the same place in its repository: this answers that place. Only the
  * repository itself can tell: any folder may say that it is one of its worktrees, and a copy of it has the same commits.

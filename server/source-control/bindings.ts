@@ -25,7 +25,7 @@ import { tryAskGit, tryGit } from '../git/run/run-git'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import type { HostAccounts } from './accounts'
-import { listHostedRepositories } from './hosted-repositories'
+import { hostedRepositoryAt, listHostedRepositories } from './hosted-repositories'
 import { readRepositoryContext, repositoryIdOf } from './repository-context'
 
 const bindingSchema = z.object({
@@ -214,7 +214,7 @@ export class BindingBook implements RepositoryBindings {
   #choiceFor(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): BoundTransport | undefined {
     const own = boundOf(held, remote.name)
     if (own) return own
-    const found = this.#choiceAt(held, addressesOf(remote), remotes)
+    const found = this.#choiceAt(held, addressesOf(remote), remotes) ?? this.#accountBeside(held, remote, remotes)
     return found && { ...found, fetch: remote.fetch.fingerprint, push: remote.push.fingerprint }
   }
 
@@ -225,6 +225,18 @@ export class BindingBook implements RepositoryBindings {
       return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound : []
     })
     return others.length === 0 ? siblings[0] : undefined
+  }
+
+  /** Also where the others at its host are reached by ssh and this one by the web, or the other way round, nobody else writes there. */
+  #accountBeside(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): Bindable | undefined {
+    const host = hostedRepositoryAt(remote.fetch.displayUrl, this.accounts.instances())
+    const account = remotes
+      .map((other) => ({ other, bound: boundOf(held, other.name) }))
+      .flatMap(({ other, bound }) => (bound && this.#readinessOf(bound, other) === 'ready' ? (writerOf(bound) ?? []) : []))
+      .find((writer) => host && instanceKey(writer) === instanceKey(host))
+    if (!account) return undefined
+    const isOfWeb = addressesOf(remote).every((address) => placeOf(address) === originOf(account))
+    return { account, choice: isOfWeb ? { transport: 'https', credentialAccount: account } : { transport: 'system' } }
   }
 
   #find(checkout: Checkout): StoredBinding {
@@ -252,7 +264,7 @@ export class BindingBook implements RepositoryBindings {
     instance: SourceControlInstance,
     bound: BoundTransport | undefined,
   ): Pick<BindingRead['hosted'][number], 'accountId' | 'isBound'> {
-    const chosen = bound?.account ?? (bound?.choice.transport === 'https' ? bound.choice.credentialAccount : undefined)
+    const chosen = bound && writerOf(bound)
     if (!chosen || instanceKey(chosen) !== instanceKey(instance)) {
       return { accountId: this.accounts.inUseAt(originOf(instance))?.accountId ?? null }
     }
@@ -322,6 +334,11 @@ function mainFolderOf({ sharedData }: Checkout): string {
 }
 
 type Bindable = { choice: Transport; account?: AccountRef }
+
+/** Who writes comments and pull requests there. */
+function writerOf({ account, choice }: Bindable): AccountRef | undefined {
+  return account ?? (choice.transport === 'https' ? choice.credentialAccount : undefined)
+}
 
 function choicesOf({ remotes, auxiliary }: StoredBinding): Bindable[] {
   return [...Object.values(remotes), ...Object.values(auxiliary)]

@@ -315,12 +315,13 @@ test('a repository writes as the account of its identity, however git signs in, 
   // One that came later goes with the others at its host.
   room.git(room.project, 'remote', 'add', 'fork', 'git@github.com:ada/quay.git')
   room.git(room.project, 'remote', 'add', 'elsewhere', 'git@gitlab.com:ada/quay.git')
-  const both = ['origin: key, 1 bound', 'fork: key, 1 bound']
-  expect((await describe(room.project)).sort()).toEqual(['elsewhere: machine, null', ...both.toReversed()])
+  room.git(room.project, 'remote', 'add', 'web', 'https://github.com/ada/pier.git')
+  const own = ['fork: key, 1 bound', 'origin: key, 1 bound', 'web: 1, 1 bound']
+  expect((await describe(room.project)).sort()).toEqual(['elsewhere: machine, null', ...own])
 
   const moved = join(room.disk, 'moved')
   renameSync(room.project, moved)
-  expect(await describe(moved)).toEqual(expect.arrayContaining(both))
+  expect(await describe(moved)).toEqual(expect.arrayContaining(own))
   expect(await bindings.transportOf(await requireCheckout(moved), 'fork')).toEqual(bound.choice)
   room.git(moved, 'remote', 'set-url', 'origin', 'git@github.com:other/thing.git')
   const copy = join(room.disk, 'copy')

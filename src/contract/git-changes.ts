@@ -82,6 +82,8 @@ export const commitRequestSchema = z.object({
   stage: z.boolean(),
   /** The last commit, when this one takes its place. It then may hold no files. */
   amend: z.string().optional(),
+  /** The branch that the user saw, "HEAD" for none. Another one by now refuses it with the code "changed". */
+  current: z.string().optional(),
 })
 export type CommitRequest = z.output<typeof commitRequestSchema>
 

@@ -10,7 +10,9 @@ export function revealHiddenCharacters(text: string): string {
   return text.replace(hidden, writeOut)
 }
 
-/** The same for the name of a file, in which a line break or a tab would look like the end of it. */
+/** The same for the name of a file, in which a line break, a tab or many blanks would look like the end of it. */
 export function revealInName(name: string): string {
-  return revealHiddenCharacters(name).replace(/[\t\n]/g, writeOut)
+  return revealHiddenCharacters(name)
+    .replace(/[\t\n]/g, writeOut)
+    .replace(/[\p{Zs}\u2800]{3,}/gu, (blanks) => `${writeOut(blanks)}×${blanks.length}`)
 }

@@ -51,6 +51,12 @@ test.each([
   ])
 })
 
+test('a branch of a remote whose name is taken is the same one when it is chosen again', async () => {
+  git('branch', 'main', 'upstream/main')
+  for (const branch of ['remotes/origin/main', 'start', 'remotes/origin/main']) await checkOut({ branch })
+  expect(git('branch', '--format=%(refname:short)')).toBe('main\nmain-2\nstart')
+})
+
 test('a branch that can’t be checked out now is not made either', async () => {
   git('update-ref', 'MERGE_HEAD', 'HEAD')
   expect((await checkOut({ newBranch: 'next' })).body.code).toBe('operation-in-progress')

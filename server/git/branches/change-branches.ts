@@ -1,14 +1,14 @@
 import type { CheckoutRequest } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
-import { readBranchBase } from '../history/comparisons'
 import { requireCommit } from '../history/log'
+import { followRemote } from '../network/remotes'
 import { readCurrentBranch } from '../repository'
 import { runChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
-import { askGit } from '../run/run-git'
 import { requireSeen } from '../worktrees/unseen-programs'
 import { findRemoteBranch } from '../worktrees/worktree-source'
 import { freeBranchName, requireBranchName } from './branches'
+import { readLocalBranches, wasBegunFrom, type RemoteBranchName } from './push-place'
 import { findStrangeWork, noteBegunFrom, noteStrangeWork } from './strange-work'
 
 export async function createBranch({ root }: Checkout, name: string, startPoint = 'HEAD'): Promise<void> {
@@ -57,23 +57,25 @@ export async function checkOut(
   const remoteBranch = await findRemoteBranch(root, branch)
   if (!remoteBranch) return switchTo(`refs/heads/${branch}`, '--no-guess', branch)
   const place = `refs/${branch}`
-  const { name, isNew } = await findOwnBranch(checkout, place, remoteBranch.branch)
-  return isNew ? switchTo(place, '--create', name, '--track', place) : switchTo(`refs/heads/${name}`, '--no-guess', name)
+  const { name, isNew } = await findOwnBranch(checkout, remoteBranch)
+  if (!isNew) return switchTo(`refs/heads/${name}`, '--no-guess', name)
+  if (name === remoteBranch.branch) return switchTo(place, '--create', name, '--track', place)
+  // Begun at the mere commit, it stands for the branch there in spite of its name.
+  await switchTo(place, '--no-track', '--create', name, await requireCommit(root, place))
+  await followRemote(root, name, remoteBranch)
 }
 
 /** The branch here that stands for one of a remote. What was merely begun from that, and so follows it, is other work. */
-async function findOwnBranch(checkout: Checkout, place: string, wanted: string): Promise<{ name: string; isNew: boolean }> {
-  const format = '--format=%(refname:lstrip=2)%00%(upstream)'
-  const lines = (await askGit(checkout.root, ['for-each-ref', format, 'refs/heads'])).split('\n').filter(Boolean)
-  const followed = new Map(lines.map((line) => line.split('\0') as [string, string]))
-  const followers = [...followed.keys()].filter((name) => followed.get(name) === place)
+async function findOwnBranch(checkout: Checkout, place: RemoteBranchName): Promise<{ name: string; isNew: boolean }> {
+  const branches = await readLocalBranches(checkout)
+  const wanted = place.branch
+  const followers = [...branches].flatMap(([name, { followed }]) =>
+    followed?.remote === place.remote && followed.branch === place.branch ? name : [],
+  )
   if (followers.includes(wanted)) return { name: wanted, isNew: false }
-  const bases = await Promise.all(followers.map(async (name) => (await readBranchBase(checkout, name)).base ?? ''))
-  const meant = followers.filter((_name, index) => {
-    const base = bases[index]!
-    return place !== `refs/remotes/${base.replace(/^(refs\/)?remotes\//, '')}` && followed.get(base) !== place
-  })
+  const wereBegun = await Promise.all(followers.map((name) => wasBegunFrom(checkout, name, place)))
+  const meant = followers.filter((_name, index) => !wereBegun[index])
   if (meant.length === 1) return { name: meant[0]!, isNew: false }
-  const isFree = followed.get(wanted) === ''
-  return isFree ? { name: wanted, isNew: false } : { name: freeBranchName(wanted, [...followed.keys()]), isNew: true }
+  const isFree = branches.has(wanted) && !branches.get(wanted)!.followed
+  return isFree ? { name: wanted, isNew: false } : { name: freeBranchName(wanted, [...branches.keys()]), isNew: true }
 }

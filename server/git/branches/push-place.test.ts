@@ -73,6 +73,18 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     'fork/idea new, to be followed',
   ],
   [
+    'a new one after help with that of a colleague',
+    { ...own, ben: 'ben' },
+    () => {
+      git('push', 'origin', 'main:earlier')
+      git('switch', '--track', 'ben/lamp')
+      commit('help')
+      git('push', 'ben', 'lamp')
+      git('switch', '--create=idea', 'main')
+    },
+    'origin/idea new, to be followed',
+  ],
+  [
     'one that an agent has pushed to the fork',
     besideFork,
     () => {
@@ -108,11 +120,20 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     own,
     () => {
       git('switch', '--create=pr-12')
-      git('config', 'branch.pr-12.strangeWork', '{"pull":{"number":12}}')
+      const context = { provider: 'github', instance: 'github.com', accountId: '1', owner: 'quay', repo: 'lamp' }
+      git('config', 'branch.pr-12.strangeWork', JSON.stringify({ pull: { context, number: 12 } }))
     },
     'asks',
   ],
-  ['a new one beside a pull request', withBen, () => git('switch', '--create=idea'), 'origin/idea new, to be followed'],
+  [
+    'a new one beside a pull request',
+    withBen,
+    () => {
+      git('config', 'remote.pr-ben.strangeWork', '{}')
+      git('switch', '--create=idea')
+    },
+    'origin/idea new, to be followed',
+  ],
   [
     'one whose remote is gone',
     besideFork,

@@ -3,6 +3,7 @@ import type { Checkout } from '../checkout'
 import { remember } from '../remember'
 import { askGit, tryAskGit } from '../run/run-git'
 import { readCreatedFrom } from './created-from'
+import { isStrangeRemote, readOriginalPulls } from './strange-work'
 
 // Where a branch is pushed. Buttons, pull requests and new branches all go by this one answer.
 
@@ -77,19 +78,12 @@ async function isPushRemoteSet({ root }: Checkout, branch: string): Promise<bool
   return (await isSet(`branch.${branch}.pushRemote`)) || isSet('remote.pushDefault')
 }
 
-/** Those that came with somebody's pull request. Nothing new goes there. */
-const isOfContributor = (remote: string) => remote.startsWith('pr-')
-
-/** What others have written goes nowhere by itself once their repository is gone. */
-async function cameWithPull({ root }: Checkout, branch: string): Promise<boolean> {
-  const { output } = await tryAskGit(root, ['config', '--get', `branch.${branch}.strangeWork`])
-  return output.includes('"pull":')
-}
-
 /** Of a branch that follows nothing of its own: where it is already, else where a new one goes. */
 async function findPushedRemote(checkout: Checkout, remotes: readonly Remote[], branch: string): Promise<string | undefined> {
-  const own = remotes.filter(({ name }) => !isOfContributor(name))
-  if (await cameWithPull(checkout, branch)) return undefined
+  // What others have written goes nowhere by itself once their repository is gone, and nothing new goes to theirs.
+  if ((await readOriginalPulls(checkout)).has(branch)) return undefined
+  const areStrange = await Promise.all(remotes.map(({ name }) => isStrangeRemote(checkout, name)))
+  const own = remotes.filter((_remote, index) => !areStrange[index])
   if (own.length < 2) return own[0]?.name
   const there = await listRemotesWith(checkout, own, branch)
   return there.length > 1 ? chooseRemote(checkout, there) : (there[0]?.name ?? chooseRemote(checkout, own))
@@ -114,17 +108,29 @@ async function chooseRemote(checkout: Checkout, remotes: readonly Remote[]): Pro
   const isFork = remotes.some(({ name }) => name === 'origin')
   const possible = remotes.filter(({ name, mode }) => mode !== 'anonymous' && !(isFork && name === 'upstream'))
   if (possible.length < 2) return possible[0]?.name
-  const pushes = (await listPushes(checkout)).map((ref) => possible.find(({ name }) => ref.startsWith(`refs/remotes/${name}/`)))
+  for (const ref of await listPushedBranches(checkout)) {
+    const remote = possible.find(({ name }) => ref.startsWith(`refs/remotes/${name}/`))
+    if (remote && (await wasPublishedHere(checkout, ref))) return remote.name
+  }
   const signedIn = possible.filter(({ mode }) => mode === 'managed')
-  return (pushes.find(Boolean) ?? (signedIn.length === 1 ? signedIn[0] : undefined))?.name
+  return signedIn.length === 1 ? signedIn[0]!.name : undefined
 }
 
 const mostPushes = 100
 
 /** The branches of remotes that somebody has pushed to from here, the last one first. */
-function listPushes(checkout: Checkout): Promise<string[]> {
+function listPushedBranches(checkout: Checkout): Promise<Set<string>> {
   const question = ['log', '--walk-reflogs', '--remotes', '--grep-reflog=^update by push', '--format=%gD', `--max-count=${mostPushes}`]
-  return remember(checkout, 'pushes', async () => (await tryAskGit(checkout.root, question)).output.split('\n'))
+  return remember(checkout, 'pushed branches', async () => {
+    const { output } = await tryAskGit(checkout.root, question)
+    return new Set(output.split('\n').map((entry) => entry.replace(/@\{\d+\}$/, '')))
+  })
+}
+
+/** Whoever has helped with the branch of a colleague has none of their own there. */
+async function wasPublishedHere({ root }: Checkout, ref: string): Promise<boolean> {
+  const { output } = await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', ref, '--'])
+  return output.trimEnd().split('\n').at(-1)!.startsWith('update by push')
 }
 
 /** Git has a new branch follow the one on a remote that it was begun from. Its commits don't belong there. */

@@ -10,7 +10,7 @@ import {
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
-import { variablesForFolders } from '../../projects/project-variables'
+import { listVariablesIn } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import type { Checkout } from '../checkout'
 import { changeCalls, type CheckoutFinders } from '../git-calls'
@@ -51,7 +51,7 @@ export function enterBranchCalls(
   changeCalls(http, finders)('checkout', checkoutRequestSchema, async (checkout, request, signal) => {
     await checkOut(checkout, request, signal, async () => {
       const [main] = await listWorktrees(checkout.root)
-      return Object.keys(await variablesForFolders(services, [checkout.root, main!.path])).sort()
+      return listVariablesIn(services, [checkout.root, main!.path])
     })
     announceBranches(checkout)
   })

@@ -52,12 +52,18 @@ export async function noteStrangeRemote(root: string, remote: string): Promise<v
   await runChange(root, ['config', `remote.${remote}.strangeWork`, '{}'])
 }
 
-/** The pull requests that branches of a repository came with. Lists of many branches ask. */
-export function readOriginalPulls(checkout: Checkout): Promise<ReadonlyMap<string, NonNullable<StrangeWork['pull']>>> {
-  return remember(checkout, 'original pulls', async () => {
-    const notes = [...(await readNotes(checkout.root))]
-    return new Map(notes.flatMap(([place, { pull }]) => (pull ? [[place.replace(/^branch\./, ''), pull] as const] : [])))
-  })
+/** Lists of many branches ask. */
+const rememberNotes = (checkout: Checkout) => remember(checkout, 'strange work', () => readNotes(checkout.root))
+
+/** The pull requests that branches of a repository came with. */
+export async function readOriginalPulls(checkout: Checkout): Promise<ReadonlyMap<string, NonNullable<StrangeWork['pull']>>> {
+  const notes = [...(await rememberNotes(checkout))]
+  return new Map(notes.flatMap(([place, { pull }]) => (pull ? [[place.replace(/^branch\./, ''), pull] as const] : [])))
+}
+
+/** Whether only strangers push to a remote. */
+export async function isStrangeRemote(checkout: Checkout, remote: string): Promise<boolean> {
+  return (await rememberNotes(checkout)).has(`remote.${remote}`)
 }
 
 /** `start`: whatever a branch can begin at, or a checkout can be switched to. Null: it is the user's own, or the project's. */
@@ -79,7 +85,8 @@ async function findNote(root: string, notes: ReadonlyMap<string, StrangeWork>, s
   }
   const named = await tryAskGit(root, ['rev-parse', '--symbolic-full-name', '--verify', '--quiet', '--end-of-options', start])
   const ref = named.output.trim()
-  if (/^refs\/(heads|remotes)\//.test(ref)) return noteOf(ref)
+  if (ref.startsWith('refs/heads/')) return findSource(root, ref, noteOf(ref))
+  if (ref.startsWith('refs/remotes/')) return noteOf(ref)
   // A commit alone belongs to those whose branches have it.
   const commit = await findCommit(root, start)
   if (!commit) return null
@@ -92,11 +99,25 @@ async function findNote(root: string, notes: ReadonlyMap<string, StrangeWork>, s
   return origin ? findNote(root, notes, origin) : null
 }
 
+/** Git tells the branches that follow a remote when that gets another name, but not these notes. */
+async function findSource(root: string, branch: string, work: StrangeWork | null): Promise<StrangeWork | null> {
+  if (!work?.source || (await findCommit(root, work.source))) return work
+  const followed = (await tryAskGit(root, ['for-each-ref', '--format=%(upstream)', branch])).output.trim()
+  return followed ? { ...work, source: followed } : work
+}
+
 /** Whether the user has allowed all that a commit has from the stranger. What was committed here since then is the user's own. */
 export async function isAllowed(root: string, { allowed, source }: StrangeWork, commit: string): Promise<boolean> {
   if (!allowed) return false
-  const shared = source ? (await tryAskGit(root, ['merge-base', source, commit])).output.trim() : ''
-  return (await tryAskGit(root, ['merge-base', '--is-ancestor', shared || commit, allowed])).isFine
+  // The stranger may have taken commits back since they came here.
+  const former = source
+    ? (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%H', source, '--'])).output.split('\n').filter(Boolean)
+    : []
+  const shared = source
+    ? (await tryAskGit(root, ['merge-base', '--all', commit, source, ...new Set(former)])).output.split('\n').filter(Boolean)
+    : []
+  const unseen = await tryAskGit(root, ['rev-list', '--max-count=1', ...(shared.length > 0 ? shared : [commit]), `^${allowed}`, '--'])
+  return unseen.isFine && unseen.output === ''
 }
 
 /** The user has seen what this commit would start, and what its branch would bring with it. */

@@ -181,6 +181,15 @@ test('a commit holds what the user saw staged, and nothing else', async () => {
   expect([all[0]!.hash, all[0]!.parents]).toEqual([body.commit, [all[1]!.hash]])
 })
 
+test('a commit stays off a branch that somebody has checked out meanwhile', async () => {
+  room.put({ 'project/b.txt': 'b\n' })
+  const commit = () => post('commit', { message: 'Mine', files: ['b.txt'], stage: true, current: 'main' })
+  git('switch', '--create=other')
+  expect([(await commit()).body.code, git('log', '--format=%s'), porcelain()]).toEqual(['changed', 'First', ['?? b.txt']])
+  git('switch', 'main')
+  expect((await commit()).status).toBe(200)
+})
+
 test('a commit takes the place of the last one, unless that is another one by now', async () => {
   const [first, last] = [git('rev-parse', 'HEAD'), () => git('log', '--format=%s', '--name-only')]
   room.put({ 'project/b.txt': 'b\n' })

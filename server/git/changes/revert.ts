@@ -7,6 +7,7 @@ import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
+import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
 import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths, refuseUnreadableNames, unstageFiles } from './stage'
 import { findUnfinishedWork } from './status'
@@ -34,7 +35,15 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
     )
   }
   if (scope === 'staged') return
-  const input = joinPaths(known)
+  const withheld = (await hasWithheldParts(checkout.root))
+    ? await findWithheld(
+        checkout.root,
+        known.map(({ path }) => path),
+      )
+    : []
+  const input = joinPaths(known.filter(({ path }) => !withheld.includes(path)))
+  // For git they are not missing then.
+  if (withheld.length > 0) await runChange(checkout.root, ['sparse-checkout', 'reapply'], { signal })
   if (input) await runChange(checkout.root, ['checkout-index', '--force', '--index', '-z', '--stdin'], { input, signal })
   const isRestored = new Set(known.map(({ path }) => path))
   for (const { path } of files.filter(isNew)) if (!isRestored.has(path)) await removeFile(checkout.root, path)

@@ -15,6 +15,7 @@ import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import { changeCalls, readCount, type CheckoutFinders } from '../git-calls'
 import { readLog } from '../history/log'
+import { requireBranch } from '../history/merging'
 import { bringBackAtEnd } from '../history/waiting-stash'
 import { changeCheckout, runChange, stopChange } from '../run/change-checkout'
 import { readCheckoutState, stateOfChanges } from './changes-state'
@@ -59,9 +60,10 @@ export function enterChangeCalls(http: Hono, finders: CheckoutFinders): void {
   enterChange('choose-side', chooseSideRequestSchema, chooseSide)
   enterChange('revert', revertRequestSchema, revertFiles)
   // A commit may end a merge.
-  enterChange('commit', commitRequestSchema, (checkout, request, signal) =>
-    bringBackAtEnd(checkout, () => commit(checkout, request, signal)),
-  )
+  enterChange('commit', commitRequestSchema, async (checkout, request, signal) => {
+    await requireBranch(checkout, request.current)
+    return bringBackAtEnd(checkout, () => commit(checkout, request, signal))
+  })
   enterChange('apply-hunk', applyHunkRequestSchema, applyHunk)
 
   http.post('/api/git/stop', async (context) => {

@@ -12,6 +12,7 @@ import { findUnfinishedWork, readStatus } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { refuseEndless } from '../run/endless-trees'
 import { refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
@@ -42,11 +43,15 @@ export const picksFolder = 'cherry-picks'
 
 type Branches = { sourceBranch: string; targetBranch: string }
 
-export async function readIntegration(checkout: Checkout, { sourceBranch, targetBranch }: Branches): Promise<Integration> {
+export async function readIntegration(
+  checkout: Checkout,
+  { sourceBranch, targetBranch }: Branches,
+  signal: AbortSignal,
+): Promise<Integration> {
   const { root } = checkout
   const pick = findPick(checkout, sourceBranch)
   const [commits, target, waiting] = await Promise.all([
-    listMissing(root, sourceBranch, targetBranch),
+    listMissing(root, sourceBranch, targetBranch, signal),
     findCheckoutOf(root, targetBranch),
     pick && describeWaiting(pick),
   ])
@@ -58,19 +63,12 @@ async function findCheckoutOf(root: string, branch: string): Promise<Checkout | 
   return (place && (await findCheckout(place.path))) ?? undefined
 }
 
-async function listMissing(root: string, source: string, target: string): Promise<Integration['commits']> {
+async function listMissing(root: string, source: string, target: string, signal?: AbortSignal): Promise<Integration['commits']> {
   const [from, to] = await Promise.all([requireCommit(root, `refs/heads/${target}`), requireCommit(root, `refs/heads/${source}`)])
-  const output = await askGit(root, [
-    'log',
-    '-z',
-    '--reverse',
-    '--topo-order',
-    '--cherry-pick',
-    '--right-only',
-    '--no-merges',
-    '--format=%H %s',
-    `${from}...${to}`,
-  ])
+  // Git compares the files of all these commits.
+  await refuseEndless(root, from, to)
+  const options = ['-z', '--reverse', '--topo-order', '--cherry-pick', '--right-only', '--no-merges', '--format=%H %s']
+  const output = await askGit(root, ['log', ...options, `${from}...${to}`], { signal })
   return output
     .split('\0')
     .filter(Boolean)

@@ -122,7 +122,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
 
   http.get('/api/git/integration', async (context) => {
     const branches = { sourceBranch: requireQuery(context, 'sourceBranch'), targetBranch: requireQuery(context, 'targetBranch') }
-    return answerJson(await readIntegration(await checkoutOf(context), branches))
+    return answerJson(await readIntegration(await checkoutOf(context), branches, context.req.raw.signal))
   })
   http.post('/api/git/integration', async (context) => {
     const request = await readBody(context.req.raw, integrateRequestSchema)

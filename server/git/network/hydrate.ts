@@ -4,7 +4,7 @@ import type { RunOptions } from '../../processes/run-program'
 import { findCheckout, type Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { describeMessages, tryAskGit, tryGit } from '../run/run-git'
-import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
+import { hasWithheldParts } from '../worktrees/withheld-parts'
 import { findGap, readParts, readSubmodules } from './parts'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { endpointOf, neverAsks } from './remotes'
@@ -46,12 +46,12 @@ async function getSubmodules(
 ): Promise<string[]> {
   const failed: string[] = []
   const modules = await readSubmodules(checkout.root)
-  const paths = modules.map(({ path }) => path)
-  const withheld = (await hasWithheldParts(checkout.root)) ? await findWithheld(checkout.root, paths) : []
+  // Nothing is left out of what they bring, wherever that lies.
+  const isWithheld = await hasWithheldParts(checkout.root)
   for (const module of modules) {
     const { path, url } = module
     if (watch.signal?.aborted) return failed
-    if (withheld.includes(path)) {
+    if (isWithheld) {
       failed.push(`${path}: ${leftOut}`)
       continue
     }

@@ -47,9 +47,18 @@ async function refuseWithheld(root: string, { tree, replayed, changes = replayed
   if (typeof changes !== 'string' || !(await hasWithheldParts(root))) return
   const [from = '', to = ''] = changes.split(/\.{2,3}/)
   const start = changes.includes('...') ? (await tryAskGit(root, ['merge-base', from, to])).output.trim() : from
-  const [theirs, ours] = await Promise.all([to, 'HEAD'].map((end) => listPaths(root, ['diff', start, end])))
-  const both = (theirs ?? []).filter((path) => ours?.includes(path))
-  if ((await findWithheld(root, both)).length > 0) {
+  const listChanges = async (end: string) => {
+    const [changed, deleted] = await Promise.all(
+      [[], ['--diff-filter=D']].map((filter) => listPaths(root, ['diff', ...filter, start, end])),
+    )
+    return { changed: changed ?? [], deleted: deleted ?? [] }
+  }
+  const [theirs, ours] = await Promise.all([listChanges(to), listChanges('HEAD')])
+  const changedHere = new Set(ours.changed)
+  const both = new Set(theirs.changed.filter((path) => changedHere.has(path)))
+  // Git may take any new file for the successor of one that the same side has deleted.
+  const moved = [theirs, ours].flatMap(({ changed, deleted }) => (deleted.some((path) => both.has(path)) ? changed : []))
+  if ((await findWithheld(root, [...both, ...moved])).length > 0) {
     throw new HttpFailure(409, 'This would write files that are left out here, as they could start programs. Allow them first.', {
       code: 'programs-withheld',
     })

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs'
 import { symlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -9,6 +9,7 @@ import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { startHostService } from '../../source-control/test-host-service'
 import { serveGitRoom } from '../test-repositories'
+import { Worktrees } from './worktrees'
 
 let room: TestRoom
 let host: Awaited<ReturnType<typeof startHostService>>
@@ -50,7 +51,7 @@ function openPull(files: Record<string, string>, ...alsoAs: string[]): string {
   git('add', '.')
   git('commit', '--message=Second')
   const commit = git('rev-parse', 'HEAD')
-  git('push', served(), ...['refs/merge-requests/12/head', ...alsoAs].map((ref) => `HEAD:${ref}`))
+  git('push', '--force', served(), ...['refs/merge-requests/12/head', ...alsoAs].map((ref) => `HEAD:${ref}`))
   git('checkout', 'main')
   return commit
 }
@@ -132,6 +133,8 @@ const post = <Answer>(path: string, directory: string, body: object) => room.cal
 const readWithheld = async (directory: string) =>
   (await room.call<ReturnType<typeof withheldPartsSchema.parse>>('GET', '/api/git/worktrees/withheld', { directory })).body.withheld
 const plugin = '.opencode/plugin/evil.ts'
+const begin = async (directory: string, branchName: string, startRef: string) =>
+  (await post<CreatedWorktree>('worktrees', directory, { mode: 'new', branchName, startRef })).body.path
 
 test('a stranger’s work stays that in whatever is begun from it, until the user has allowed it', async () => {
   const path = await checkOutStranger({ [plugin]: '' })
@@ -182,9 +185,10 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   }
   room.git(room.disk, 'init', '--bare', 'served/fork.git')
   git('remote', 'set-url', 'pr-ben', join(room.disk, 'served/fork.git'))
+  let remote = 'pr-ben'
   const sync = async () => {
     const { remotes } = (await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', { directory: room.project })).body
-    const from = { remote: 'pr-ben', branch: 'main', endpoint: remotes.find(({ name }) => name === 'pr-ben')!.fetch }
+    const from = { remote, branch: 'main', endpoint: remotes.find(({ name }) => name === remote)!.fetch }
     const target = { operation: 'pull', branch: 'pr-12', from }
     const plan = (await post<Transfer>('network-operations', room.project, { target, transportMode: 'system' })).body
     const { state, error } = (await post<Transfer>(`network-operations/${plan.operationId}/execute`, room.project, {})).body
@@ -192,6 +196,8 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   }
   push('lamp.txt')
   expect(await sync()).toBe('succeeded')
+  remote = 'ben'
+  git('remote', 'rename', 'pr-ben', remote)
   push('.opencode/plugin/second.ts')
   expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['PROGRAMS_UNSEEN', false])
   const incoming = await readWithheld(room.project)
@@ -220,7 +226,62 @@ test('neither links nor hooks nor a merge start anything in the checkout of a st
   writeFileSync(join(path, 'lamp.txt'), 'brighter')
   expect((await post('commit', path, { message: 'Mine', files: ['lamp.txt'], stage: true })).status).toBe(200)
   expect(existsSync(join(path, 'ran'))).toBe(false)
+  room.git(path, 'rm', '--cached', '--sparse', 'opencode.json')
+  expect((await post('revert', path, { paths: ['opencode.json'], scope: 'all' })).status).toBe(200)
+  expect([existsSync(join(path, 'opencode.json')), room.git(path, 'status', '--porcelain')]).toEqual([false, ''])
   expect((await post('merge', path, { branch: 'main' })).body.code).toBe('programs-withheld')
   await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
   expect((await post<MergeResult>('merge', path, { branch: 'main' })).body.conflictFiles).toEqual(['opencode.json'])
+})
+
+test('a merge brings no file of the stranger’s as the successor of one that the project has deleted', async () => {
+  const text = 'dark and bright\n'.repeat(20)
+  room.put({ 'project/former.ts': text })
+  git('add', '.')
+  git('commit', '--message=Former')
+  git('rm', '--cached', 'former.ts')
+  rmSync(join(room.project, 'former.ts'))
+  const path = await checkOutStranger({ [plugin]: text })
+  git('rm', 'former.ts')
+  git('commit', '--message=Without it')
+  expect((await post('merge', path, { branch: 'main' })).body.code).toBe('programs-withheld')
+  expect(existsSync(join(path, plugin))).toBe(false)
+})
+
+test('what the stranger has taken back was not allowed with the rest', async () => {
+  const first = await checkOutStranger({ [plugin]: '' })
+  await post('worktrees/withheld', first, { digest: (await readWithheld(first))!.digest })
+  const second = await checkOutStranger({ '.opencode/plugin/second.ts': '' })
+  git('update-ref', 'refs/remotes/pr-ben/main', 'pr-12')
+  expect((await readWithheld(await begin(second, 'attempt', 'HEAD')))?.files).toEqual(['.opencode/plugin/second.ts'])
+})
+
+test('the user’s own work is whole, also in a worktree that is begun from a stranger’s', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  room.put({ 'project/.opencode/agent/own.md': '' })
+  git('add', '.')
+  git('commit', '--message=Own agent')
+  const own = await begin(path, 'own', 'main')
+  expect([existsSync(join(own, '.opencode/agent/own.md')), await readWithheld(own)]).toEqual([true, null])
+})
+
+test('submodules wait, too: nothing is left out of what they bring', async () => {
+  room.git(room.disk, 'init', 'module')
+  room.git(join(room.disk, 'module'), 'commit', '--allow-empty', '--message=Module')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', join(room.disk, 'module'), 'inner')
+  const path = await checkOutStranger({})
+  const { remotes } = (await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', { directory: path })).body
+  const target = { operation: 'hydrate', from: { remote: 'origin', endpoint: remotes.find(({ name }) => name === 'origin')!.fetch } }
+  const plan = (await post<Transfer>('network-operations', path, { target, transportMode: 'system' })).body
+  const { error } = (await post<Transfer>(`network-operations/${plan.operationId}/execute`, path, {})).body
+  expect(error?.message).toContain('left out until you have allowed')
+})
+
+test('a worktree that an older server has made gets all marks', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  for (const name of ['morvalen.isWithheld', 'core.hooksPath']) room.git(path, 'config', '--worktree', '--unset', name)
+  for (const name of ['branch.pr-12', 'remote.pr-ben']) git('config', '--unset', `${name}.strangeWork`)
+  await Worktrees.open(room.services)
+  expect(room.git(path, 'config', 'core.hooksPath').trim()).toBe('/dev/null')
+  expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
 })

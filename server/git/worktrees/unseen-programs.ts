@@ -1,8 +1,10 @@
+import { existsSync } from 'node:fs'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
 import { HttpFailure } from '../../http/failure'
-import { findStrangeWork, isAllowed, noteAllowed, type StrangeWork } from '../branches/strange-work'
-import { findBase, findCommit } from '../repository'
-import { hasWithheldParts, listIncoming } from './withheld-parts'
+import { findStrangeWork, isAllowed, noteAllowed, noteStrangeRemote, noteStrangeWork, type StrangeWork } from '../branches/strange-work'
+import { findBase, findCommit, readCurrentBranch } from '../repository'
+import { tryAskGit } from '../run/run-git'
+import { hasWithheldParts, listIncoming, withholdParts } from './withheld-parts'
 
 // Where all files of a checkout are written, as in the project's own folder, nothing can be left out of a stranger's commits. So the user
 // is asked before they come.
@@ -38,6 +40,16 @@ export async function findPullParts(root: string, source?: string): Promise<(Wit
   if (!commit || (await isAllowed(root, work, commit)) || (await hasWithheldParts(root))) return null
   const parts = await listIncoming(root, `HEAD...${commit}`, { commands: [], variables: [] })
   return parts.files.length > 0 ? { ...parts, from: work.source.replace('refs/remotes/', '') } : null
+}
+
+/** For a worktree that was made before all of these marks were. */
+export async function markWithheld(path: string): Promise<void> {
+  if (!existsSync(path) || (await hasWithheldParts(path))) return
+  await withholdParts(path)
+  const source = (await tryAskGit(path, ['rev-parse', '--symbolic-full-name', '@{upstream}'])).output.trim() || undefined
+  const [branch, remote] = [await readCurrentBranch(path), /^refs\/remotes\/(pr-[^/]+)\//.exec(source ?? '')?.[1]]
+  if (branch !== 'HEAD') await noteStrangeWork(path, branch, { source })
+  if (remote) await noteStrangeRemote(path, remote)
 }
 
 export async function allowPull(root: string): Promise<void> {

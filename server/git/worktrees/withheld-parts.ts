@@ -26,14 +26,21 @@ async function findHookFolder(path: string): Promise<string | null> {
 
 const mark = 'morvalen.isWithheld'
 
+/** Of this one checkout. */
+const settings = {
+  // Also the hooks of the user take their commands from files of the checkout.
+  'core.hooksPath': '/dev/null',
+  // Else a merge may move new files into a folder that is left out, and writes them there.
+  'merge.directoryRenames': 'false',
+  [mark]: 'true',
+}
+
 /** Before the first file is there. */
 export async function withholdParts(path: string): Promise<void> {
   const hooks = await findHookFolder(path)
   const patterns = ['/*', ...[...ofAgent, ...(hooks ? [`/${hooks}`] : [])].map((pattern) => `!${pattern}`)]
   await runGit(path, ['sparse-checkout', 'set', '--no-cone', ...patterns])
-  // Also those of the user take their commands from files of the checkout.
-  await runGit(path, ['config', '--worktree', 'core.hooksPath', '/dev/null'])
-  await runGit(path, ['config', '--worktree', mark, 'true'])
+  for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
 
 /** `folder`: any in the checkout. */
@@ -85,5 +92,5 @@ function describeParts(lines: readonly string[], besides: StartedBesides): Withh
 
 export async function bringWithheld(path: string): Promise<void> {
   await runGit(path, ['-c', 'core.hooksPath=/dev/null', 'sparse-checkout', 'disable'])
-  for (const name of ['core.hooksPath', mark]) await tryGit(path, ['config', '--worktree', '--unset', name])
+  for (const name of Object.keys(settings)) await tryGit(path, ['config', '--worktree', '--unset', name])
 }

@@ -40,6 +40,11 @@ export class WorktreeBook {
     }
   }
 
+  /** Those of strangers, of which the user has not allowed everything. */
+  listWithheld(): string[] {
+    return Object.entries(this.file.value.worktrees).flatMap(([path, { withheld }]) => (withheld ? path : []))
+  }
+
   findByRequest(requestId: string): string | undefined {
     return Object.entries(this.file.value.worktrees).find(([, worktree]) => worktree.requestId === requestId)?.[0]
   }

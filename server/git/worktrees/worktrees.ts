@@ -16,7 +16,7 @@ import { HttpFailure } from '../../http/failure'
 import { sessionPath } from '../../opencode/ask-opencode'
 import { readSessionsAtWork } from '../../opencode/sessions/sessions-at-work'
 import { tryShell } from '../../processes/run-program'
-import { variablesForFolders } from '../../projects/project-variables'
+import { listVariablesIn, variablesForFolders } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
@@ -34,8 +34,8 @@ import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { joinSetupCommands } from './setup-commands'
-import { allowPull, findPullParts } from './unseen-programs'
-import { bringWithheld, listWithheld, withholdParts } from './withheld-parts'
+import { allowPull, findPullParts, markWithheld } from './unseen-programs'
+import { bringWithheld, hasWithheldParts, listWithheld, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
@@ -68,7 +68,11 @@ export class Worktrees implements WorktreeKeeper {
   ) {}
 
   static async open(services: Surroundings): Promise<Worktrees> {
-    return new Worktrees(services, await WorktreeBook.open(services.environment.dataDirectory))
+    const book = await WorktreeBook.open(services.environment.dataDirectory)
+    for (const path of book.listWithheld()) {
+      await markWithheld(path).catch((error: unknown) => services.log.warn('git', 'A stranger’s worktree could not be marked', error))
+    }
+    return new Worktrees(services, book)
   }
 
   /** `pathInRoot`: the place of a folder in the checkout, for its places in the others. */
@@ -193,7 +197,9 @@ export class Worktrees implements WorktreeKeeper {
     await this.book.begin(path, request.requestId)
     try {
       await refuseEndless(root, start ?? `refs/heads/${branch}`)
-      await runGit(root, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
+      // Git hands on what the checkout leaves out that it is called in.
+      const place = (await hasWithheldParts(root)) ? main : root
+      await runGit(place, ['worktree', 'add', '--no-checkout', ...(start ? ['--no-track', '-b', branch] : []), '--', path, start ?? branch])
     } catch (error) {
       await this.book.forget(path)
       if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
@@ -231,13 +237,12 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
-    const withheld = this.book.find(path)?.withheld
+    const { withheld, project = (await listWorktrees(path))[0]!.path } = this.book.find(path) ?? {}
     if (!withheld) {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
-    const [main] = await listWorktrees(path)
-    const variables = Object.keys(await variablesForFolders(this.services, [main!.path])).sort()
+    const variables = await listVariablesIn(this.services, [project])
     return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
   }
 

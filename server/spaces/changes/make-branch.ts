@@ -1,6 +1,7 @@
+import { findStrangeWork, noteBegunFrom, type StrangeWork } from '../../git/branches/strange-work'
 import type { Checkout } from '../../git/checkout'
 import { runChange } from '../../git/run/change-checkout'
-import { runGit, tryAskGit } from '../../git/run/run-git'
+import { runGit, tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 import { readSignature } from './signature'
 import type { SpaceRepository } from './space-repository'
@@ -18,6 +19,7 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
     if (taken !== undefined) throw new SpaceError('branch_exists', `There is a branch “${taken}” already.`, { branch: taken })
   }
   await refuseIfTaken()
+  const strangeWork = await findOrigin(project, repository, start)
   const variables = await onlyFolders(project)
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
@@ -30,6 +32,14 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
     await refuseIfTaken()
     throw error
   })
+  if (strangeWork) await noteBegunFrom(project.root, branch, strangeWork)
+}
+
+/** A space may have begun with what was not committed, as a commit that the project doesn't have. */
+async function findOrigin({ root }: Checkout, repository: SpaceRepository, start: string): Promise<StrangeWork | null> {
+  const { output } = await tryGit(repository.folder, ['rev-list', '--first-parent', '--max-count=2', start])
+  const [first = start, parent = first] = output.split('\n').filter(Boolean)
+  return (await findStrangeWork(root, first)) ?? findStrangeWork(root, parent)
 }
 
 /** Git keeps branches as files: beside “a” there is no “a/b”. */

@@ -76,9 +76,10 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
       message: typed.current.trim(),
       files: files.map(({ path }) => path),
       stage: true,
+      current: status.current,
     })
     if (pushTarget && !isPushed) toast.info(t('gitView.dirtySwitch.committedNotPushed', { branch: status.current }))
-    if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made))) return true
+    if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made, status))) return true
     // The git panel tells why. The way out begins on this branch.
     close()
     return false

@@ -31,6 +31,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
       files: files.map(({ path }) => path),
       stage: !areStaged,
       amend: amended?.commit,
+      current: status.current,
     })
     endSentMessage(key)
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
