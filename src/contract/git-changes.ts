@@ -115,8 +115,8 @@ export const deleteBranchRequestSchema = z.object({ branch: z.string(), force: z
 export const checkoutRequestSchema = z.union([
   z.object({ branch: z.string(), digest: z.string().optional() }),
   z.object({ hash: z.string(), digest: z.string().optional() }),
-  /** Begins at the commit that is checked out. It is made only if it can be checked out, too. */
-  z.object({ newBranch: z.string() }),
+  /** Begins at the commit that is checked out. It is made only if it can be checked out, too. `current` as for a commit. */
+  z.object({ newBranch: z.string(), current: z.string().optional() }),
 ])
 export const programsUnseen = z.object({ withheld: withheldParts })
 export type CheckoutRequest = z.output<typeof checkoutRequestSchema>

@@ -62,6 +62,8 @@ test('a branch that can’t be checked out now is not made either', async () => 
   expect((await checkOut({ newBranch: 'next' })).body.code).toBe('operation-in-progress')
   expect(git('branch', '--list', 'next')).toBe('')
   git('update-ref', '-d', 'MERGE_HEAD')
+  // It would begin with work that nobody meant.
+  expect((await checkOut({ newBranch: 'next', current: 'main' })).body.code).toBe('changed')
   expect((await checkOut({ newBranch: 'next' })).status).toBe(200)
   expect(git('branch', '--show-current')).toBe('next')
 })

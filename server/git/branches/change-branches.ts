@@ -1,6 +1,7 @@
 import type { CheckoutRequest } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
+import { requireBranch } from '../history/merging'
 import { followRemote } from '../network/remotes'
 import { readCurrentBranch } from '../repository'
 import { runChange } from '../run/change-checkout'
@@ -48,6 +49,7 @@ export async function checkOut(
   }
   if ('newBranch' in request) {
     const name = await requireBranchName(root, request.newBranch)
+    await requireBranch(checkout, request.current)
     const strangeWork = await findStrangeWork(root, 'HEAD')
     await runChange(root, ['switch', '--no-track', '--create', name], { signal })
     if (strangeWork) await noteBegunFrom(root, name, strangeWork)

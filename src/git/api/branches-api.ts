@@ -47,8 +47,8 @@ export async function checkoutBranch(directory: string, branch: string, digest?:
 }
 
 /** Makes it where the head is. */
-export async function checkoutNewBranch(directory: string, newBranch: string): Promise<void> {
-  await checkOut(directory, { newBranch })
+export async function checkoutNewBranch(directory: string, newBranch: string, current?: string): Promise<void> {
+  await checkOut(directory, { newBranch, current })
 }
 
 /** Leaves the branch: the head is detached. */

@@ -77,7 +77,7 @@ export async function createAndSwitch(directory: string, name: string): Promise<
     const { branch, status } = useGitStore.getState().directories.get(directory) ?? {}
     // Before the first commit there is nothing that a second branch could begin at.
     if (branch && status?.commit === null) await renameBranch(directory, branch, name)
-    else await checkoutNewBranch(directory, name)
+    else await checkoutNewBranch(directory, name, branch)
     if (runtime.isCurrent()) noteRecentBranch(directory, name)
     await untilRefreshed(directory)
     return true
