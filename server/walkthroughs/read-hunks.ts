@@ -9,7 +9,7 @@ import { requireCommit } from '../git/history/log'
 import { findBase } from '../git/repository'
 import { refuseEndless } from '../git/run/endless-trees'
 import { askGit } from '../git/run/run-git'
-import { splitPatches } from '../git/split-patches'
+import { splitPatches } from '../../src/lib/split-patches'
 import { readRegularFile } from '../storage/regular-file'
 
 /** Nobody reads more of one part. */
@@ -26,7 +26,14 @@ export type ReadPull = (pull: ComparedPull) => Promise<PatchedFile[]>
 /** The change as it is now, cut into its parts. */
 export async function readHunks({ root }: Checkout, source: WalkthroughSource, readPull: ReadPull): Promise<WalkthroughHunk[]> {
   if (source.kind === 'pull') {
-    return nameHunks((await readPull(source)).flatMap((file) => cutPatch({ ...file, isCut: file.isLeftOut })))
+    const files = await readPull(source)
+    return nameHunks(
+      files.flatMap((file) =>
+        splitPatches(file.patch)
+          .flat()
+          .flatMap((patch) => cutPatch({ ...file, patch, isCut: file.isLeftOut })),
+      ),
+    )
   }
   const tracked = async () => {
     const range = await rangeOf(root, source)
