@@ -1,9 +1,11 @@
 import type { AgentInfo, CommandInfo, SkillInfo } from '@opencode/client'
 import { stat } from 'node:fs/promises'
+import { relative } from 'node:path'
 import type { QueueItem } from '../../src/contract/message-queue'
 import { normalizePath, pathBaseName, toFileUrl } from '../../src/lib/paths'
 import { isOfficeDocumentName } from '../../src/lib/prompt/attachment-types'
 import { type MentionedFile, readPromptNotation, trimLineBreaks } from '../../src/lib/prompt/read-notation'
+import { isSecretPath } from '../../src/lib/secret-files'
 import { expandSnippetsOf } from '../config/snippets/snippets'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { readOpenCodeData } from '../opencode/ask-opencode'
@@ -68,5 +70,5 @@ async function attach({ path, isPicked }: MentionedFile, directory: string): Pro
 /** A link in the repository must not give the model a file of another place, such as a key, under a harmless name. */
 async function liesIn(directory: string, path: string): Promise<boolean> {
   const [place, root] = await Promise.all([resolveLinks(path), resolveLinks(directory)])
-  return isSameOrBelow(place, root)
+  return isSameOrBelow(place, root) && !isSecretPath(normalizePath(relative(root, place)))
 }

@@ -1,6 +1,7 @@
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { type AddressInfo, connect } from 'node:net'
 import { expect, test } from 'vitest'
+import { spaceDirectory } from '../../src/contract/space-folders'
 import { serveTestRoom } from '../files/test-room'
 import { probeRoom } from './probe-url'
 
@@ -21,5 +22,23 @@ test('says whether a server answers, whatever it answers, and follows it nowhere
   await new Promise((resolve) => server.close(resolve))
   expect(await probe(address)).toEqual({ ok: false })
   expect((await room.post('/api/system/probe-url', { url: 'file:///etc/passwd' })).status).toBe(400)
+  await room.close()
+})
+
+test('a server in an isolated space is looked for there', async () => {
+  const server = createServer((_request, response) => response.end('page'))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  const spaces = {
+    connect: async (id: string, wanted: number) => {
+      if (id !== 's-1' || wanted !== 5173) throw new Error('Nothing answers there')
+      return connect(port, '127.0.0.1')
+    },
+  }
+  const room = await serveTestRoom([probeRoom], { spaces: spaces as never })
+  const probe = async (url: string) => (await room.post('/api/system/probe-url', { url, directory: spaceDirectory('s-1') })).json()
+  expect([await probe('http://localhost:5173/'), await probe(`http://localhost:${port}/`)]).toEqual([{ ok: true }, { ok: false }])
+  server.closeAllConnections()
+  server.close()
   await room.close()
 })

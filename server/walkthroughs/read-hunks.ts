@@ -9,7 +9,7 @@ import { requireCommit } from '../git/history/log'
 import { findBase } from '../git/repository'
 import { refuseEndless } from '../git/run/endless-trees'
 import { askGit } from '../git/run/run-git'
-import { splitPatches } from '../git/split-patches'
+import { splitPatches } from '../../src/lib/split-patches'
 import { readRegularFile } from '../storage/regular-file'
 
 /** Nobody reads more of one part. */
@@ -26,7 +26,14 @@ export type ReadPull = (pull: ComparedPull) => Promise<PatchedFile[]>
 /** The change as it is now, cut into its parts. */
 export async function readHunks({ root }: Checkout, source: WalkthroughSource, readPull: ReadPull): Promise<WalkthroughHunk[]> {
   if (source.kind === 'pull') {
-    return nameHunks((await readPull(source)).flatMap((file) => cutPatch({ ...file, isCut: file.isLeftOut })))
+    const files = await readPull(source)
+    return nameHunks(
+      files.flatMap((file) =>
+        splitPatches(file.patch)
+          .flat()
+          .flatMap((patch) => cutPatch({ ...file, patch, isCut: file.isLeftOut })),
+      ),
+    )
   }
   const tracked = async () => {
     const range = await rangeOf(root, source)
@@ -34,20 +41,28 @@ export async function readHunks({ root }: Checkout, source: WalkthroughSource, r
     const args = ['diff', '--raw', '--patch', '-z', '--full-index', '--find-renames', ...range, '--']
     return readPatches(await askGit(root, args, { variables: withoutLargeFiles }))
   }
-  const hasNewFiles = source.kind === 'working-tree' && source.scope !== 'staged'
+  const hasNewFiles = source.kind === 'working-tree' ? source.scope !== 'staged' : await isCheckedOut(root, source)
   const [known, created] = await Promise.all([tracked(), hasNewFiles ? readNewFiles(root) : []])
   return nameHunks([...known, ...created].flatMap(cutPatch))
 }
 
 async function rangeOf(root: string, source: Exclude<WalkthroughSource, { kind: 'pull' }>): Promise<string[]> {
-  if (source.kind === 'branch')
-    return ['--merge-base', await requireCommit(root, source.baseRef), await requireCommit(root, source.headRef)]
+  if (source.kind === 'branch') {
+    const base = await requireCommit(root, source.baseRef)
+    // Also what is not committed yet, as where the changes are listed.
+    return ['--merge-base', base, ...((await isCheckedOut(root, source)) ? [] : [await requireCommit(root, source.headRef)])]
+  }
   if (source.kind === 'commit') {
     const hash = await requireCommit(root, source.hash)
     return [await findBase(root, `${hash}^1`), hash]
   }
   if (source.scope === 'working') return []
   return [...(source.scope === 'staged' ? ['--cached'] : []), await findBase(root, 'HEAD')]
+}
+
+async function isCheckedOut(root: string, source: WalkthroughSource): Promise<boolean> {
+  if (source.kind !== 'branch') return false
+  return (await askGit(root, ['symbolic-ref', '--quiet', 'HEAD']).catch(() => '')).trim() === source.headRef
 }
 
 // ---- the files' patches

@@ -106,6 +106,10 @@ test('every kind of change is cut into hunks that keep their ids when lines move
   const changed = ['a.txt +1 -1', 'bytes.bin +0 -0', 'old name.txt > new name.txt +0 -0', 'new/b.txt +2 -0']
   expect((await describe({ kind: 'commit', hash: 'HEAD' })).sort()).toEqual(changed.toSorted())
   expect((await describe({ kind: 'branch', baseRef: 'main', headRef: 'topic' })).sort()).toEqual(changed.toSorted())
+  await write({ 'later.txt': 'not committed\n' })
+  const ofBranch: WalkthroughSource = { kind: 'branch', baseRef: 'main', headRef: 'refs/heads/topic' }
+  expect((await describe(ofBranch)).sort()).toEqual([...changed, 'later.txt +1 -0'].sort())
+  await rm(join(root, 'later.txt'))
   expect(await describe({ kind: 'commit', hash: 'HEAD^' })).toHaveLength(3)
   await expect(tours.read(checkout, { kind: 'commit', hash: '--output=x' })).rejects.toThrow('stands for no commit')
 

@@ -11,8 +11,8 @@ export type ComparedPull = z.output<typeof comparedPull>
 /** The change that a tour is about. */
 export const walkthroughSource = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('working-tree'), scope: z.enum(['all', 'staged', 'working']) }),
-  /** What the second has over the point where they parted. */
-  z.object({ kind: z.literal('branch'), baseRef: z.string().min(1), headRef: z.string().min(1) }),
+  /** What the second has over the point where they parted, and while it is checked out what isn't committed. `baseName`: a branch, for readers. */
+  z.object({ kind: z.literal('branch'), baseRef: z.string().min(1), headRef: z.string().min(1), baseName: z.string().optional() }),
   z.object({ kind: z.literal('commit'), hash: z.string().min(1) }),
   comparedPull.extend({ kind: z.literal('pull') }),
 ])

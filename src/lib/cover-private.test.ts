@@ -47,6 +47,14 @@ test.each([
   [String.raw`C:\Users\ada\shop`, String.raw`~\shop`],
   [String.raw`C:\Users\Ada Lovelace\shop`, String.raw`~\shop`],
   ['GET /api/file?directory=%2Fhome%2Fada%2Fshop', 'GET /api/file?directory=~%2Fshop'],
+  ['DB_PASS=hunter2 dbPw=hunter2 SMTPPASS=hunter2', 'DB_PASS=•••• dbPw=•••• SMTPPASS=••••'],
+  ['pass: hunter2', 'pass: ••••'],
+  [String.raw`{\"password\":\"two words\",\"retry\":true}`, String.raw`{\"password\":••••,\"retry\":true}`],
+  [
+    "Host: git.firma.no. is not in the cert's altnames: DNS:*.firma.info, DNS:nas",
+    "Host: •••• is not in the cert's altnames: DNS:••••, DNS:••••",
+  ],
+  ['clone of git.firma.no, git.firma.in and git.firma.info', 'clone of ••••, •••• and ••••'],
   ['-----BEGIN PRIVATE KEY-----\nabc\n-----END PRIVATE KEY-----', '••••'],
 ])('%s', (text, shown) => {
   expect(coverPrivate(text)).toBe(shown)
@@ -61,6 +69,7 @@ test.each([
   'The password is wrong',
   'Unexpected token 5 in JSON, token 4096 of 8192',
   'docker run -p 8080:80 shop',
+  'tests passed: all, pass: 12, console.info in main.ts, Host: localhost:4780',
   'mysql -u root -p shop',
   'Connection closed by remote host, reset by peer',
   'Could not connect to the server',

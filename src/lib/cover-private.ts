@@ -1,15 +1,17 @@
 // What a report for strangers must not hold: keys, and where people and their machines are found. Folders keep their names, but for
 // the one that names the person.
 
+import { secretWords } from './mask-secrets'
+
 const cover = '••••'
 
-const secretName = String.raw`[\w.-]*(?:key|token|secret|passw|passphrase|passcode|pwd|auth|credential|bearer|cookie)[\w.-]*`
+const secretName = String.raw`[\w.-]*(?:${secretWords})[\w.-]*`
 /** "keys=" lists the names of fields. */
 const harmless = /^(true|false|null|undefined|yes|no|none|unknown|\d{1,4})$/i
 
 const endings =
   'com|net|org|io|dev|app|cloud|ai|co|me|xyz|site|tech|gov|edu|internal|local|localdomain|lan|home|corp|intranet|private|' +
-  'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua|it|cz|at|be|pt|gr|hu|ro|sk|si|hr|bg|lt|lv|ee|ie|tr|mx|cl|za|nz'
+  'example|invalid|test|eu|de|fr|uk|nl|ch|es|se|dk|fi|jp|cn|kr|br|au|ca|us|ru|ua|it|cz|at|be|pt|gr|hu|ro|sk|si|hr|bg|lt|lv|ee|ie|tr|mx|cl|za|nz|no|il'
 
 // Error messages may hold whole files: no rule may look through the rest of a long word from each of its letters.
 type Rule = [pattern: RegExp, shown: string | ((match: string, ...groups: string[]) => string)]
@@ -18,10 +20,10 @@ const rules: readonly Rule[] = [
   [/-----BEGIN [^-]+-----[\s\S]*?(?:-----END [^-]+-----|$)/g, cover],
   [/\b([a-z][a-z\d+.-]{0,30}):\/\/([^\s"'`<>()]+)/gi, (_match, scheme = '', rest = '') => `${scheme}://${coverAddress(scheme, rest)}`],
   // These headers hold several values in a row.
-  [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)["']?\s*[:=]\s*)(?:"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
+  [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)\\*["']?\s*[:=]\s*)(?:\\*"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
   [
     new RegExp(
-      String.raw`(?<![\w.-])(${secretName})(["']?\s*[=:]\s*)("[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`,
+      String.raw`(?<![\w.-])(${secretName})(\\*["']?\s*[=:]\s*)(\\*"[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`,
       'gi',
     ),
     (match, name = '', sign = '', value = '') => (name === 'keys' || harmless.test(value) ? match : name + sign + cover),
@@ -50,6 +52,8 @@ const rules: readonly Rule[] = [
       return words + (isOwnHost(host) ? host : cover)
     },
   ],
+  // What Node.js says of a certificate.
+  [/\b(Host: ?|DNS:)([^\s,;'"]+)/g, (_match, words = '', host = '') => words + (isOwnHost(host.replace(/\.$/, '')) ? host : cover)],
   // Packages name their version so: "react@19", "opencode@latest".
   [/(?<![\w/.+-])[\w.+-]+@(?!\d|(?:latest|next|beta|canary|https?)\b)[\w-]+(?:\.[\w-]+)*/g, cover],
   // Versions of browsers look alike, but stand behind a slash.
@@ -62,7 +66,7 @@ const rules: readonly Rule[] = [
       return isAddress ? cover : address
     },
   ],
-  [new RegExp(String.raw`(?<![\w./@\\-])(?:(?:[a-z\d-]+\.)+(?:${endings})|(?:[a-z\d-]+\.){2,}pl)(?![\w(-]|\.\w)`, 'gi'), cover],
+  [new RegExp(String.raw`(?<![\w./@\\-])(?:(?:[a-z\d-]+\.)+(?:${endings})|(?:[a-z\d-]+\.){2,}(?:pl|in|info))(?![\w(-]|\.\w)`, 'gi'), cover],
   [/\b(?:sk|pk|rk|gh[a-z]|github_pat|glpat|xox[a-z]|npm|hf|lin_api|AIza|AKIA|ASIA)[-_]?[\w-]{12,}|\beyJ[\w-]+(?:\.[\w-]+)+/g, cover],
   // No word that anybody would choose.
   [/(?<![\w-])(?=[\w-]*[A-Z])(?=[\w-]*[a-z])(?=[\w-]*\d)[\w-]{20,}/g, cover],

@@ -8,6 +8,7 @@ test.each([
   ],
   ['npx server --api-key abc --verbose', 'npx server --api-key •••• --verbose'],
   ['npx server --token=abc --port=80', 'npx server --token=•••• --port=80'],
+  ['npx server --pass abc -e DB_PASS=abc --passes 2', 'npx server --pass •••• -e DB_PASS=•••• --passes 2'],
   ['docker run -e GITHUB_TOKEN=abc -e LEVEL=info image', 'docker run -e GITHUB_TOKEN=•••• -e LEVEL=info image'],
   ['psql postgresql://ada:love@localhost:5432/db', 'psql postgresql://ada:••••@localhost:5432/db'],
   ['https://mcp.example.com/sse?apikey=abc&page=2', 'https://mcp.example.com/sse?apikey=••••&page=2'],

@@ -2,7 +2,9 @@
 
 const cover = '••••'
 
-const secretName = /key|token|secret|passw|pwd|auth|credential|bearer/i
+/** What names of secrets hold: "DB_PASS" and "dbPw" are some, "passed" is none. */
+export const secretWords = 'key|token|secret|passw|passphrase|passcode|pass(?![a-z])|pwd|pw(?![a-z])|auth|credential|bearer|cookie'
+const secretName = new RegExp(secretWords, 'i')
 /** Letters and digits in a long row, or a UUID: no word that anybody would choose. */
 const keyLike = /(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { listPatchedFiles } from './patched-files'
+import { listPatchedFiles, writePath } from './patched-files'
 
 const diff = `diff --git a/lamp.ts b/lamp.ts
 index 1..2 100644
@@ -39,3 +39,26 @@ test('a diff tells which files it is about, whatever they are called', () => {
   ).toBe(diff)
   expect(listPatchedFiles('')).toEqual([])
 })
+
+test('no line of a file begins another file, and one that became a link stays one', () => {
+  const hidden = ['\r', '\u2028', '\u2029'].map((end) => `+// note${end}diff --git a/docs/notes.md b/docs/notes.md${end}+more\n`)
+  const lamp = `diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1,4 @@\n same\n${hidden.join('')}`
+  const link = 'diff --git a/link b/link\n'
+  const halves = [
+    `${link}deleted file mode 100644\n--- a/link\n+++ /dev/null\n@@ -1 +0,0 @@\n-text\n`,
+    `${link}new file mode 120000\n--- /dev/null\n+++ b/link\n@@ -0,0 +1 @@\n+target\n`,
+  ]
+  expect(listPatchedFiles(lamp + halves.join(''))).toEqual([
+    { path: 'lamp.ts', change: 'M', insertions: 3, deletions: 0, patch: lamp },
+    { path: 'link', change: 'T', insertions: 1, deletions: 1, patch: halves.join('') },
+  ])
+})
+
+test.each(['a b.ts', 'gr\u00fcn.ts', 'two\nlines', 'tab\t"quoted" \\ back', 'line\u2028separator'])(
+  'the name %j comes back as it was written',
+  (path) => {
+    const [before, after] = [writePath(`a/${path}`), writePath(`b/${path}`)]
+    const patch = `diff --git ${before} ${after}\n--- ${before}\n+++ ${after}\n@@ -1 +1 @@\n-a\n+b\n`
+    expect(listPatchedFiles(patch)).toMatchObject([{ path, insertions: 1, deletions: 1 }])
+  },
+)

@@ -32,7 +32,8 @@ export type MarkdownDecorationContext = {
   onToggleCodeBlockLineWrap(): void
   tableCellWrap: boolean
   onToggleTableCellWrap(): void
-  renderMermaid(source: string): RenderedDiagram
+  /** Null while it is being drawn. */
+  renderMermaid(source: string): RenderedDiagram | null
   /** Another text when diagrams would be drawn otherwise. */
   diagramLook: string
   /** Present where pages of this machine can be shown inside the application. */

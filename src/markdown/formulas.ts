@@ -10,6 +10,10 @@ let loading: Promise<void> | null = null
 const typeset = new Map<string, string | null>()
 const mostTypeset = 2_000
 
+/** In characters. What is longer stays text: typesetting it would hold up the whole window. */
+const longestFormula = 5_000
+const longestTogether = 20_000
+
 const marked = /<span data-md-math="(inline|display)">([^<]*)<\/span>/g
 
 export function hasFormulas(html: string): boolean {
@@ -37,7 +41,10 @@ export function loadTypesetter(): Promise<void> {
 export function typesetFormulas(html: string): string {
   if (!typesetter || !hasFormulas(html)) return html
   const typesetOne = typesetter
+  let length = 0
   return html.replace(marked, (written: string, place: string, escaped: string) => {
+    length += escaped.length
+    if (escaped.length > longestFormula || length > longestTogether) return written
     const key = `${place} ${escaped}`
     let result = typeset.get(key)
     if (result === undefined) {

@@ -5,7 +5,9 @@ import { applyMarkdownCodeBlockWrapState } from './code/decorate-code'
 import { followScrollingCode } from './code/scrolling-code'
 import { decorateMarkdown } from './decorate-markdown'
 import type { MarkdownDecorationContext } from './decoration-context'
+import { findWaitingDiagrams, showDrawnDiagrams } from './diagrams/decorate-diagrams'
 import { createDiagramViewportManager, type DiagramViewportManager, hasDiagramBlock } from './diagrams/diagram-viewport'
+import { readDiagrams } from './diagrams/render-diagram'
 import { markdownDomCache, type MarkdownDomCacheKey } from './dom-cache'
 import { findFinishedBlocks, renderMarkdownBlocks, renderMarkdownNow, type RenderedMarkdownBlock } from './parsing/markdown-html'
 import type { ImageMode, RawHtmlMode } from './parsing/markdown-parser'
@@ -52,6 +54,7 @@ export class MarkdownView {
   /** The elements may be kept for later under this key, unless a button still says that it has copied. */
   private keepable: { key: MarkdownDomCacheKey; copiedLabel: string } | null = null
   private diagrams: DiagramViewportManager | null = null
+  private stopReadingDiagrams: (() => void) | null = null
   private readonly tables: TableLayout
   private readonly elements: BlockList
 
@@ -105,6 +108,7 @@ export class MarkdownView {
     this.keep()
     this.tables.dispose()
     this.diagrams?.cleanup()
+    this.stopReadingDiagrams?.()
   }
 
   // ---- rendering
@@ -206,8 +210,17 @@ export class MarkdownView {
   }
 
   private refreshDiagrams(): void {
-    if (this.diagrams) this.diagrams.refresh()
-    else if (hasDiagramBlock(this.content)) this.diagrams = createDiagramViewportManager(this.content)
+    if (this.diagrams) return this.diagrams.refresh()
+    if (!hasDiagramBlock(this.content)) return
+    const { content } = this
+    const diagrams = (this.diagrams = createDiagramViewportManager(content))
+    this.stopReadingDiagrams = readDiagrams({
+      isWaitingFor: (source) => findWaitingDiagrams(content, source).length > 0,
+      showDrawn: (source) => {
+        if (this.input) showDrawnDiagrams(content, source, this.input.context)
+        diagrams.refresh()
+      },
+    })
   }
 
   /** In place: the button that was pressed keeps the focus. */

@@ -4,7 +4,7 @@ import { useUIStore } from '../shell/ui-store'
 import type { ExpandedTheme } from '../theme/theme-definition'
 import { useThemeSystem } from '../theme/theme-system'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
-import { renderDiagram, useDiagramDrawerStore } from './diagrams/render-diagram'
+import { renderDiagram } from './diagrams/render-diagram'
 
 export function useMarkdownTheme(): ExpandedTheme {
   return useThemeSystem().currentTheme
@@ -16,7 +16,6 @@ export function useMarkdownDecorationContext(theme: ExpandedTheme, onPreviewLoop
   const codeBlockLineWrap = useUIStore((state) => state.codeBlockLineWrap)
   const tableCellWrap = useUIStore((state) => state.tableCellWrap)
   const diagramMode = useUIStore((state) => state.mermaidRenderingMode)
-  const canDraw = useDiagramDrawerStore((state) => state.drawer !== null)
   return useMemo(
     () => ({
       labels,
@@ -25,11 +24,11 @@ export function useMarkdownDecorationContext(theme: ExpandedTheme, onPreviewLoop
       tableCellWrap,
       onToggleTableCellWrap: toggleTableCellWrap,
       renderMermaid: (source) => renderDiagram(source, diagramMode, theme),
-      diagramLook: canDraw ? `${diagramMode} ${theme.metadata.id}` : '',
+      diagramLook: `${diagramMode} ${theme.metadata.id}`,
       onPreviewLoopback,
       getCopyFormat: () => (useUIStore.getState().copyMessagesAsPlainText ? 'plain' : 'markdown'),
     }),
-    [labels, codeBlockLineWrap, tableCellWrap, diagramMode, canDraw, theme, onPreviewLoopback],
+    [labels, codeBlockLineWrap, tableCellWrap, diagramMode, theme, onPreviewLoopback],
   )
 }
 

@@ -40,8 +40,8 @@ import { useWidth } from './use-width'
 
 /** From here on, in pixels, one file stands beside the tree of all. */
 const leastForTree = 1_100
-/** From here on there is room for both sides of a file. */
-const leastForBothSides = 760
+/** From here on both sides of a file have room for lines of usual length. */
+const leastForBothSides = 1_100
 /** Two sides that are narrower can't be read. */
 const leastForLayouts = 480
 /** In pixels. */

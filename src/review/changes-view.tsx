@@ -187,6 +187,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
       />
       {/* Comments on files here are not on those of a pull request. */}
       <CommentsElsewhere files={pulls ? noFiles : files} />
+      {pulls?.missing}
       <div
         ref={body}
         tabIndex={-1}

@@ -4,7 +4,7 @@ import { mkdir, readdir, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { splitPatches } from '../../git/split-patches'
+import { splitPatches } from '../../../src/lib/split-patches'
 import { writableInProject } from '../tools/files/project-path'
 import { runSnapshotGit, type SnapshotGit, TookTooLong, withoutInnerFilters } from './snapshot-git'
 

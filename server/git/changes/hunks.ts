@@ -7,7 +7,7 @@ import type { Checkout } from '../checkout'
 import { gitFailure, tryChange } from '../run/change-checkout'
 import { withoutFilters } from '../run/file-programs'
 import { askGit, describeMessages, refusal, tryAskGit, tryGit } from '../run/run-git'
-import { splitPatches } from '../split-patches'
+import { splitPatches } from '../../../src/lib/split-patches'
 
 /**
  * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be

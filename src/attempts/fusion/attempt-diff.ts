@@ -1,5 +1,6 @@
 import type { WorktreeSnapshot } from '../../contract/git-worktrees'
 import { getWholeGitDiff } from '../../git/api/changes-api'
+import { listPatchedFiles } from '../../lib/patched-files'
 import { holdsSecret, isSecretPath } from '../../lib/secret-files'
 
 /** In characters, of all attempts together. They take about a quarter of what a model can read at once. */
@@ -19,14 +20,10 @@ export async function readAttemptDiffs(
 
 /** Files that hold keys or passwords are only named. */
 export function withoutSecrets(diff: string): string {
-  return diff
-    .split(/^(?=diff --git )/m)
-    .map((patch) => {
-      const paths = [...patch.matchAll(/^(?:---|\+\+\+|rename from|rename to) (?:[ab]\/)?(.+)$/gm)].map(([, path]) => path!)
+  return listPatchedFiles(diff)
+    .map(({ path, from = path, patch }) => {
       const [header = ''] = patch.split('\n')
-      // Empty files, and those that are no text, have no lines that name them.
-      const named = [...paths, header.slice(header.lastIndexOf(' b/') + 3)]
-      return named.some(isSecretPath) || holdsSecret(patch) ? `${header}\n(holds secrets, not shown)\n` : patch
+      return isSecretPath(path) || isSecretPath(from) || holdsSecret(patch) ? `${header}\n(holds secrets, not shown)\n` : patch
     })
     .join('')
 }

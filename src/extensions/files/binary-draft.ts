@@ -4,12 +4,14 @@ import type { FileVersion } from '../../contract/files'
 import { translateNow } from '../../i18n/translate-now'
 import { accessTo, getFilesApi } from '../../kit/files/files-api'
 import type { OpenFile } from '../../kit/files/open-file'
+import { isSavedByCommandOnly } from '../../kit/files/unsaved-files'
 import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { runtimeFetch } from '../../runtime/request'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
+import { useUIStore } from '../../shell/ui-store'
 import type { EditableFile } from './file-session'
 
 type Bytes = Uint8Array<ArrayBuffer>
@@ -102,6 +104,11 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
     store,
     change,
     save,
+    async saveUnasked() {
+      const { isUnsaved, obstacle } = store.getState()
+      const isAllowed = runtime.isCurrent() && useUIStore.getState().autoSaveEnabled && !isSavedByCommandOnly(path)
+      return isAllowed && isUnsaved && obstacle !== 'changed' && save()
+    },
     prepareChange() {
       const madeFrom = version
       return (bytes) => {

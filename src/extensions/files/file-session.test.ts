@@ -12,6 +12,7 @@ function openFile(text: string) {
     store,
     prepareChange: () => (typed: string) => store.setState({ text: typed }),
     save: async () => saved.push(store.getState().text) > 0,
+    saveUnasked: async () => false,
   } as unknown as OpenFile
   return { file: asEditable(file), store, saved }
 }
@@ -50,6 +51,28 @@ test('what is typed in the page is unsaved text of the file, also for the next p
   // The agent has changed the file.
   store.setState({ text: 'four' })
   expect(next.text).toBe('four')
+})
+
+test('what the page tells once, and the agent changes the file, is kept, and saved when the user turns away', async () => {
+  const path = '/p/b.txt'
+  const disk = createTestDisk({ [path]: 'one\ntwo\nthree\n' })
+  disk.connect()
+  const opened = createOpenFile('/p', path)
+  onTestFinished(opened.open())
+  await opened.load()
+  const session = createFileSession({ file: asEditable(opened), path, readOnly: false, onGiveUp: vi.fn(), onFailure: vi.fn() })
+  const page = openPage(session)
+  page.text = 'A\ntwo\nthree\n'
+  session.hear({ type: 'file-change', payload: { dirty: true } })
+  await vi.waitFor(() => expect(opened.store.getState().text).toBe(page.text))
+  page.text = 'ABCDEFGH\ntwo\nthree\n'
+  disk.put(path, 'one\ntwo\nwritten\n')
+  await opened.check()
+  await vi.waitFor(() => expect(page.text).toBe('ABCDEFGH\ntwo\nwritten\n'), { timeout: 1_500 })
+
+  page.text = 'whole word\ntwo\nwritten\n'
+  await session.saveUnasked()
+  expect([disk.read(path), page.saved]).toEqual([page.text, 'v'])
 })
 
 test('the first change is unsaved text at once, and later ones soon', async () => {
@@ -155,6 +178,7 @@ test('bytes stay bytes: a page that answers with text for them changes nothing',
     subscribe: () => () => {},
     prepareChange: () => (next) => changed.push(next),
     save: async () => true,
+    saveUnasked: async () => false,
   }
   const onFailure = vi.fn()
   const session = createFileSession({ file, path: '/a.png', readOnly: false, onGiveUp: vi.fn(), onFailure })

@@ -15,14 +15,17 @@ export type EditableFile<Own extends Content> = {
   prepareChange(): (content: Own) => void
   /** Answers whether the disk has it now. */
   save(): Promise<boolean>
+  /** The same where the user wants files saved by themselves. False where there was nothing to save, too. */
+  saveUnasked(): Promise<boolean>
 }
 
-export function asEditable({ store, prepareChange, save }: OpenFile): EditableFile<string> {
+export function asEditable({ store, prepareChange, save, saveUnasked }: OpenFile): EditableFile<string> {
   return {
     read: () => (store.getState().status === 'text' ? store.getState().text : null),
     subscribe: (listener) => store.subscribe(listener),
     prepareChange,
     save: () => save(),
+    saveUnasked,
   }
 }
 
@@ -47,6 +50,7 @@ export type FileSession = FrameTask & {
   leave(): void
   /** With what the page has by now. */
   save(): Promise<void>
+  saveUnasked(): Promise<void>
 }
 
 /**
@@ -63,6 +67,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
   let timer: ReturnType<typeof setTimeout> | undefined
   let nextLook: ReturnType<typeof setTimeout> | undefined
   let isDirty = false
+  let isTakingOver = false
   let lastTaken = 0
 
   /** While the file holds what the page is known to have, the page's changes are made to that. */
@@ -96,6 +101,8 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     })
     waiting.delete(id)
     if (answer === null || 'error' in answer) {
+      // The page keeps its text, and may be able to tell it later.
+      lookAgain()
       if (purpose === 'save') onFailure(answer?.error ?? null)
       return null
     }
@@ -107,23 +114,38 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     }
     if (!isSame(content, shown)) {
       shown = content
+      isTakingOver = true
       if (!isSame(content, file.read())) change?.(content as never)
+      isTakingOver = false
     }
     noteOrigin()
     // Others may have changed the file, too.
     if (timer === undefined) open()
-    if (isDirty) nextLook = setTimeout(() => void take('handoff'), pauseWhileDirty)
+    lookAgain()
     return answer
+  }
+
+  function lookAgain(): void {
+    clearTimeout(nextLook)
+    if (isDirty && post) nextLook = setTimeout(() => void take('handoff'), pauseWhileDirty)
+  }
+
+  function noteSaved(version: FileSnapshot['version']): void {
+    isDirty = false
+    clearTimeout(nextLook)
+    post?.({ type: 'file-saved', payload: { version } })
   }
 
   async function save(): Promise<void> {
     // Without a page there may still be text that an earlier one has left.
     if (!post && !readOnly) return void (await file.save())
     const taken = await take('save')
-    if (!taken || !(await file.save())) return
-    isDirty = false
-    clearTimeout(nextLook)
-    post?.({ type: 'file-saved', payload: { version: taken.version } })
+    if (taken && (await file.save())) noteSaved(taken.version)
+  }
+
+  async function saveUnasked(): Promise<void> {
+    const taken = isDirty ? await take('handoff') : null
+    if ((await file.saveUnasked()) && taken) noteSaved(taken.version)
   }
 
   let stop = () => {}
@@ -135,7 +157,10 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
       // The agent may change the file meanwhile, and somebody may take a change back.
       stop = file.subscribe(() => {
         noteOrigin()
-        if (timer === undefined && waiting.size === 0) open()
+        if (isTakingOver || timer !== undefined || waiting.size > 0) return
+        // What was typed since the last look would be lost: it is put into what the file has now, and then the page gets both.
+        if (isDirty && file.read() !== shown) void take('handoff')
+        else open()
       })
     },
     disconnect() {
@@ -161,6 +186,7 @@ export function createFileSession({ file, path, readOnly, onGiveUp, onFailure }:
     settle: () => take('handoff'),
     leave: () => void (isDirty && take('handoff')),
     save,
+    saveUnasked,
     isRunning: () => false,
   }
 }

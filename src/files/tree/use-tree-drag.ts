@@ -2,6 +2,7 @@ import { useRef, useState, type DragEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { draggedPathType } from '../../lib/dragged-file'
 import { parentDirectory, relativePath } from '../../lib/paths'
+import { randomId } from '../../lib/random-id'
 import { toast } from '../../ui/toast'
 import { findMoveTarget, moveNode } from './file-operations'
 import type { TreeScope } from './folder-listings'
@@ -22,7 +23,11 @@ const slip = 8
 /** Rows are dragged into other folders and into the composer, files from outside into folders. The whole tree takes drops. */
 export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   const { t } = useI18n()
-  const dragged = useRef<{ node: TreeNode; x: number; y: number; isFar: boolean } | null>(null)
+  const dragged = useRef<{ node: TreeNode; type: string; x: number; y: number; isFar: boolean } | null>(null)
+  /** The end of a drag is told to its row, which may have been scrolled away by then. So each drag also brings a type of its own. */
+  const findOwn = ({ dataTransfer }: DragEvent) => {
+    return dragged.current && dataTransfer.types.includes(dragged.current.type) ? dragged.current : null
+  }
   /** What the pointer is above. Not every browser tells where it goes when it leaves something. */
   const entered = useRef<EventTarget | null>(null)
   const [shown, setShown] = useState<{ source: string | null; target: string | null }>({ source: null, target: null })
@@ -37,12 +42,13 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   }
   const findTarget = (event: DragEvent): string | null => {
     const folder = folderAt(event)
-    if (dragged.current) return actions.files?.rename ? findMoveTarget(dragged.current.node, folder) : null
+    const own = findOwn(event)
+    if (own) return actions.files?.rename ? findMoveTarget(own.node, folder) : null
     return event.dataTransfer.types.includes('Files') && upload.canUpload ? folder : null
   }
 
   const followDrag = (event: DragEvent) => {
-    const own = dragged.current
+    const own = findOwn(event)
     if (!own && !event.dataTransfer.types.includes('Files')) return
     // The place where a drag ends is wrong in some browsers.
     if (own && event.type === 'dragover') own.isFar ||= Math.hypot(event.clientX - own.x, event.clientY - own.y) > slip
@@ -57,7 +63,9 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
     onDragStart(event: DragEvent) {
       const node = findNode(rows, event.target)
       if (!node) return
-      dragged.current = { node, x: event.clientX, y: event.clientY, isFar: false }
+      const type = `${draggedPathType}-${randomId()}`
+      dragged.current = { node, type, x: event.clientX, y: event.clientY, isFar: false }
+      event.dataTransfer.setData(type, node.name)
       event.dataTransfer.setData(draggedPathType, relativePath(node.path, scope.root))
       event.dataTransfer.effectAllowed = 'copyMove'
       show(node.path, null)
@@ -67,15 +75,15 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
       followDrag(event)
     },
     onDragOver: followDrag,
-    onDragLeave({ nativeEvent }: DragEvent) {
+    onDragLeave(event: DragEvent) {
       // What comes next in the tree is entered before this is left.
-      if (nativeEvent.target === entered.current) show(dragged.current?.node.path ?? null, null)
+      if (event.nativeEvent.target === entered.current) show(findOwn(event)?.node.path ?? null, null)
     },
     onDrop(event: DragEvent) {
-      if (!dragged.current && !event.dataTransfer.types.includes('Files')) return
+      const node = findOwn(event)?.node
+      if (!node && !event.dataTransfer.types.includes('Files')) return
       event.preventDefault()
       const target = findTarget(event)
-      const node = dragged.current?.node
       show(null, null)
       if (target === null || !actions.files) return
       if (node) return void moveNode(actions.files, scope, node, target)

@@ -68,7 +68,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
-  useFollowedDisk(file, visible, { directory, path })
+  useFollowedDisk(file, work, visible, { directory, path })
   useEffect(() => {
     // Nothing on screen could stop it.
     if (!visible) for (const player of sectionRef.current?.querySelectorAll<HTMLMediaElement>('audio, video') ?? []) player.pause()
@@ -114,8 +114,17 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     if (event.nativeEvent.defaultPrevented) event.stopPropagation()
   }
   const saveWhenLeft = ({ currentTarget, relatedTarget }: FocusEvent) => {
-    if (!currentTarget.contains(relatedTarget)) void file.saveUnasked()
+    if (!currentTarget.contains(relatedTarget)) void (work ?? file).saveUnasked()
   }
+  useEffect(() => {
+    if (!work || !visible) return undefined
+    // A frame that loses the keyboard tells nobody.
+    const notice = ({ target }: globalThis.FocusEvent) => {
+      if (target instanceof Node && !sectionRef.current?.contains(target)) void work.saveUnasked()
+    }
+    document.addEventListener('focusin', notice)
+    return () => document.removeEventListener('focusin', notice)
+  }, [work, visible])
 
   const editorAids: FileAid[] = isLong ? ['find', 'line'] : ['find', 'symbols', 'line']
   const aids = isEditing ? editorAids : isReadable ? (['find'] as const) : []

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { pathBaseName } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -6,6 +6,7 @@ import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { toast } from '../../ui/toast'
+import type { EditorWork } from '../../kit/files/file-editors'
 import type { OpenFile } from '../../kit/files/open-file'
 
 /** In milliseconds. */
@@ -13,8 +14,9 @@ const shortestPause = 2000
 
 type Place = { directory: string; path: string }
 
-/** Keeps an open file as it is on the disk while somebody sees it, and saves it when they turn away. */
-export function useFollowedDisk(file: OpenFile, visible: boolean, { directory, path }: Place): void {
+/** Keeps an open file as it is on the disk while somebody sees it, and saves it when they turn away, with what an editor still has of it. */
+export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible: boolean, { directory, path }: Place): void {
+  const saveUnasked = useEffectEvent(() => void (work ?? file).saveUnasked())
   useEffect(() => file.open(), [file])
   useEffect(() => {
     if (!visible) return
@@ -28,7 +30,7 @@ export function useFollowedDisk(file: OpenFile, visible: boolean, { directory, p
       clearTimeout(timer)
       if (!isStopped) timer = setTimeout(() => void check(), pause)
     }
-    const followPage = () => (document.hidden ? void file.saveUnasked() : void check())
+    const followPage = () => (document.hidden ? saveUnasked() : void check())
     void check()
     document.addEventListener('visibilitychange', followPage)
     // An agent has just changed something.
@@ -38,7 +40,7 @@ export function useFollowedDisk(file: OpenFile, visible: boolean, { directory, p
       clearTimeout(timer)
       stopHints()
       document.removeEventListener('visibilitychange', followPage)
-      void file.saveUnasked()
+      saveUnasked()
       tellIfNotSaved(file, { directory, path })
     }
   }, [file, visible, directory, path])

@@ -41,17 +41,18 @@ export async function editChangedFile(directory: string, panelDirectory: string,
 
 /**
  * Marks a conflict as resolved, by staging the file. Lines that git put in to mark it are easily forgotten. `askForSide` is called in
- * its place where there are no such lines: the file holds no text, or one side has none.
+ * its place where there are no such lines, or they can't be looked for: the file holds no text, one side has none, or it is too long.
  */
 export async function markResolved(
   directory: string,
   { path, missingIn, isEmpty }: Pick<ChangedFile, 'path' | 'missingIn' | 'isEmpty'>,
-  askForSide?: () => void,
+  askForSide: () => void,
 ): Promise<void> {
   const runtime = captureRuntime()
-  const { diff } = await getGitDiff(directory, { path }).catch(() => ({ diff: '' }))
-  if (askForSide && (missingIn || isEmpty || /^Binary files .+ differ$/m.test(diff))) return askForSide()
-  const isMarked = /^\+(<{7}|>{7}) /m.test(diff)
+  const answer = await getGitDiff(directory, { path }).catch(() => null)
+  const isMarked = answer !== null && /^\+(<{7}|>{7}) /m.test(answer.diff)
+  const isUnclear = !answer || (answer.isCut && !isMarked) || /^Binary files .+ differ$/m.test(answer.diff)
+  if (missingIn || isEmpty || isUnclear) return askForSide()
   const isMeant =
     !isMarked ||
     (await confirmQuestion.ask({

@@ -10,6 +10,7 @@ import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 import { chooseSide, useSideName } from '../merging/choose-side'
 import { SideItems } from '../merging/side-items'
+import { nameFile, readRepositoryPlace } from '../state/repository-place'
 import { findChangedFile, markResolved, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
@@ -22,10 +23,15 @@ export type FileMenuTarget = {
   anchor: Element | { getBoundingClientRect(): DOMRect }
 }
 
-type ChangedFileMenuProps = { directory: string; target: FileMenuTarget | null; onClose: () => void }
+type ChangedFileMenuProps = {
+  directory: string
+  target: FileMenuTarget | null
+  onOpen: (target: FileMenuTarget) => void
+  onClose: () => void
+}
 
 /** The context menu of a changed file. */
-export function ChangedFileMenu({ directory, target, onClose }: ChangedFileMenuProps) {
+export function ChangedFileMenu({ directory, target, onOpen, onClose }: ChangedFileMenuProps) {
   const shown = useLastShown(target)
   if (!shown) return null
   const findFocus = () =>
@@ -33,13 +39,13 @@ export function ChangedFileMenu({ directory, target, onClose }: ChangedFileMenuP
   return (
     <DropdownMenu open={target !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DropdownMenuContent anchor={shown.anchor} align="start" finalFocus={findFocus} className="min-w-48">
-        <Items directory={directory} {...shown} />
+        <Items directory={directory} {...shown} onAskForSide={() => onOpen(shown)} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-function Items({ directory, file, group }: FileMenuTarget & { directory: string }) {
+function Items({ directory, file, group, onAskForSide }: FileMenuTarget & { directory: string; onAskForSide: () => void }) {
   const { t } = useI18n()
   const { path, nested } = file
   const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
@@ -47,11 +53,14 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const sides = { current: useSideName(directory, 'current'), incoming: useSideName(directory, 'incoming') }
   const findPlace = () => findChangedFile(directory, path)
   const open = async () => useUIStore.getState().openContextFile(panelDirectory, await findPlace())
+  const findLabel = async () => nameFile(await readRepositoryPlace(directory), path).label
   const copy = async (text: string) => {
     if (await copyText(text)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
   }
   const move = () =>
-    group === 'conflicts' ? void markResolved(directory, file) : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage')
+    group === 'conflicts'
+      ? void markResolved(directory, file, onAskForSide)
+      : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage')
   const moveText = ({ conflicts: 'solvedAria', staged: 'unstageFileAria', working: 'stageFileAria' } as const)[group]
   return (
     <>
@@ -72,7 +81,7 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
         <Icon name="file-copy" />
         {t('sidebarFilesTree.menu.copyPath')}
       </DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => void copy(path)}>
+      <DropdownMenuItem onSelect={() => void findLabel().then(copy)}>
         <Icon name="file-copy" />
         {t('sidebarFilesTree.menu.copyRelativePath')}
       </DropdownMenuItem>

@@ -39,6 +39,7 @@ export const filesEditor = {
   'filesView.artifact.table.rowsSingle': '{rows} row, {columns} columns',
   'filesView.artifact.table.rowsPlural': '{rows, number} rows, {columns} columns',
   'filesView.artifact.table.truncated': 'first {shown, number} of {total, number} rows',
+  'filesView.artifact.table.columnsTruncated': 'first {shown, number} columns',
   'filesView.artifact.table.empty': 'This table is empty.',
   'filesView.artifact.page.still': 'Scripts and content from the web are off',
   'filesView.artifact.page.running': 'Scripts can read this project and send it to the web',

@@ -9,6 +9,7 @@ export const review = {
   'diffView.pull.select': 'Choose a {provider, select, gitlab {merge} other {pull}} request',
   'diffView.pull.none': 'No {provider, select, gitlab {merge} other {pull}} request yet',
   'diffView.pull.noneHint': 'This branch has none. Choose another one above.',
+  'diffView.pull.filesMissing': 'It changes more files than are listed here. You find the rest at its host.',
   'diffView.pull.more': 'Show more',
   'diffView.pull.review': 'Review its changes',
   'diffView.section.files': 'Changed files',

@@ -11,6 +11,8 @@ import type { OpenFile } from './open-file'
 export type EditorWork = {
   /** Takes it over and writes it to the disk. */
   save(): Promise<void>
+  /** The same when the user turns away, where files are saved by themselves. */
+  saveUnasked(): Promise<void>
   /** Takes it over. */
   settle(): Promise<unknown>
 }

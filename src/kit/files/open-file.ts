@@ -65,7 +65,7 @@ export type OpenFile = {
   /** Answers whether the disk has the text now. */
   save(options?: { overwrite?: boolean }): Promise<boolean>
   /** Where the user wants that, and nobody has to decide anything. */
-  saveUnasked(): Promise<void>
+  saveUnasked(): Promise<boolean>
   /** Gives up the unsaved text. Answers how to get it back. */
   discard(): () => void
 }
@@ -252,12 +252,11 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     return status === 'unchanged'
   }
 
-  async function saveUnasked(): Promise<void> {
+  async function saveUnasked(): Promise<boolean> {
     const { obstacle, isSaving } = store.getState()
     const mustDecide = obstacle !== null && obstacle.status !== 'failed'
     const isAllowed = runtime.isCurrent() && useUIStore.getState().autoSaveEnabled && !isSavedByCommandOnly(path)
-    if (!isAllowed || mustDecide || isSaving || !getFileDraft(path)) return
-    await save()
+    return isAllowed && !mustDecide && !isSaving && getFileDraft(path) !== undefined && (await save())
   }
 
   function followDraft(draft: FileDraft | undefined): void {

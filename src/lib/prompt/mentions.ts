@@ -1,3 +1,4 @@
+import { isSecretPath } from '../secret-files'
 import { acceptedAttachmentExtensions, attachmentExtension } from './attachment-types'
 
 // The notation of prompts: "@" agents and files, "/" commands, "$" skills, "#" snippets, "[name]" attachments.
@@ -50,9 +51,10 @@ export function classifyAtMentions(text: string, { knownAgentNames, confirmedMen
   })
 }
 
-/** Or like a folder: its path ends in a slash. */
+/** Or like a folder: its path ends in a slash. A file with keys is one only when it was picked: pasted texts name some, too. */
 function looksLikeFile(name: string): boolean {
-  return !name.includes('://') && (/[^/]\/$/.test(name) || acceptedAttachmentExtensions.includes(attachmentExtension(name)))
+  if (name.includes('://') || isSecretPath(name)) return false
+  return /[^/]\/$/.test(name) || acceptedAttachmentExtensions.includes(attachmentExtension(name))
 }
 
 const prefixPatterns = {

@@ -1,4 +1,4 @@
-import { isVSCodeWebView } from '../../runtime/platform'
+import { startWorker } from '../start-worker'
 import type { HighlightAnswer, HighlightRequest, HighlightWorkerMessage } from './highlight-protocol'
 // oxlint-disable-next-line import/default -- the build makes the address of the worker's script the default export
 import scriptAddress from './highlight-worker?worker&url'
@@ -100,29 +100,16 @@ function stopWorker(): void {
 
 // ---- starting
 
-let objectAddress: string | null = null
-
 async function startHighlightWorker(): Promise<Worker | null> {
   if (typeof window === 'undefined' || typeof Worker === 'undefined') return null
   try {
-    const address = isVSCodeWebView() ? (objectAddress ??= await createScriptObject()) : scriptAddress
-    const worker = new Worker(address, { type: 'module', name: 'highlighting' })
+    const worker = await startWorker(scriptAddress, 'highlighting')
     worker.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => receive(data)
     worker.onmessageerror = worker.onerror = failAll
     worker.postMessage({ type: 'init' } satisfies HighlightWorkerMessage)
     return worker
   } catch (error) {
-    if (objectAddress) URL.revokeObjectURL(objectAddress)
-    objectAddress = null
     console.error('Creating the highlighting worker failed.', error)
     return null
   }
-}
-
-/** An editor's web view starts workers from objects only. The script still finds its grammars, because it keeps its address. */
-async function createScriptObject(): Promise<string> {
-  const address = new URL(scriptAddress, location.href).href
-  const response = await fetch(address)
-  if (!response.ok) throw new Error(`The highlighting worker's script was answered with status ${response.status}.`)
-  return URL.createObjectURL(new Blob([`import ${JSON.stringify(address)}`], { type: 'text/javascript' }))
 }

@@ -10,10 +10,25 @@ export function decorateDiagrams(container: Element, context: MarkdownDecoration
   }
 }
 
-function createDiagramBlock(source: string, diagram: RenderedDiagram, context: MarkdownDecorationContext): HTMLElement {
+/** Blocks that show their text until the diagram is drawn. */
+export function findWaitingDiagrams(container: Element, source: string): Element[] {
+  return [...container.querySelectorAll(`[${waitingMark}]`)].filter((block) => block.getAttribute('data-md-source') === source)
+}
+
+export function showDrawnDiagrams(container: Element, source: string, context: MarkdownDecorationContext): void {
+  for (const block of findWaitingDiagrams(container, source)) {
+    block.replaceWith(createDiagramBlock(source, context.renderMermaid(source), context))
+  }
+}
+
+const waitingMark = 'data-mermaid-waiting'
+
+function createDiagramBlock(source: string, drawn: RenderedDiagram | null, context: MarkdownDecorationContext): HTMLElement {
+  const diagram = drawn ?? {}
   const block = createPart('mermaid-block')
   block.setAttribute('data-md-source', source)
   block.setAttribute('data-mermaid-render', diagram.svg ? 'svg' : 'ascii')
+  block.toggleAttribute(waitingMark, drawn === null)
   const scroll = createPart('mermaid-scroll')
   const toolbar = createPart('mermaid-toolbar')
   toolbar.setAttribute('data-md-nocopy', 'true')

@@ -1,22 +1,19 @@
-import { renderMermaidASCII, renderMermaidSVG, type RenderOptions } from 'beautiful-mermaid'
 import { mixColors } from '../../theme/colors'
 import type { ExpandedTheme } from '../../theme/theme-definition'
-import { isDrawnWhole, restoreBrackets, tidyDiagramSource } from './diagram-source'
+import type { RenderedDiagram } from '../decoration-context'
+import { isDrawnWhole } from './diagram-source'
+import type { LaidOutDiagram } from './diagram-worker'
+import { layOutDiagram } from './diagram-worker-link'
 import { sanitizeDrawing } from './sanitize-drawing'
 
-// Big, and most texts have no diagram: only render-diagram.ts loads it. Both functions throw for a source that is no diagram.
-
-export function writeDiagram(source: string): string {
-  const tidy = tidyDiagramSource(source)
-  renderWhole(tidy, {})
-  return restoreBrackets(renderMermaidASCII(tidy, { colorMode: 'none' }))
-}
+// Most texts have no diagram: only render-diagram.ts loads this.
 
 let lastDrawing = 0
 
-/** A drawing that needs nothing from the page, so that it also looks right as a file of its own. */
-export function drawDiagram(source: string, { colors: { surface, interactive, primary } }: ExpandedTheme): string {
-  const root = renderWhole(tidyDiagramSource(source), {
+/** Neither drawing nor text for a source that is no diagram, or none that can be drawn whole in a moment. */
+export async function drawDiagram(source: string, mode: 'svg' | 'ascii', theme: ExpandedTheme): Promise<RenderedDiagram> {
+  const { surface, interactive, primary } = theme.colors
+  const colors = {
     bg: surface.background,
     fg: surface.foreground,
     muted: surface.mutedForeground,
@@ -24,21 +21,30 @@ export function drawDiagram(source: string, { colors: { surface, interactive, pr
     accent: primary.base,
     surface: surface.muted,
     border: interactive.borderHover,
-    font: 'Inter',
-  })
+  }
+  const laidOut = await layOutDiagram({ source, colors, asText: mode === 'ascii' })
+  if (!laidOut) return {}
+  try {
+    return checkDrawing(laidOut, surface.background)
+  } catch {
+    return {}
+  }
+}
+
+function checkDrawing({ source, svg, text }: LaidOutDiagram, background: string): RenderedDiagram {
+  const root = new DOMParser().parseFromString(svg, 'image/svg+xml').documentElement
+  if (!root.querySelector('text') || !isDrawnWhole(source, root)) return {}
+  return text === undefined ? { svg: finishDrawing(root, background) } : { ascii: text }
+}
+
+/** Needs nothing from the page, so that it also looks right as a file of its own. */
+function finishDrawing(root: Element, background: string): string {
   inlineStyles(root)
   lastDrawing += 1
   renameIds(root, `mv-diagram-${lastDrawing}-`)
   root.setAttribute('font-family', 'Inter, system-ui, sans-serif')
-  root.setAttribute('style', `background:${surface.background}`)
+  root.setAttribute('style', `background:${background}`)
   return sanitizeDrawing(root.outerHTML)
-}
-
-function renderWhole(source: string, options: RenderOptions): Element {
-  const svg = restoreBrackets(renderMermaidSVG(source, options))
-  const root = new DOMParser().parseFromString(svg, 'image/svg+xml').documentElement
-  if (!root.querySelector('text') || !isDrawnWhole(restoreBrackets(source), root)) throw new Error('Not all of the diagram can be drawn.')
-  return root
 }
 
 /**

@@ -3,6 +3,7 @@ import { fewAtATime } from '../../lib/in-turn'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeApis } from '../../runtime/apis'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { isVSCodeWebView } from '../../runtime/platform'
 
 // Whether the files exist that an answer names. Answers are full of paths, and many name the same.
@@ -39,7 +40,9 @@ export function findFileByName(name: string, directory: string): Promise<string 
 }
 
 /** All who ask for the same share one request. One that the server did not answer is made again. */
-function lookUp<Answer>(known: Map<string, Lookup<Answer>>, key: string, missing: Answer, ask: () => Promise<Answer>): Promise<Answer> {
+function lookUp<Answer>(known: Map<string, Lookup<Answer>>, file: string, missing: Answer, ask: () => Promise<Answer>): Promise<Answer> {
+  // Another server may have the same folder with other files.
+  const key = `${getRuntimeKey()}\0${file}`
   const found = known.get(key)
   known.delete(key)
   if (found && Date.now() - (found.missingSince ?? Infinity) < missingFor) {

@@ -14,6 +14,7 @@ test.each<[string, FileReference | null]>([
   ['file:///C:/code/app.ts', { path: 'C:/code/app.ts' }],
   ['src/', { path: 'src/' }],
   ['src/app.ts#L5-L10', { path: 'src/app.ts', line: 5, endLine: 10 }],
+  ...['übung.md', '说明.md', 'src/ü/a.ts', 'My notes.md', 'docs/My notes.md'].map((path): [string, FileReference] => [path, { path }]),
   ...['.env', '.gitignore', 'Makefile', '[id].tsx', 'app/(auth)/[id]/page.tsx', 'routes/$user.tsx'].map((path): [string, FileReference] => [
     path,
     { path },
@@ -51,8 +52,16 @@ test.each(['$', '(a)', '$$/', '(a)(a)/', '[a'])('finds the end of a text that re
 })
 
 test('finds paths in what programs print', () => {
-  const output = 'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h" (app/(auth)/[id].tsx)'
+  const output =
+    'src/a.ts:12:5 error\n  at run (./lib/b.js:3)\nhttps://x.test/c.ts and/or 1/2 C:\\d\\e.cs, "f/g.h" (app/(auth)/[id].tsx) prüfen/Maß.c'
   const found = findPathsInCode(output)
-  expect(found.map(({ raw }) => raw)).toEqual(['src/a.ts:12:5', './lib/b.js:3', 'C:\\d\\e.cs', 'f/g.h', 'app/(auth)/[id].tsx'])
+  expect(found.map(({ raw }) => raw)).toEqual([
+    'src/a.ts:12:5',
+    './lib/b.js:3',
+    'C:\\d\\e.cs',
+    'f/g.h',
+    'app/(auth)/[id].tsx',
+    'prüfen/Maß.c',
+  ])
   expect(found.every(({ start, end, raw }) => output.slice(start, end) === raw)).toBe(true)
 })

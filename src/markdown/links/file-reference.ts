@@ -38,25 +38,34 @@ function normalizeReference(text: string): string {
  * "list[0]") is no file.
  */
 function isFilePath(text: string): boolean {
-  if (text.length > 1_000 || /[\s<>|*?"'`{}=,&%!#]|:\/\//.test(text) || /^[~-]/.test(text)) return false
+  if (text.length > 1_000 || /[^\S ]| {2}|[<>|*?"'`{}=,&%!#]|:\/\//.test(text) || /^[~-]/.test(text)) return false
+  // Commands have blanks, too, but no ending.
+  if (text.includes(' ') && !/\.[a-z][a-z\d]{0,9}$/i.test(text)) return false
   const path = text.replaceAll('\\', '/').replace(/^[a-z]:(?=\/)/i, '')
   // "/undo" is a command.
   if (path.includes(':') || path.includes('//') || /^\/[\w-]+$/.test(text)) return false
-  return path.includes('/') ? /[\w.]\/?$/.test(path) && /\w/.test(path) : fileName.test(path)
+  return path.includes('/') ? endOfPath.test(path) && anyLetter.test(path) : fileName.test(path)
 }
 
-const fileName = /^(?:(?:\[[\w.]+\]|\$?[\w@.+-]*\w)\.[A-Za-z][A-Za-z0-9]{0,9}|\.[a-z][\w.-]*|[A-Z]\w*file|README|LICENSE|CODEOWNERS)$/
+/** Of any script. */
+const letters = String.raw`\p{L}\p{M}\p{N}_`
+const endOfPath = new RegExp(String.raw`[${letters}.]\/?$`, 'u')
+const anyLetter = new RegExp(`[${letters}]`, 'u')
+const fileName = new RegExp(
+  String.raw`^(?:(?:\[[${letters}.]+\]|\$?(?:[${letters}@.+-]+ )*[${letters}@.+-]*[${letters}])\.[A-Za-z][A-Za-z0-9]{0,9}|\.[a-z][\w.-]*|[A-Z]\w*file|README|LICENSE|CODEOWNERS)$`,
+  'u',
+)
 
 /**
  * Of a folder or file: frameworks also name them "[id]", "(auth)" and "$user". A search that may go on without an end takes seconds in
  * 20,000 characters without a blank.
  */
-const nameInCode = String.raw`(?:[\w@.+$-]|\[[\w.]{1,255}\]|\([\w.]{1,255}\)){1,255}`
+const nameInCode = String.raw`(?:[${letters}@.+$-]|\[[${letters}.]{1,255}\]|\([${letters}.]{1,255}\)){1,255}`
 
 /** Paths in listings and messages of programs: only with a folder, because any word with a dot could be a name. */
 const pathInCode = new RegExp(
-  String.raw`(?<![\w@./\\:-])(?:[a-z]:[\\/]|\.{0,2}\/)?(?:${nameInCode}[\\/]){1,50}${nameInCode}(?<=[\w\])])\.[a-z]\w{0,9}(?::\d+(?::\d+)?)?(?![\w/\\])`,
-  'gi',
+  String.raw`(?<![${letters}@./\\:-])(?:[a-z]:[\\/]|\.{0,2}\/)?(?:${nameInCode}[\\/]){1,50}${nameInCode}(?<=[${letters}\])])\.[a-z]\w{0,9}(?::\d+(?::\d+)?)?(?![\w/\\])`,
+  'giu',
 )
 
 export function findPathsInCode(code: string): { start: number; end: number; raw: string }[] {

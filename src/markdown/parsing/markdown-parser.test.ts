@@ -68,6 +68,9 @@ test.each<[ImageMode, string, string]>([
     `<p><img src="b.png" alt="a"> <a href="\\\\x.test/c.png" ${external}>${label}>c.png</span></a></p>`,
   ],
   ['label', 'From $5 to $10, or $x^2$.', '<p>From $5 to $10, or <span data-md-math="inline">$x^2$</span>.</p>'],
+  ['label', 'Set "$A" and "$B", "$A" "$@"', '<p>Set &quot;$A&quot; and &quot;$B&quot;, &quot;$A&quot; &quot;$@&quot;</p>'],
+  ['label', '$FOO/$BAR ${name}-${id}', '<p>$FOO/$BAR ${name}-${id}</p>'],
+  ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
   expect(createMarkdownParser(imageMode).parse(markdown, { async: false }).trim()).toBe(html)

@@ -5,8 +5,11 @@ import { escapeHtml } from './escape-html'
 // Finds formulas: $x$ and \(x\) in a line, $$x$$ and \[x\] by themselves. Here they stay as they are written, inside an element
 // that marks them; formulas.ts typesets them in the finished markup.
 
-/** A price is no formula: nothing blank inside the dollar signs, and no digit behind them. */
-const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?![\d$])/
+/**
+ * A price is no formula, and neither are "$A" "$B", $FOO/$BAR and ${name}-${id}: nothing blank inside the dollar signs, and behind them
+ * nothing that a variable begins with, but for the end of a word, as in "the $n$th".
+ */
+const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
 const inlineBrackets = /^\\\(((?:[^\n]|\n(?!\s*\n))+?)\\\)/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/

@@ -114,8 +114,11 @@ export function forgetRun({ originalSessionID }: AutoReviewRun): void {
   write(others)
 }
 
+/** The runs that this window carries on, by id. Another one at their server may have them. */
+export const ownRuns = new Set<string>()
+
 registerRuntimeReset('put-aside', ({ previousRuntimeKey }) => {
   for (const run of Object.values(readRuns())) {
-    if (run.runtimeKey === previousRuntimeKey) updateRun(run, { status: 'stopped', reason: 'server' })
+    if (run.runtimeKey === previousRuntimeKey && ownRuns.has(run.id)) updateRun(run, { status: 'stopped', reason: 'server' })
   }
 })

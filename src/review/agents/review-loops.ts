@@ -11,7 +11,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { openInChat } from '../../shell/show-chat'
 import { followEvent, followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
-import { type AutoReviewRun, forgetRun, isStoppedByUser, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
+import { type AutoReviewRun, forgetRun, isStoppedByUser, ownRuns, readRunning, updateRun, useAutoReviewStore } from './auto-review-store'
 import { describeEnd } from './describe-review'
 import { openReviewSide } from './open-review-side'
 import { clearUp, hasBeenLeft, takeStep } from './review-steps'
@@ -64,12 +64,14 @@ async function lookAfter(run: AutoReviewRun): Promise<void> {
   looked.add(run.id)
   // One window at a time. When it goes, the next one takes over.
   const unlock = await lockNote(`morvalen.review.${run.id}`)
+  ownRuns.add(run.id)
   const target = queueTarget(run.runtimeKey, run.directory, run.originalSessionID)
   const releaseQueue = readRunning(run) && target ? keepQueueHeld(target, run.id) : () => {}
   try {
     await carryOn(run)
   } finally {
     releaseQueue()
+    ownRuns.delete(run.id)
     unlock?.()
     looked.delete(run.id)
   }

@@ -9,6 +9,7 @@ import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { StripButton, StripRow } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { showWalkthroughOf } from '../walkthrough/walkthrough-choices-store'
+import { useAutoReviewStore } from './auto-review-store'
 import { requestReview } from './requested-review'
 
 const selectOffer = (session: SessionRecord | undefined) => {
@@ -21,7 +22,8 @@ export function ReviewOfferStrip({ sessionId, directory }: StripProps) {
   const isEnabled = useUIStore((state) => state.sessionReviewOfferEnabled && !state.isMobile) && !isVSCodeWebView()
   const isIdle = useSessionIdle(sessionId, directory)
   const hasWork = useSessionRecordSelector(sessionId, directory, selectOffer)
-  if (!isEnabled || !directory || !isIdle || !hasWork) return null
+  const isReviewed = useAutoReviewStore(({ runsByOriginalSessionID: runs }) => runs[sessionId]?.status === 'running')
+  if (isReviewed || !isEnabled || !directory || !isIdle || !hasWork) return null
   const explain = () => {
     showWalkthroughOf(directory, { kind: 'working-tree', scope: 'all' })
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: null })

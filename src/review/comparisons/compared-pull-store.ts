@@ -1,13 +1,25 @@
 import { create } from 'zustand'
 import type { ComparedPull } from '../../contract/walkthroughs'
+import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
-/** The pull requests that somebody looks at, by the folder of their repository. */
-export const useComparedPulls = create<{ pulls: Readonly<Record<string, ComparedPull>> }>()(() => ({ pulls: {} }))
+/** The pull requests that somebody looks at, by the folder of their repository, and what was checked out there when they were chosen. */
+type ComparedPulls = Readonly<Record<string, { pull: ComparedPull; branch?: string }>>
+const useComparedPulls = create<{ pulls: ComparedPulls }>()(() => ({ pulls: {} }))
 
-export function comparePull(folder: string, { context, number, headSha }: ComparedPull): void {
-  useComparedPulls.setState(({ pulls }) => ({ pulls: { ...pulls, [normalizePath(folder)]: { context, number, headSha } } }))
+/** With another branch the usual one is shown again. */
+export function useComparedPull(directory: string): ComparedPull | undefined {
+  const folder = normalizePath(directory)
+  const current = useGitStore(({ directories }) => directories.get(folder)?.status?.current)
+  const { pull, branch = current } = useComparedPulls(({ pulls }) => pulls[folder]) ?? {}
+  return branch === current ? pull : undefined
+}
+
+export function comparePull(directory: string, { context, number, headSha }: ComparedPull): void {
+  const folder = normalizePath(directory)
+  const chosen = { pull: { context, number, headSha }, branch: useGitStore.getState().directories.get(folder)?.status?.current }
+  useComparedPulls.setState(({ pulls }) => ({ pulls: { ...pulls, [folder]: chosen } }))
 }
 
 registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {} }))

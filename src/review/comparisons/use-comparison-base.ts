@@ -5,6 +5,7 @@ import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { baseBranchOverrideKey, useBaseBranchOverrideStore } from './base-branch-override-store'
+import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
 import { fetchBranchCreatedFromBase } from '../../git/history/comparison-api'
 
 export type ComparisonBase = {
@@ -17,7 +18,7 @@ export type ComparisonBase = {
   isResolved: boolean
 }
 
-/** What a branch is compared with: what somebody chose, else where it began, else the branch that all others meet in. */
+/** What a branch is compared with: what somebody chose, else where its open pull request leads, else where it began, else the branch that all others meet in. */
 export function useComparisonBase(path: string, branch: string | null, isWanted: boolean): ComparisonBase {
   const directory = normalizePath(path)
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
@@ -40,6 +41,9 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
     }
   }, [directory, branch, isWanted])
 
+  const place = useBranchPlace(directory, isWanted ? branch : null, isWanted)
+  const merged = place.state === 'ready' && place.pull?.state === 'open' ? place.pull.base : undefined
+
   const all = branches?.all ?? []
   const asRef = (name: string) => (name.startsWith('remotes/') ? `refs/${name}` : `refs/heads/${name}`)
   const chosen = override && all.some((name) => asRef(name) === override) ? override : null
@@ -47,7 +51,8 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
   const began = origin?.branch === branch ? origin?.base?.replace(/^refs\/(heads\/)?/, '') : undefined
   // A colleague's branch begins as its copy on the remote, which has all the same commits.
   const isOwn = (name: string) => name.replace(/^remotes\/[^/]+\//, '') === branch
-  const known = [began, began && `remotes/${began}`].find((name) => name && !isOwn(name) && all.includes(name))
+  const ofPull = all.filter((name) => name.replace(/^remotes\/[^/]+\//, '') === merged)
+  const known = [...ofPull, began, began && `remotes/${began}`].find((name) => name && !isOwn(name) && all.includes(name))
   const isResolved = (branches !== undefined || failure !== undefined) && origin?.branch === branch
   const name = known ?? (isResolved ? usual.ref : '')
   if (!name) return { ref: null, refs: [], isChosen: false, isResolved }

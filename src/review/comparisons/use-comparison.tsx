@@ -73,7 +73,8 @@ export function useComparison({ scope, folder, repository, branch, version }: Op
     return {
       files,
       point,
-      source: branch && point && 'since' in point ? { kind: 'branch', baseRef: point.since, headRef: `refs/heads/${branch}` } : null,
+      source:
+        branch && point && 'since' in point ? { kind: 'branch', baseRef: point.since, headRef: `refs/heads/${branch}`, baseName } : null,
       picker: branch && <BaseBranchPicker directory={folder} branch={branch} base={base} />,
       notice: !files && draw(),
       emptyText: t('diffView.branch.empty', { base: baseName }),

@@ -1,18 +1,21 @@
-import { useMemo } from 'react'
+import { type ReactNode, useMemo } from 'react'
 import type { ComparedPull } from '../../contract/walkthroughs'
 import type { RepositoryPlace } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { listPatchedFiles } from '../../lib/patched-files'
-import { normalizePath } from '../../lib/paths'
 import { pullLabel } from '../../shell/branch-pulls'
 import { HostObstacle } from '../../source-control/data/host-obstacle'
 import { placeOfItem, type HostPlace } from '../../source-control/data/host-place'
 import { usePullDiff } from '../../source-control/data/references'
+import { addressOfPull } from '../../source-control/items/item-links'
 import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
+import { Button } from '../../ui/button'
+import { openExternalLink } from '../../ui/external-link'
 import { LoadFailure } from '../../ui/load-failure'
+import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
 import { listComparedFiles } from '../files/review-files'
-import { useComparedPulls } from './compared-pull-store'
+import { useComparedPull } from './compared-pull-store'
 import { PullPicker } from './pull-picker'
 import type { ShownComparison } from './use-comparison'
 
@@ -33,7 +36,7 @@ export function usePullComparison({
   host,
   repository,
   branch,
-}: Options): (ShownComparison & { pull: ComparedPull | null }) | null {
+}: Options): (ShownComparison & { pull: ComparedPull | null; missing: ReactNode }) | null {
   const { t } = useI18n()
   const place = useBranchPlace(folder, isWanted ? branch : null, isWanted)
   const isBranchKnown = place.state === 'ready'
@@ -41,7 +44,7 @@ export function usePullComparison({
   // The branch may lie at another host than the repository's other items.
   const context = !isWanted ? null : isBranchKnown ? place.context : usual
   const own = isBranchKnown ? place.pull : null
-  const chosen = useComparedPulls(({ pulls }) => pulls[normalizePath(folder)])
+  const chosen = useComparedPull(folder)
   const pull = useMemo((): ComparedPull | null => {
     if (!context) return null
     return chosen ?? (own ? { context: placeOfItem(context, own), number: own.number, headSha: own.headSha } : null)
@@ -84,6 +87,26 @@ export function usePullComparison({
       <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />
     ),
     notice: !files && draw(),
+    missing: pull && value?.isCut && <MissingFiles pull={pull} />,
     emptyText: t(value?.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none'),
   }
+}
+
+/** Nobody may approve what they have not seen. */
+function MissingFiles({ pull: { context, number } }: { pull: ComparedPull }) {
+  const { t } = useI18n()
+  const provider = context.provider === 'github' ? 'GitHub' : 'GitLab'
+  return (
+    <PanelNotice
+      role="status"
+      tone="warning"
+      actions={
+        <Button size="xs" variant="outline" onClick={() => void openExternalLink(addressOfPull(context, number))}>
+          {t('gitView.header.openRepository', { provider })}
+        </Button>
+      }
+    >
+      {t('diffView.pull.filesMissing')}
+    </PanelNotice>
+  )
 }

@@ -1,5 +1,6 @@
-import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useCallback, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
+import { useRead } from '../../kit/use-read'
 import type { ChangedFile } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { DiffScrollerProvider } from '../diff/diff-scroller'
@@ -7,14 +8,13 @@ import { useDiffTexts } from '../diff/diff-texts'
 import { RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
-import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
-import { editChangedFile, markResolved } from '../../git/changes/change-files'
+import { editChangedFile, findChangedFile } from '../../git/changes/change-files'
 import type { FileDiffDialogProps } from '../../git/view/file-diff-dialogs'
 import { groupChanges, type ViewedFile } from '../../git/changes/changes-rows'
 import { describeFileStatus } from '../../git/changes/file-status'
@@ -30,8 +30,10 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
     return entries.find((entry) => entry.file.path === path && entry.group === group) ?? entries.find(({ file }) => file.path === path)
   }
   const entry = find(viewed)
-  // Whoever stages one file after the other goes on in the order of the beginning.
-  const [order] = useState(() => entries.map(({ file: { path }, group }): ViewedFile => ({ path, group })))
+  // Whoever stages one file after the other goes on in the order of the beginning. Conflicts are solved elsewhere.
+  const [order] = useState(() =>
+    entries.flatMap(({ file: { path }, group }): ViewedFile[] => (group === 'conflicts' ? [] : [{ path, group }])),
+  )
   const index = order.findIndex(({ path, group }) => path === viewed.path && group === viewed.group)
   const previous = order.slice(0, index).findLast(find)
   const next = order.slice(index + 1).find(find)
@@ -49,9 +51,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   }
   const lines = entry && changedLines?.[isStaged ? 'staged' : 'working'][viewed.path]
   const toggle = () => {
-    if (!entry) return
-    if (entry.group === 'conflicts') void markResolved(directory, entry.file)
-    else moveIndexPaths(directory, [viewed.path], isStaged ? 'unstage' : 'stage')
+    moveIndexPaths(directory, [viewed.path], isStaged ? 'unstage' : 'stage')
   }
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -61,7 +61,8 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             <Checkbox
               checked={isStaged}
               onChange={toggle}
-              disabled={entry.file.nested === 'repository'}
+              // It may have come into conflict since this was opened, and then somebody has to choose a side.
+              disabled={entry.file.nested === 'repository' || entry.group === 'conflicts'}
               ariaLabel={t(isStaged ? 'gitView.changes.unstageFileAria' : 'gitView.changes.stageFileAria', { path: viewed.path })}
             />
           )}
@@ -112,6 +113,7 @@ function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
   const file = { path, change, lines, status: describeFileStatus(change, isStaged), isDeleted: (isStaged ? index : working) === 'D' }
   useDiffTexts()
   const isNested = change.nested === 'repository'
+  const { value: place } = useRead(useCallback(() => findChangedFile(directory, path), [directory, path]))
   return (
     <DiffScrollerProvider element={scroller}>
       <ScrollableOverlay
@@ -125,7 +127,7 @@ function FileDiff({ directory, file: change, lines, isStaged }: FileDiffProps) {
       >
         <div data-review-list>
           {isNested ? (
-            <NestedRepositoryChanges directory={normalizePath(`${directory}/${path}`)} isSplit={false} isVisible />
+            place && <NestedRepositoryChanges directory={place} isSplit={false} isVisible />
           ) : (
             <RepositoryFileDiff {...{ directory, file }} source={isStaged ? 'staged' : 'working'} isSeen isSplit={false} canChange />
           )}

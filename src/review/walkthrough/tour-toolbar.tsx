@@ -105,7 +105,10 @@ function describeSource(source: WalkthroughSource, t: Translate): string {
     } = source
     return t('walkthrough.target.pull', { provider, reference: pullLabel({ provider, number }) })
   }
-  return t('walkthrough.target.branch', { base: describeBase(source.baseRef), head: formatBranchRefLabel(source.headRef) })
+  return t('walkthrough.target.branch', {
+    base: source.baseName || describeBase(source.baseRef),
+    head: formatBranchRefLabel(source.headRef),
+  })
 }
 
 /** The commit where the branch began, or another branch. */

@@ -9,7 +9,7 @@ import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 type TourChoice = { model?: string; language?: Locale }
 
 type WalkthroughChoices = {
-  /** By folder: the change whose tour is shown. */
+  /** By server and folder: the change whose tour is shown. */
   sources: Readonly<Record<string, WalkthroughSource>>
   /** By `tourKeyOf`. */
   tours: Readonly<Record<string, TourChoice>>
@@ -23,14 +23,16 @@ export const useWalkthroughChoicesStore = create<WalkthroughChoices>()(
   }),
 )
 
+const keyOf = (folder: string) => `${getRuntimeKey()} ${folder}`
+
 const everything: WalkthroughSource = { kind: 'working-tree', scope: 'all' }
 
 export function useWalkthroughSource(folder: string): WalkthroughSource {
-  return useWalkthroughChoicesStore(({ sources }) => sources[folder] ?? everything)
+  return useWalkthroughChoicesStore(({ sources }) => sources[keyOf(folder)] ?? everything)
 }
 
 export function showWalkthroughOf(folder: string, source: WalkthroughSource): void {
-  useWalkthroughChoicesStore.setState(({ sources }) => ({ sources: { ...sources, [folder]: source } }))
+  useWalkthroughChoicesStore.setState(({ sources }) => ({ sources: { ...sources, [keyOf(folder)]: source } }))
 }
 
 export function tourKeyOf(folder: string, source: WalkthroughSource): string {

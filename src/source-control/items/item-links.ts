@@ -1,6 +1,6 @@
 import { useLinearStore } from '../../accounts/linear-workspaces'
 import { peekBindingsBelow } from '../../accounts/repository-bindings'
-import { originOf } from '../../contract/source-control'
+import { originOf, type SourceControlContext } from '../../contract/source-control'
 import type { RepositoryReference } from '../../contract/trackers'
 import { decodeAddress } from '../../lib/decode-address'
 import { parseUrl } from '../../lib/parse-url'
@@ -25,6 +25,12 @@ export function readItemLink(address: string): ItemLink | null {
   const isGitLab = url.pathname.includes('/-/')
   if (!isGitLab && owner.includes('/')) return null
   return { origin: url.origin, owner, repo, kind: kind === 'issues' ? 'issue' : 'pull', number: Number(number) }
+}
+
+/** The page of a pull request at its host. */
+export function addressOfPull(context: SourceControlContext, number: number): string {
+  const { provider, owner, repo } = context
+  return `${originOf(context)}/${owner}/${repo}/${provider === 'gitlab' ? '-/merge_requests' : 'pull'}/${number}`
 }
 
 /** The issue of Linear behind an address. Null: it is something else. */

@@ -50,12 +50,23 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   if (openUrl && !named && !isFound) toast.error(t('projectActions.toast.addressUnreadable', { name, address: openUrl }))
   followed.get(terminalId)?.()
   let tail = ''
-  let offered: string | null = null
-  const offer = (address: string, delay = 0) => {
-    offered = address
-    void offerOnceReachable(run, address, { isWanted: () => isCurrent() && offered === address, delay }, t)
-  }
   let isSearching = !named && autoOpenUrl !== false && (isServerOnThisDevice() || isDesktopShell())
+  let hasAnswered = false
+  let isAnnounced = false
+  const offered = new Set<string>()
+  /** The first that answers is the one: some runs announce a database before the page. What is only mentioned gives way to both. */
+  const offer = (address: string, isCertain = true) => {
+    const key = `${isCertain} ${address}`
+    if (offered.has(key)) return
+    offered.add(key)
+    isAnnounced ||= isCertain
+    const isWanted = () => isCurrent() && !hasAnswered && isCertain === isAnnounced
+    const noteAnswer = () => {
+      hasAnswered = true
+      isSearching = false
+    }
+    void offerOnceReachable(run, address, { isWanted, noteAnswer, delay: isCertain ? 0 : timeToAnnounce }, t)
+  }
   if (named) offer(named)
   let leave = () => {}
   const stop = () => {
@@ -69,9 +80,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     const text = tail + output
     tail = text.slice(-lookedAt)
     const page = findServedPage(text)
-    isSearching = !page?.isCertain
-    if (page?.isCertain && page.address !== offered) offer(page.address)
-    else if (page && !offered) offer(page.address, timeToAnnounce)
+    if (page && (page.isCertain || offered.size === 0)) offer(page.address, page.isCertain)
   }
   const end = (how: TerminalEnd) => {
     stop()
@@ -111,19 +120,21 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
 type Offer = {
   /** False once another address is known, or another command runs there. */
   isWanted: () => boolean
+  noteAnswer: () => void
   delay: number
 }
 
 /** Servers name their address before they answer there, and some take minutes to start. */
-async function offerOnceReachable(run: Run, address: string, { isWanted, delay }: Offer, t: Translate): Promise<void> {
+async function offerOnceReachable(run: Run, address: string, { isWanted, noteAnswer, delay }: Offer, t: Translate): Promise<void> {
   const { directory, tabId, action, isFound } = run
   const isLive = () => isWanted() && findTerminalTab(directory, tabId)?.status === 'running'
   await pause(delay)
-  for (let next = probePause; !(await probeUrlReachable(address)); next = Math.min(longestPause, next * 1.1)) {
+  for (let next = probePause; !(await probeUrlReachable(address, { directory })); next = Math.min(longestPause, next * 1.1)) {
     if (!isLive()) return
     await pause(next)
   }
   if (!isLive()) return
+  noteAnswer()
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.

@@ -58,9 +58,9 @@ export async function choosePreviewCommand(
   return { name: command, command, openUrl: `http://127.0.0.1:${port}/` }
 }
 
-async function findFreePort(): Promise<number> {
+async function findFreePort(directory: string): Promise<number> {
   let port = 8000
-  while (port < 8020 && (await probeUrlReachable(`http://127.0.0.1:${port}/`))) port += 1
+  while (port < 8020 && (await probeUrlReachable(`http://127.0.0.1:${port}/`, { directory }))) port += 1
   return port
 }
 
@@ -72,5 +72,5 @@ export async function findPreviewCommand({ project, directory }: ActionPlace): P
     return file?.content ?? ''
   }
   const { projectActions } = await readProjectSetup(project)
-  return choosePreviewCommand(projectActions, read, findFreePort)
+  return choosePreviewCommand(projectActions, read, () => findFreePort(directory))
 }

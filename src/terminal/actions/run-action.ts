@@ -11,7 +11,7 @@ import { changeTab, createTab, endOf, findTerminalTab, getFolderTerminals } from
 import { type ActionPlace, folderOfRuns } from './action-place'
 import { followRun } from './follow-run'
 import { noteLastAction } from './last-action'
-import type { PreviewCommand } from './preview-command'
+import { findPreviewCommand, type PreviewCommand } from './preview-command'
 import { showRun } from './show-run'
 import { findRun, type ProjectAction } from './use-project-actions'
 
@@ -29,6 +29,11 @@ const stoppedStarts = new Set<string>()
 /** Runs the action in its own terminal, which is then shown. The place is that of the click, wherever the user goes meanwhile. */
 export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAction, 'id' | 'name'>, t: Translate): Promise<void> {
   const runtime = captureRuntime()
+  if (id === foundPreviewId) {
+    const preview = await findPreviewCommand(place).catch(() => null)
+    if (!runtime.isCurrent()) return
+    return preview ? runPreview(place, preview, t) : void toast.error(t('projectActions.toast.gone'))
+  }
   const chat = getChatDirectory() ?? place.directory
   const key = `${runtime.runtimeKey}\0${place.directory}\0${id}`
   if (starting.has(key)) return

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import type { HostClient } from '../host-client'
-import { leftOutMark } from '../../../../src/lib/patched-files'
+import { leftOutMark, writePath } from '../../../../src/lib/patched-files'
 import type { Hosting, NumberedItem } from '../hosting'
 import { act, findDone } from './actions'
 import { readChecks } from './checks'
@@ -58,13 +58,14 @@ function writeDiff(
   { old_path, new_path, a_mode, b_mode, diff, new_file, renamed_file, deleted_file }: z.output<typeof diffFile>,
   isLeftOut: boolean,
 ): string {
+  const [before, after] = [writePath(`a/${old_path}`), writePath(`b/${new_path}`)]
   const head = [
-    `diff --git a/${old_path} b/${new_path}`,
+    `diff --git ${before} ${after}`,
     new_file && `new file mode ${b_mode ?? '100644'}`,
     deleted_file && `deleted file mode ${a_mode ?? '100644'}`,
     isLeftOut && leftOutMark,
-    renamed_file && `rename from ${old_path}\nrename to ${new_path}`,
-    diff && `--- ${new_file ? '/dev/null' : `a/${old_path}`}\n+++ ${deleted_file ? '/dev/null' : `b/${new_path}`}`,
+    renamed_file && `rename from ${writePath(old_path)}\nrename to ${writePath(new_path)}`,
+    diff && `--- ${new_file ? '/dev/null' : before}\n+++ ${deleted_file ? '/dev/null' : after}`,
   ]
   return `${head.filter(Boolean).join('\n')}\n${diff && !diff.endsWith('\n') ? `${diff}\n` : diff}`
 }

@@ -4,7 +4,7 @@ import { getCM, Vim, vim } from '@replit/codemirror-vim'
 import { translateNow } from '../../../i18n/translate-now'
 import { useUIStore } from '../../../shell/ui-store'
 import { saveCommand } from '../save-command'
-import { parseVimMappings, type VimMapping } from './vim-mappings'
+import { parseVimMappings, spellKeys, type VimMapping } from './vim-mappings'
 
 export const vimKeys: Extension = [vim({ status: true }), EditorView.domEventHandlers({ keydown: keepEscape })]
 
@@ -27,7 +27,9 @@ function applyVimMappings(text: string): void {
   if (text === appliedText) return
   for (const { lhs, context } of appliedMappings) Vim.unmap(lhs, context)
   appliedText = text
-  appliedMappings = parseVimMappings(text).mappings
+  appliedMappings = parseVimMappings(text).mappings.map((mapping) => {
+    return { ...mapping, lhs: spellKeys(mapping.lhs), rhs: spellKeys(mapping.rhs) }
+  })
   for (const { lhs, rhs, context, recursive } of appliedMappings) {
     if (recursive) Vim.map(lhs, rhs, context)
     else Vim.noremap(lhs, rhs, context)

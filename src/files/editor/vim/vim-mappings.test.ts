@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseVimMappings } from './vim-mappings'
+import { parseVimMappings, spellKeys } from './vim-mappings'
 
 it.each<[line: string, contexts: string, lhs: string, rhs: string, recursive: boolean]>([
   ['inoremap jk <Esc>', 'insert', 'jk', '<Esc>', false],
@@ -16,4 +16,14 @@ it.each<[line: string, contexts: string, lhs: string, rhs: string, recursive: bo
 it('tells which lines it does not understand', () => {
   const lines = ['" a comment', '', 'nmap <expr> j gj', 'nmap :w :write', 'NMAP j gj', 'nmap j', 'set number', 'nmap j gj']
   expect(parseVimMappings(lines.join('\r\n')).invalidLines).toEqual([3, 4, 5, 6, 7])
+})
+
+it.each([
+  ['<esc>', '<Esc>'],
+  ['<leader>x', '\\x'],
+  ['<c-p><C-W>h', '<C-p><C-w>h'],
+  ['<c-space><Enter>', '<C-Space><CR>'],
+  [':s/<div>/a < b/<cr>', ':s/<div>/a < b/<CR>'],
+])('the editor knows %s as %s', (written, known) => {
+  expect(spellKeys(written)).toBe(known)
 })

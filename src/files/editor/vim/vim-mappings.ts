@@ -46,3 +46,23 @@ function parseLine(line: string): VimMapping[] | null {
   if (!command || !areKnown || lhs.startsWith(':')) return null
   return command.contexts.map((context) => ({ context, lhs, rhs: rhs.trim(), recursive: command.recursive }))
 }
+
+const keyNames = new Map(
+  ['Esc', 'CR', 'Space', 'BS', 'Del', 'Tab', 'Ins', 'Up', 'Down', 'Left', 'Right', 'Home', 'End', 'PageUp', 'PageDown']
+    .map((name) => [name.toLowerCase(), name] as const)
+    .concat([
+      ['enter', 'CR'],
+      ['return', 'CR'],
+    ]),
+)
+const signs: Record<string, string> = { leader: '\\', localleader: '\\', bslash: '\\', bar: '|', lt: '<' }
+
+/** Names of keys as the editor writes them: Vim takes them in capitals or not. */
+export function spellKeys(keys: string): string {
+  return keys.replace(/<((?:[csam]-)*)([^\s<>]+)>/gi, (written: string, held: string, key: string) => {
+    const name = key.toLowerCase()
+    if (!held && signs[name]) return signs[name]
+    const known = keyNames.get(name) ?? (held && key.length === 1 ? (/s-/i.test(held) ? key : name) : null)
+    return known ? `<${held.toUpperCase()}${known}>` : written
+  })
+}

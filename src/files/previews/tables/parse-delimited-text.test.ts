@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseDelimitedText } from './parse-delimited-text'
+import { findDelimiter, parseDelimitedText } from './parse-delimited-text'
 
 it.each<[name: string, text: string, records: string[][]]>([
   [
@@ -29,4 +29,14 @@ it('counts what it does not keep', () => {
   expect(table).toMatchObject({ header: ['name', 'size'], totalRows: 2_500, columnCount: 3, truncated: true })
   expect(table.rows).toHaveLength(2_000)
   expect(table.rows.at(-1)?.[0]).toBe('1999')
+})
+
+it.each([
+  ['name,price\n"a",1', ','],
+  ['Name;Preis\nLampe;1,50', ';'],
+  ['"one, two, three";b\n', ';'],
+  ['a\tb, c\td', '\t'],
+  ['alone', ','],
+])('the fields of %j are parted by %j', (text, delimiter) => {
+  expect(findDelimiter(text)).toBe(delimiter)
 })

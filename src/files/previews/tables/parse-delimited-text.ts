@@ -10,7 +10,17 @@ export type DelimitedTable = {
 
 const [quote, lineFeed, carriageReturn] = [0x22, 0x0a, 0x0d]
 
-/** Reads comma- or tab-separated text. Quotes may stand anywhere in a field, and hold line breaks. */
+/** What the first line has most of outside of quotes: where commas stand in numbers, spreadsheets write semicolons. */
+export function findDelimiter(text: string): string {
+  const [line = ''] = text
+    .slice(0, 100_000)
+    .replace(/"[^"]*"/g, '')
+    .split(/[\r\n]/, 1)
+  const count = (sign: string) => line.split(sign).length
+  return [',', ';', '\t'].reduce((best, sign) => (count(sign) > count(best) ? sign : best))
+}
+
+/** Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks. */
 export function parseDelimitedText(text: string, delimiter: string, rowCap = 2000): DelimitedTable {
   const records: string[][] = []
   let count = 0

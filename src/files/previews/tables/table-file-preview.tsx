@@ -4,10 +4,9 @@ import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import { ArtifactInfoBar } from '../artifact-info-bar'
-import { type DelimitedTable, parseDelimitedText } from './parse-delimited-text'
+import { type DelimitedTable, findDelimiter, parseDelimitedText } from './parse-delimited-text'
 
 type TableFilePreviewProps = {
-  /** The ending of the path tells what separates the fields. */
   path: string
   content: string
   sizeBytes: number | undefined
@@ -16,7 +15,10 @@ type TableFilePreviewProps = {
 /** The text of a spreadsheet as a table. */
 export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewProps) {
   const { t } = useI18n()
-  const table = useMemo(() => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : ','), [path, content])
+  const table = useMemo(
+    () => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : findDelimiter(content)),
+    [path, content],
+  )
   const { rows, totalRows, columnCount, truncated } = table
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -26,6 +28,7 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
             rows: totalRows,
             columns: columnCount,
           }),
+          columnCount > mostColumns && t('filesView.artifact.table.columnsTruncated', { shown: mostColumns }),
           truncated && t('filesView.artifact.table.truncated', { shown: rows.length, total: totalRows }),
           formatFileSize(sizeBytes),
         ]}
@@ -40,13 +43,16 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
 }
 
 const rowHeight = 28
+/** Each row in sight has all of them. */
+const mostColumns = 200
 /** In characters: 32 rem at the size of the table. */
 const widestColumn = 66
 
 /** Only the rows in sight are in the page, so that the widths of the columns can't follow from them. */
 function Rows({ table: { header, rows, columnCount }, label }: { table: DelimitedTable; label: string }) {
   const scroller = useRef<HTMLDivElement>(null)
-  const widths = useMemo(() => measureColumns([header, ...rows], columnCount), [header, rows, columnCount])
+  const count = Math.min(columnCount, mostColumns)
+  const widths = useMemo(() => measureColumns([header, ...rows], count), [header, rows, count])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: rows.length,
@@ -55,7 +61,7 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
     overscan: 20,
   })
   const shown = list.getVirtualItems()
-  const columns = Array.from({ length: columnCount }, (_, column) => column)
+  const columns = Array.from({ length: count }, (_, column) => column)
   const [before, after] = [shown[0]?.start ?? 0, list.getTotalSize() - (shown.at(-1)?.end ?? 0)]
   return (
     <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
@@ -104,7 +110,7 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
 function measureColumns(records: readonly string[][], count: number): number[] {
   const widths = Array.from({ length: count }, () => 2)
   for (const record of records) {
-    for (const [column, text] of record.entries()) {
+    for (const [column, text] of record.slice(0, count).entries()) {
       if (widths[column]! < widestColumn) widths[column] = Math.min(widestColumn, Math.max(widths[column]!, measureText(text)))
     }
   }

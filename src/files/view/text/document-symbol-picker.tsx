@@ -17,6 +17,9 @@ type DocumentSymbolPickerProps = {
   onClose: () => void
 }
 
+/** In milliseconds: somebody is typing meanwhile. */
+const timeOfFrame = 40
+
 const icons: Record<SymbolKind, IconName> = { heading: 'text', function: 'code', type: 'braces', value: 'box-3' }
 
 /** Jumps to a heading, a function or a type of the text. */
@@ -25,7 +28,13 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
   /** Null until the field is there to type in: a long text takes its time. */
   const [symbols, setSymbols] = useState<readonly DocumentSymbol[] | null>(null)
   useEffect(() => {
-    const frame = requestAnimationFrame(() => setSymbols(collectDocumentSymbols(view.state)))
+    let frame = 0
+    const collect = () => {
+      const found = collectDocumentSymbols(view.state, timeOfFrame)
+      if (found) setSymbols(found)
+      else frame = requestAnimationFrame(collect)
+    }
+    frame = requestAnimationFrame(collect)
     return () => cancelAnimationFrame(frame)
   }, [view, language])
   const [query, setQuery] = useState('')

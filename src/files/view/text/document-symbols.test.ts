@@ -17,6 +17,6 @@ test.each([
   ['a.csv', 'a,b\n', ''],
 ])('%s', async (name, text, expected) => {
   const language = await LanguageDescription.matchFilename(languages, name)?.load()
-  const symbols = collectDocumentSymbols(EditorState.create({ doc: text, extensions: language ?? [] }))
-  expect(symbols.map((symbol) => `${symbol.line} ${'.'.repeat(symbol.depth)}${symbol.name}`).join(', ')).toBe(expected)
+  const symbols = collectDocumentSymbols(EditorState.create({ doc: text, extensions: language ?? [] }), 30_000)
+  expect(symbols?.map((symbol) => `${symbol.line} ${'.'.repeat(symbol.depth)}${symbol.name}`).join(', ')).toBe(expected)
 })

@@ -1,4 +1,4 @@
-import { ensureSyntaxTree, type syntaxTree } from '@codemirror/language'
+import { ensureSyntaxTree, language, type syntaxTree } from '@codemirror/language'
 import type { EditorState } from '@codemirror/state'
 
 type SyntaxNode = ReturnType<typeof syntaxTree>['topNode']
@@ -23,12 +23,15 @@ const typeNode =
 const nameNode =
   /^(?:(?:Variable|Type|Property|PrivateProperty)?Definition|(?:Variable|Def|Field)?Name|(?:Bound|Type|Field|Scoped)?Identifier)$/
 
-/** What a text consists of, in its order. None when its language is not known. */
-export function collectDocumentSymbols(state: EditorState, timeBudgetMs = 200): DocumentSymbol[] {
+/** What a text consists of, in its order. None when its language is not known. Null: it takes longer, and the next call goes on from there. */
+export function collectDocumentSymbols(state: EditorState, timeBudgetMs: number): DocumentSymbol[] | null {
+  if (!state.facet(language)) return []
+  const tree = ensureSyntaxTree(state, state.doc.length, timeBudgetMs)
+  if (!tree) return null
   const symbols: DocumentSymbol[] = []
   /** Where the symbols around the current one end. */
   let ends: number[] = []
-  ensureSyntaxTree(state, state.doc.length, timeBudgetMs)?.iterate({
+  tree.iterate({
     enter(node) {
       const kind = kindOf(node.node)
       if (!kind) return

@@ -66,6 +66,7 @@ export const strips = {
   'chat.autoReview.status.waitingForImplementer': 'Agent at work on it',
   'chat.autoReview.status.asking': 'Needs an answer from you',
   'chat.autoReview.status.reverted': 'Waits: messages are taken back, and the next one would delete them',
+  'chat.autoReview.alreadyRunning': 'This session is being reviewed already',
   'chat.autoReview.actions.open': 'Open',
   'chat.autoReview.actions.openReviewAria': 'Open the reviewer',
   'chat.autoReview.actions.openOriginalAria': 'Open the reviewed session',
