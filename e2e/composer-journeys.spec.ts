@@ -275,7 +275,10 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   await chat.expectEmpty()
 })
 
-test('a chat in the side panel has a message, attachments, an agent and a search of its own', async ({ page, workspace: { agent } }) => {
+test('a chat in the side panel has a message, attachments, an agent, a model and a search of its own', async ({
+  page,
+  workspace: { agent },
+}) => {
   const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
   await openWindow(page, first)
   const [main, side] = ['main', 'pinned'].map((column) => chatOf(page.locator(`[data-chat-column="${column}"]`))) as [Chat, Chat]
@@ -287,6 +290,13 @@ test('a chat in the side panel has a message, attachments, an agent and a search
   await side.field.fill('For the side')
   await side.field.press('Tab')
   await expect(main.card.getByRole('button', { name: /Agent: Build/i })).toBeVisible()
+  await side.field.press('ControlOrMeta+Shift+m')
+  await page
+    .getByRole('option', { name: /^Swift/ })
+    .first()
+    .click()
+  await expect(side.card.getByRole('button', { name: 'Model: Swift' })).toBeVisible()
+  await expect(main.card.getByRole('button', { name: 'Model: Instant' })).toBeVisible()
 
   // The caret goes back to the other editor when the chooser closes.
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), side.card.getByRole('button', { name: 'Attach files' }).click()])

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { openChat } from './composer'
+import { chatOf, openChat } from './composer'
 import { drag, skipFirefox } from './engine'
 import { expect, openWindow, test } from './workspace'
 
@@ -97,6 +97,23 @@ test('what is chosen for the next message stays when the session reports an earl
   const copy = data.find(({ fork }) => fork?.sessionID === session)
   await expect.poll(() => agentOf(copy!.id)).toBe('plan')
   expect(await agentOf(session)).toBe('build')
+})
+
+test('what is picked in the side panel stays when its session comes to the front', async ({ page, workspace: { agent } }) => {
+  const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  await openWindow(page, first)
+  const agentIn = (column: string, name: string) =>
+    page.locator(`[data-chat-column="${column}"]`).getByRole('button', { name: `Agent: ${name}` })
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await agent.client.session.switchAgent({ sessionID: second, agent: 'plan' })
+  await expect(agentIn('pinned', 'Plan')).toBeVisible()
+  await chatOf(page.locator('[data-chat-column="pinned"]')).field.press('Tab')
+  await expect(agentIn('pinned', 'Build')).toBeVisible()
+  await agent.client.session.switchAgent({ sessionID: first, agent: 'plan' })
+  await expect(agentIn('main', 'Plan')).toBeVisible()
+  await page.getByText('Beside', { exact: true }).first().click()
+  await expect(agentIn('main', 'Build')).toBeVisible()
 })
 
 test.describe('on a phone', () => {

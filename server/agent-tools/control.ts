@@ -109,12 +109,17 @@ const stateAfter: Record<string, string> = {
 
 /** Tells the session that started another one how its first run has ended. Answers how to call that off. */
 function reportEnd(services: Services, { id: sessionID, title }: { id: string; title?: string }, callerID: string): () => void {
+  /** Rejects where nobody is there to go on. */
+  async function prepareCaller(): Promise<void> {
+    // While it is still at work, the result is a part of what its agent was lent for.
+    if ((await services.activity.stateOf(callerID)) === 'resting') await services.routing.returnAgent(callerID)
+    await assertReceiver(services.openCode, await ask<SessionInfo>(services, `/${callerID}`))
+  }
   async function report(state: string): Promise<void> {
     const newest = await ask<SessionMessageInfo[]>(services, `/${sessionID}/message?order=desc&limit=10`).catch(() => null)
     const last = newest?.find((message) => message.type === 'assistant')
     const result = last?.error?.message ?? last?.content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n') ?? ''
-    const caller = await ask<SessionInfo>(services, `/${callerID}`)
-    const isPresent = await assertReceiver(services.openCode, caller).then(
+    const isPresent = await prepareCaller().then(
       () => true,
       () => false,
     )

@@ -204,6 +204,12 @@ describe('the automatic model', () => {
     await choiceAfter(sessionID, 'a third design')
     await client.session.switchAgent({ sessionID, agent: 'plan' })
     expect(await choiceAfter(sessionID, 'anything else')).toMatchObject({ agent: 'plan' })
+    await client.session.switchAgent({ sessionID, agent: 'build' })
+    await choiceAfter(sessionID, 'a fourth design')
+    expect(await client.session.fork({ sessionID })).toMatchObject({ agent: 'build' })
+    await choiceAfter(sessionID, 'one more design')
+    await client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'swift' } })
+    expect(await choiceAfter(sessionID, 'a fifth design')).toMatchObject({ id: 'swift', agent: 'build' })
   })
 
   test('takes nothing that OpenCode no longer has', async () => {

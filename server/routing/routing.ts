@@ -88,6 +88,15 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     return offered.find((category) => category.id === id)
   }
 
+  async function returnAgent(sessionId: string): Promise<void> {
+    const { own } = lent.value[sessionId] ?? {}
+    if (!own) return
+    const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+    await assertAgentExists(openCode, location.directory, own)
+    await post(sessionId, 'agent', { agent: own })
+    await setLent(sessionId, null)
+  }
+
   return {
     file,
     classifier,
@@ -97,19 +106,13 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     lentAgents: () => lent.value,
     noteAgent: (sessionId) => setLent(sessionId, null),
 
-    async returnAgent(sessionId) {
-      const { own } = lent.value[sessionId] ?? {}
-      if (!own) return
-      const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-      await assertAgentExists(openCode, location.directory, own)
-      await post(sessionId, 'agent', { agent: own })
-      await setLent(sessionId, null)
-    },
+    returnAgent,
 
     async routePrompt(sessionId, text) {
       const { fallback } = file.value.config
-      const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
       // Without a fallback there is nothing to choose from, and the session keeps its model.
+      if (!fallback) await returnAgent(sessionId)
+      const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
       if (!fallback) return assertReceiver(openCode, session)
       const { directory } = session.location
       const [category, models] = await Promise.all([findCategory(text), readOpenCodeData<ModelInfo[]>(openCode, '/api/model', directory)])

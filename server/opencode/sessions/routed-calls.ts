@@ -50,6 +50,8 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     http.post(`/api/session/:id/${call}`, async ({ req }) => {
       const id = req.param('id')!
       if (!routing.isRouted(id)) {
+        // Only the model was chosen since the last prompt, whose agent may have been lent.
+        await routing.returnAgent(id)
         await assertPresent(id)
         return proxy.passOn(req.raw)
       }

@@ -14,7 +14,7 @@ import { ProjectRoots } from './project-roots'
 const newSession = z.looseObject({ metadata: z.record(z.string(), z.unknown()).optional() })
 
 /** OpenCode's calls about sessions whose answers carry something of this server's, or that it has to know of. */
-export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }: Services, proxy: Proxy): void {
+export function enterSessionCalls({ http }: Routes, { openCode, sessions, activity, routing, log }: Services, proxy: Proxy): void {
   const projects = new ProjectRoots(openCode)
 
   async function complete(records: SessionInfo[]): Promise<(SessionInfo & SessionAdditions)[]> {
@@ -61,10 +61,18 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, log }:
     return completeOne(answer)
   })
 
+  /** The copy would take an agent for its own that was only lent to the session. */
+  async function returnAgentAtRest(id: string): Promise<void> {
+    if ((await activity.stateOf(id)) === 'resting') await routing.returnAgent(id)
+  }
+
   http.post('/api/session/:id/fork', async ({ req }) => {
+    const id = req.param('id')
+    await returnAgentAtRest(id).catch((error: unknown) =>
+      log.warn('opencode', 'A session is copied with the agent that was lent to it', error),
+    )
     const answer = await proxy.passOn(req.raw)
     const fork = answer.ok ? ((await answer.clone().json()) as { data: SessionInfo }).data.fork : undefined
-    const id = req.param('id')
     await keepMetadata(answer, metadataOfFork(sessions.metadata(id), fork?.boundary), sessions.goalObjective(id))
     return completeOne(answer)
   })

@@ -4,6 +4,8 @@ import type { MultirunMetadata } from '../../contract/sessions'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getGitLog } from '../../git/api/branches-api'
 import { checkIsGitRepository } from '../../git/api/repository-api'
+import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
+import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { randomId } from '../../lib/random-id'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -82,7 +84,7 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
   const canIsolate = isIsolated && project !== null && (await checkIsGitRepository(directory))
   const { project_context_pins: projectContextPins } = readMorvalenMetadata(session)
   return {
-    place: { directory, selectedProjectId: project?.id, projectContextPins },
+    place: { directory, selectedProjectId: project?.id, projectContextPins, permissionMode: resolveCopyPermissionMode(session.id) },
     worktree: canIsolate ? { startRef: await findStart(session) } : null,
   }
 }
@@ -91,7 +93,9 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
 function copyLane({ source: { session, membership }, content, model, memberships, place }: Copy): MultiRunMembership {
   const { group, groupSlug, title, runGroup } = membership
   const index = findNextIndex(memberships, model, runGroup)
-  startLane({ run: { group, groupSlug, title }, lane: { model, runGroup, index }, content, agent: session.agent, ...place })
+  // The session may only be lent the one that it works with.
+  const agent = readSessionChoice(session.id)?.agent ?? session.agent
+  startLane({ run: { group, groupSlug, title }, lane: { model, runGroup, index }, content, agent, ...place })
   return { ...membership, providerID: model.providerID, modelID: model.modelID, index }
 }
 

@@ -17,7 +17,7 @@ export function useComposerShortcuts(): void {
     focus_input: goToField,
     expand_input: () => !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
     abort_run: stopRun,
-    open_model_selector: toggleModelSelector,
+    open_model_selector: (event) => findShownChoice(event)?.togglePicker() ?? false,
     cycle_agent(event) {
       if (!isInAgentComposer(event) || isLeaving(event) || leadsToPanel(event)) return false
       return findShownChoice(event)?.cycleAgent(isPreviousAgentKey(event) ? -1 : 1) ?? false
@@ -45,11 +45,6 @@ function stopRun(): boolean {
   if (!currentSessionId || !status || status === 'idle') return false
   abortSessionRun(currentSessionId)
   return true
-}
-
-function toggleModelSelector(): void {
-  const { isModelSelectorOpen, setModelSelectorOpen } = useUIStore.getState()
-  setModelSelectorOpen(!isModelSelectorOpen)
 }
 
 // ---- the way out of the field

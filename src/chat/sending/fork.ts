@@ -6,10 +6,9 @@ import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
 import { forkSessionAfterMessage, forkSessionAtMessage } from '../../sessions/sending/revert-and-fork'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
-import { usePermissionStore } from '../../sync/requests/permission-store'
 import { readSessionMessages } from '../../sync/sync-reads'
 import '../context/prompt-returns'
-import { applyForkPermissionMode } from '../../kit/pickers/permission-modes'
+import { applyNewSessionPermissionMode, resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { showActionFailure } from './send-failure'
 
@@ -48,12 +47,13 @@ async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord 
 
 /** As it is at the press: the user may have gone on, and chosen anew, by the time that there is a copy. */
 function noteSource(sessionId: string, choice: SendChoice | null) {
-  return { sessionId, choice, mode: usePermissionStore.getState().getSessionMode(sessionId), attention: noteAttention() }
+  return { sessionId, choice, mode: resolveCopyPermissionMode(sessionId), attention: noteAttention() }
 }
 
 /** Settles when the copy may be written to. */
 function showFork({ sessionId, choice, mode, attention }: ReturnType<typeof noteSource>, fork: SessionRecord): Promise<void> {
-  const permission = applyForkPermissionMode(fork.id, mode)
+  // Without a mode of its own a session asks.
+  const permission = mode === 'ask' ? Promise.resolve() : applyNewSessionPermissionMode(fork.id, mode)
   if (choice) {
     // What the source ran with last is no news in its copy.
     markChoiceFollowed(fork)

@@ -126,7 +126,7 @@ function Chats() {
 /** What a composer's controls would show. */
 function Choice() {
   const ref = useRef<HTMLDivElement>(null)
-  useShownChoice(ref, useModelChoice('ses_main', null))
+  useShownChoice(ref, { ...useModelChoice('ses_main', null), togglePicker: () => false })
   return <div ref={ref} data-slot="model-controls" />
 }
 

@@ -3,7 +3,7 @@ import type { SelectedModel } from '../../config/directory-config'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isAutoModel } from '../../contract/auto-model'
 import { recordStartupTrace } from '../../runtime/startup-trace'
-import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import { useChatScope } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { keepFocus } from '../../ui/keep-focus'
@@ -51,20 +51,19 @@ export const ModelControls = memo(function ModelControls({
 }: ModelControlsProps) {
   const { t } = useI18n()
   const scope = useChatScope()
-  const { pinned } = useChatActions()
   const sessionId = props.sessionId === undefined ? scope.sessionId : props.sessionId
   const isMobile = useUIStore((state) => state.isMobile)
   const { isReady, isUnavailable } = useCatalogReadiness()
   const choice = useModelChoice(sessionId, selection)
   const controlsRef = useRef<HTMLDivElement>(null)
-  useShownChoice(controlsRef, choice)
+  const [isOpen, setOpen] = useState(false)
+  useShownChoice(controlsRef, { ...choice, togglePicker: () => (setOpen(!isOpen), true) })
   useSessionChoiceSteps(selection ? null : sessionId, scope.directory)
   useEffect(() => {
     if (isReady) recordStartupTrace('ModelControls:ready')
   }, [isReady])
   useEffect(() => preloadProviderLogos(choice.providers.map(({ id }) => id)), [choice.providers])
 
-  const [isOpen, setOpen] = useModelPickerOpen(pinned)
   /** With a model: the sheet of models led here. */
   const [thinking, setThinking] = useState<{ model?: SelectedModel } | null>(null)
   const [isPointedAt, setPointedAt] = useState(false)
@@ -153,11 +152,3 @@ export const ModelControls = memo(function ModelControls({
     </div>
   )
 })
-
-/** The window's shortcut opens the picker of the main chat. */
-function useModelPickerOpen(isPinned: boolean): [boolean, (isOpen: boolean) => void] {
-  const own = useState(false)
-  const isOpen = useUIStore((state) => state.isModelSelectorOpen)
-  const setOpen = useUIStore((state) => state.setModelSelectorOpen)
-  return isPinned ? own : [isOpen, setOpen]
-}

@@ -27,11 +27,11 @@ export async function applyNewSessionPermissionMode(sessionId: string, chosen?: 
 
 const fromCareful: readonly PermissionMode[] = ['ask', 'safety', 'auto']
 
-/** A copy of a session does nothing unasked that the session itself would ask for, nor what a new one would. Never rejects. */
-export async function applyForkPermissionMode(forkId: string, ofSource: PermissionMode): Promise<void> {
-  const ofNew = resolveNewSessionPermissionMode(null, useUIStore.getState().permissionDefaultMode)
-  const mode = fromCareful.find((one) => one === ofSource || one === (ofNew ?? 'ask'))
-  if (mode && mode !== 'ask') await applyNewSessionPermissionMode(forkId, mode)
+/** What is made of a session does nothing unasked that the session itself would ask for, nor what a new one would. */
+export function resolveCopyPermissionMode(sourceId: string): PermissionMode {
+  const ofSource = usePermissionStore.getState().getSessionMode(sourceId)
+  const ofNew = resolveNewSessionPermissionMode(null, useUIStore.getState().permissionDefaultMode) ?? 'ask'
+  return fromCareful.find((one) => one === ofSource || one === ofNew)!
 }
 
 /** Answers whether that could be done. If not, the user is told. */

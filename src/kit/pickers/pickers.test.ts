@@ -6,11 +6,14 @@ import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useUIStore } from '../../shell/ui-store'
+import { usePermissionStore } from '../../sync/requests/permission-store'
 import { parseAgentMention } from '../../lib/prompt/agent-mention'
 import { summarizePermission } from './agents/agent-permissions'
 import { pickWindowAgent } from './agents/pick-agent'
 import { applyModelChoice } from './models/apply-model-choice'
 import { buildModelSections, filterModelSections, type ModelSection, stepVariant } from './models/model-sections'
+import { resolveCopyPermissionMode } from './permission-modes'
 import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
 
 const providers = [testProvider('acme', 'small', 'large:low,high', 'secret'), testProvider('house', 'own-2:low')]
@@ -150,4 +153,15 @@ it("sums up an agent's rules by the last that counts", () => {
   ] as const
   const permissions = rules.map(([action, resource, effect]) => ({ action, resource, effect }))
   expect(['webfetch', 'shell', 'edit'].map((action) => summarizePermission(permissions, action))).toEqual(['allow', 'custom', 'deny'])
+})
+
+it.each([
+  ['ask', 'auto', 'ask'],
+  ['auto', 'ask', 'ask'],
+  ['safety', 'auto', 'safety'],
+  ['auto', 'auto', 'auto'],
+] as const)('what is made of a session that has "%s" where new ones have "%s" gets "%s"', (ofSource, permissionDefaultMode, mode) => {
+  usePermissionStore.setState({ modes: { source: ofSource } })
+  useUIStore.setState({ permissionDefaultMode })
+  expect(resolveCopyPermissionMode('source')).toBe(mode)
 })

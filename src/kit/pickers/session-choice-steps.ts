@@ -1,5 +1,5 @@
 import { selectPrimaryAgents } from '../../config/agent-labels'
-import { isAutoModelAvailable, isStaleAutoModel } from '../../config/models/auto-routing'
+import { isStaleAutoModel } from '../../config/models/auto-routing'
 import { dropStaleAutoSelection, setAgent } from '../../config/choices/choose-agent'
 import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
@@ -10,6 +10,7 @@ import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { recognizeSentChoice } from '../../config/choices/sent-choices'
 import { isAutoModel } from '../../contract/auto-model'
 import { applyModelChoice } from './models/apply-model-choice'
+import { isOwnAgentUnknown } from './use-session-selection'
 
 // How the window's agent and model come to be those of the session that it shows.
 
@@ -34,8 +35,7 @@ export function followSessionChoice(sessionId: string, choice: LatestChoice): bo
   const key = formatModelReference(choice) ?? ''
   const saved = selections.getSessionModelSelection(sessionId)
   const isAuto = saved !== null && isAutoModel(saved.providerId, saved.modelId) && !isStaleAutoModel(saved.providerId, saved.modelId)
-  // Until the server has said so, nobody knows whether the session's agent is its own or only that of one prompt.
-  if (isAuto && !isAutoModelAvailable()) return false
+  if (isOwnAgentUnknown(sessionId)) return false
   recognizeSentChoice(sessionId, { agent: choice.agent, model: key })
   const isSwitched = choice.isReported && selections.isSessionModelSwitched(sessionId, key)
   // An agent that was followed before doesn't overrule the one picked since.

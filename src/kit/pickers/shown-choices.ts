@@ -4,16 +4,18 @@ import type { ModelChoice } from './models/use-model-choice'
 
 // Shortcuts change the agent, model and thinking that the controls of a composer show.
 
-const choices = new WeakMap<Element, ModelChoice>()
+type ShownChoice = ModelChoice & { togglePicker(): boolean }
 
-export function useShownChoice(controls: RefObject<HTMLElement | null>, choice: ModelChoice): void {
+const choices = new WeakMap<Element, ShownChoice>()
+
+export function useShownChoice(controls: RefObject<HTMLElement | null>, choice: ShownChoice): void {
   useLayoutEffect(() => {
     if (controls.current) choices.set(controls.current, choice)
   })
 }
 
 /** Of the composer in which the key was pressed, else of the main one. None that is out of sight, as behind another tab or page. */
-export function findShownChoice({ target }: Event): ModelChoice | undefined {
+export function findShownChoice({ target }: Event): ShownChoice | undefined {
   const findIn = (element: Element | undefined) => {
     const controls = element?.closest('section')?.querySelectorAll('[data-slot="model-controls"]') ?? []
     return [...controls].find((one) => !one.closest('[inert]'))

@@ -1,9 +1,12 @@
-import { useMemo } from 'react'
+import { useLayoutEffect, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import type { SelectedModel } from '../../config/directory-config'
 import { type SelectionState, useSelectionStore } from '../../config/choices/selection-store'
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
+import { recognizeSentChoice } from '../../config/choices/sent-choices'
+import { isAutoModelAvailable, isStaleAutoModel } from '../../config/models/auto-routing'
 import { useRoutingStore } from '../../config/models/routing-store'
+import { isAutoModel } from '../../contract/auto-model'
 import type { LentAgent } from '../../contract/routing'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
@@ -41,6 +44,22 @@ function pickSelection(selections: SelectionState, sessionId: string, running: R
   return { agent, providerID, modelID, variant: chosen === undefined && isRunning ? running.model?.variant : (chosen ?? undefined) }
 }
 
+/** Until the server has said so, nobody knows whether the agent of a session with the automatic model is its own. */
+export function isOwnAgentUnknown(sessionId: string): boolean {
+  const { providerId = '', modelId = '' } = useSelectionStore.getState().getSessionModelSelection(sessionId) ?? {}
+  return isAutoModel(providerId, modelId) && !isStaleAutoModel(providerId, modelId) && !isAutoModelAvailable()
+}
+
+/** What is picked from now on stays, also when the session comes to the front, until somebody switches its agent elsewhere. */
+function useFollowedAgent(sessionId: string | null | undefined, agent: string | undefined): void {
+  const isAutoReady = useRoutingStore(({ autoReady }) => autoReady)
+  useLayoutEffect(() => {
+    if (!sessionId || !agent || isOwnAgentUnknown(sessionId)) return
+    recognizeSentChoice(sessionId, { agent })
+    useSelectionStore.getState().followSessionAgent(sessionId, agent)
+  }, [sessionId, agent, isAutoReady])
+}
+
 /** For a composer that does not follow the window's choice. */
 export function useSessionSelection(options: {
   enabled: boolean
@@ -49,6 +68,7 @@ export function useSessionSelection(options: {
 }): ComposerSelection | null {
   const sessionId = options.enabled ? options.sessionId : null
   const running = useSessionChoice(sessionId, options.directory)
+  useFollowedAgent(sessionId, running.agent)
   const { agent, providerID, modelID, variant } = useSelectionStore(
     useShallow((selections) => (sessionId ? pickSelection(selections, sessionId, running) : {})),
   )

@@ -1,3 +1,4 @@
+import { forgetSentChoice } from '../../config/choices/sent-choices'
 import type { QueueChange, QueueSnapshot, ServerQueueSession } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
@@ -29,13 +30,29 @@ registerRuntimeReset('caches', () => {
   useMessageQueueStore.setState({ queues: {} })
 })
 
-export function applyServerSession({ session, revision }: QueueChange, runtimeKey: string): void {
+export function applyServerSession(change: QueueChange, runtimeKey: string): void {
+  const { sessionId, items } = change.session
+  const known = told.get(sessionId)
+  if (!takeOver(change, runtimeKey) || !known) return
+  // What goes without being sent was taken back, perhaps on another device.
+  const isTakenBack = ({ id }: QueuedMessage) => id !== known.sendingId && !items.some((item) => item.id === id)
+  for (const message of known.messages.filter(isTakenBack)) forgetChoiceOf(sessionId, message)
+}
+
+/** The session will never report the agent and model that the message was for. */
+export function forgetChoiceOf(sessionId: string, { id, requestId = id }: QueuedMessage): void {
+  forgetSentChoice(sessionId, requestId)
+}
+
+/** Answers whether the window knew nothing newer. */
+function takeOver({ session, revision }: QueueChange, runtimeKey: string): boolean {
   const known = told.get(session.sessionId)
-  if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return
+  if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return false
   const messages = session.items.map((item) => known?.messages.find(({ id }) => id === item.id) ?? fromServerQueueItem(item))
   const { sendingId, held, waitsFor } = session
   told.set(session.sessionId, { revision, messages, sendingId, held, waitsFor })
   publish(session.sessionId)
+  return true
 }
 
 export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtimeKey: string): void {
@@ -46,7 +63,7 @@ export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtim
     told.delete(sessionId)
     publish(sessionId)
   }
-  for (const session of sessions) applyServerSession({ session, revision }, runtimeKey)
+  for (const session of sessions) takeOver({ session, revision }, runtimeKey)
 }
 
 /** Reads all queues anew. Never rejects. */

@@ -1,9 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { useSelectionStore } from '../../config/choices/selection-store'
+import { noteSentChoice } from '../../config/choices/sent-choices'
 import type { QueueAddition, QueueItem } from '../../contract/message-queue'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { tellStreamFollowers } from '../../sync/events/event-followers'
-import { addToQueue, followMessageQueues, keepQueueHeld, reorderQueue, returnToQueue, takeForSend } from './message-queue'
+import { addToQueue, followMessageQueues, keepQueueHeld, removeFromQueue, reorderQueue, returnToQueue, takeForSend } from './message-queue'
 import { applyQueueSnapshot, applyServerSession } from './message-queue-copy'
 import { offerReturnedMessages } from './message-queue-returns'
 import { getQueueForTarget, type QueueTarget } from './message-queue-store'
@@ -90,6 +92,22 @@ test('a taken message returns to its place, and waits there until the server has
   await offerReturnedMessages()
   expect(sentBodies()).toMatchObject([{ position: 1 }, { position: 1, item: { text: 'b', isCommandSent: true } }])
   expect(shown()).toEqual(['a', 'b', 'c'])
+})
+
+test.each<[string, boolean, (answer: ReturnType<typeof change>) => unknown]>([
+  ['to be edited', false, () => takeForSend(target, 'a')],
+  ['for good', false, () => removeFromQueue(target, 'a')],
+  ['on another device', false, (answer) => applyServerSession(answer, target.runtimeKey)],
+  ['by the server, which sends it', true, (answer) => applyServerSession(answer, target.runtimeKey)],
+])('the session is expected to work with the agent of a message until that is taken out: %s', async (_way, isExpected, take) => {
+  const { sessionId, runtimeKey } = target
+  noteSentChoice(sessionId, 'own', { ...sendConfig, agent: 'plan' })
+  const { revision, session } = change(1, item('a', 'own'))
+  applyServerSession({ revision, session: { ...session, sendingId: isExpected ? 'a' : null } }, runtimeKey)
+  const answer = { ...change(2), item: item('a', 'own'), isRemoved: true }
+  server.mockResolvedValueOnce(answer)
+  await take(answer)
+  expect(useSelectionStore.getState().sessionSentChoices.has(sessionId)).toBe(isExpected)
 })
 
 test('the release of a queue never overtakes its hold', async () => {

@@ -7,7 +7,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream, longestWaitForStream } from '../../sync/events/event-followers'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
-import { anticipate, applyServerSession, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
+import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
 import { guardTake, keepUntilQueued, offerReturnedMessages } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
@@ -96,7 +96,7 @@ export async function removeFromQueue(target: QueueTarget, messageId: string): P
   const change = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
   const message = queue[place]
   if (!change?.isRemoved || !message) return null
-  forgetSentChoice(target.sessionId, messageId)
+  forgetChoiceOf(target.sessionId, message)
   formerPlaces.set(message, place)
   return () => returnToQueue(target, [message])
 }
@@ -166,7 +166,7 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
     const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
     for (const message of messages) {
       formerPlaces.set(message, ids.indexOf(message.id))
-      forgetSentChoice(target.sessionId, message.id)
+      forgetChoiceOf(target.sessionId, message)
     }
     return messages
   } catch (error) {

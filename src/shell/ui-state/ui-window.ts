@@ -29,7 +29,6 @@ export type WindowFields = {
   /** Which panels have a button. */
   isPanelChoiceOpen: boolean
   isTimelineDialogOpen: boolean
-  isModelSelectorOpen: boolean
 
   // The settings screen and what it is asked to show. Its pages clear the requests they took.
   isSettingsDialogOpen: boolean
@@ -66,7 +65,6 @@ const initialWindowFields: WindowFields = {
   isNewWorktreeDialogOpen: false,
   isPanelChoiceOpen: false,
   isTimelineDialogOpen: false,
-  isModelSelectorOpen: false,
   isSettingsDialogOpen: false,
   settingsPage: 'home',
   settingsProjectsSelectedId: null,

@@ -160,8 +160,14 @@ test("a user's own command goes out and not the prompt of its name, though the w
   await createCommand({ name: 'debug', template: 'Find the leak in $1', scope: 'project' }, session.directory)
   useCommandsStore.setState({ commandsByDirectory: {} })
   invalidateCommandsCache(session.directory)
-  await enter('send', '/debug pumps')
+  let modelID = 'instant'
+  composer = { ...composer, readChoice: () => ({ providerID: 'demonstration', modelID }) }
+  const sending = enter('send', '/debug pumps')
+  // While OpenCode is asked for its commands, the window goes on to a chat with another model.
+  modelID = 'swift'
+  await sending
   await vi.waitFor(async () => expect((await whereabouts()).sent).toEqual(['Find the leak in pumps']), 10_000)
+  expect((await server.agent.session.get({ sessionID: session.id })).model).toMatchObject({ id: 'instant' })
   await deleteCommand('debug', session.directory)
   await enter('send', '/debug pumps')
   await vi.waitFor(async () => expect((await whereabouts()).sent.at(-1)).toMatch(/pumps$/), 10_000)

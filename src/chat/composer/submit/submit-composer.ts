@@ -34,9 +34,14 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
     !queuedOnly &&
     mayBecomeOpenCodes(presetText === undefined ? { text, inputMode } : { text: presetText, inputMode: 'normal' }, target)
   ) {
+    const choice = composer.readChoice()
+    const { leftDraft = useSessionUiStore.getState().newSessionDraft } = composer
     await useCommandsStore.getState().loadCommands(target.directory)
     // The message was sent a second time, or somebody writes on.
     if (presetText === undefined && readContent(target).text !== text) return
+    // The window may show another chat by now, or another new session.
+    const isLeft = target.draftId !== null && useSessionUiStore.getState().newSessionDraft.draftId !== target.draftId
+    return submitAtOnce({ ...composer, ...(choice && { readChoice: () => choice }), ...(isLeft && { leftDraft }) }, request)
   }
   return submitAtOnce(composer, request)
 }
