@@ -110,6 +110,25 @@ test('a window that comes back to a server shows the same chat, or the same draf
   expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ title: 'Kept', directoryOverride: '/draft' })
 })
 
+test('at a server that only an earlier page has seen, the session that was last on screen there comes back', () => {
+  const stored = new Map<string, string>()
+  const localStorage = {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => void stored.set(key, value),
+  }
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }))
+  const home = current
+  const runtimes = { known: { sessionId: 'earlier', directory: '/known', updatedAt: 1 } }
+  stored.set('mv.sessions.last', JSON.stringify({ version: 1, runtimes }))
+  goTo('known')
+  expect(shown()).toEqual(['earlier', '/known', false])
+  openNewSessionDraft({ automatic: true, directoryOverride: '/draft' })
+  goTo(home)
+  goTo('known')
+  expect(shown()).toEqual([null, null, true])
+  vi.unstubAllGlobals()
+})
+
 test('a draft that waits for its worktree goes on waiting after a look at another server', async () => {
   const stored = new Map<string, string>()
   const sessionStorage = {
@@ -136,7 +155,7 @@ test('a draft that waits for its worktree goes on waiting after a look at anothe
   goTo(home)
   const draft = () => useSessionUiStore.getState().newSessionDraft
   await expect.poll(() => draft().pendingWorktreeRequestId).toBeNull()
-  expect(draft()).toMatchObject({ directoryOverride: '/p', worktreeFailedAt: expect.any(Number) })
+  expect(draft()).toMatchObject({ directoryOverride: '/p', hasLostWorktree: true })
   vi.unstubAllGlobals()
 })
 

@@ -1,6 +1,7 @@
 import { spaceIdOfDirectory } from '../contract/space-folders'
 import { normalizeCandidatePath } from '../lib/paths'
 import { isTransientRuntimeKey } from '../runtime/endpoint'
+import { isMiniChatWindow } from '../runtime/platform'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { useDirectoryStore } from './directories/directory-store'
 import { overrideNewSessionDraftTarget, resolvePendingDraftWorktreeTarget } from './drafts/session-draft'
@@ -8,7 +9,7 @@ import { notify } from './notify'
 import { awaitWorktreeAgain } from './worktrees/awaited-worktree'
 import { readPersistedWorktrees, runtimeMemoryKey } from './worktrees/persisted-worktrees'
 import { setUnconfirmedSession } from './directories/session-directory'
-import { changeRuntimeMemory, readRuntimeMemory } from './session-memory'
+import { changeRuntimeMemory, readPersistedSession, readRuntimeMemory } from './session-memory'
 import { emptyDraft, useSessionUiStore } from './session-ui-store'
 
 // A window that goes to another server and comes back shows the same chat again.
@@ -30,10 +31,12 @@ function prepareForRuntimeSwitch(previousRuntimeKey: string): void {
   )
 }
 
-/** Shows what the window last showed at this server: nothing at one that it never saw. */
+/** Shows what the window last showed at this server, or what was on screen there before this page: nothing at one that it never saw. */
 function restoreForRuntimeSwitch(runtimeKey: string, previousRuntimeKey: string): void {
   const memory = readRuntimeMemory(runtimeKey)
-  const { sessionId = null, directory = null, draft = emptyDraft } = memory ?? {}
+  const isSeen = Boolean(memory?.sessionId || memory?.draft.open) || isMiniChatWindow()
+  const { sessionId = null, directory = null } = (isSeen ? null : readPersistedSession(runtimeKey)) ?? memory ?? {}
+  const draft = memory?.draft ?? emptyDraft
   const isOther = runtimeMemoryKey(previousRuntimeKey) !== runtimeMemoryKey(runtimeKey)
   if (directory) useDirectoryStore.getState().setDirectory(directory)
   else if (previousRuntimeKey && isOther && !isTransientRuntimeKey(previousRuntimeKey)) {
@@ -62,7 +65,7 @@ function awaitPlaceAgain(): void {
   // Whoever follows the spaces goes on waiting for one that is not ready yet.
   if (spaceIdOfDirectory(directoryOverride) !== null) return overrideNewSessionDraftTarget({ pendingWorktreeRequestId: null })
   if (awaitWorktreeAgain(requestId)) return
-  const changes = { bootstrapPendingDirectory: null, preserveDirectoryOverride: false, worktreeFailedAt: Date.now() }
+  const changes = { bootstrapPendingDirectory: null, preserveDirectoryOverride: false, hasLostWorktree: true }
   resolvePendingDraftWorktreeTarget(requestId, directoryOverride, changes)
   notify('error', 'worktree.quick.failed')
 }

@@ -28,8 +28,8 @@ export type NewSessionDraft = {
   directoryOverride: string | null
   /** A worktree that is being made for the draft; the first message waits for it. */
   pendingWorktreeRequestId: string | null
-  /** When it could not be made, and the draft went back to the folder that it had before. */
-  worktreeFailedAt?: number
+  /** What is written was for a worktree that could not be made, or is gone. Nobody has agreed to the folder in its place yet. */
+  hasLostWorktree?: boolean
   /** Made only when the first message goes out. */
   ownWorktree?: OwnWorktree
   /** A worktree whose setup still runs; it counts before `directoryOverride`. */

@@ -1,17 +1,24 @@
 import { useEffect } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { setCurrentSession } from '../../sessions/current-session'
 import { confirmRestoredSession, restoreLastActiveSession, type RestoreOutcome } from '../../sessions/operations/restore-session'
-import { readPersistedSession } from '../../sessions/session-memory'
+import { readPersistedSession, readRuntimeMemory } from '../../sessions/session-memory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { readDeepLink } from '../routing/deep-link'
 
 // The window comes back to the session that was last on screen: it shows before the server has said a word, and is then
 // checked against the server's list.
 
-let check: () => Promise<RestoreOutcome> = restoreLastActiveSession
-let state: 'open' | 'running' | 'done' = 'open'
+type Check = { ask(): Promise<RestoreOutcome>; state: 'open' | 'running' | 'done' }
+
+let current: Check = { ask: restoreLastActiveSession, state: 'open' }
+
+function checkLater(sessionId: string): void {
+  const runtimeKey = getRuntimeKey()
+  current = { ask: () => confirmRestoredSession({ runtimeKey, sessionId }), state: 'open' }
+}
 
 /** Call it once, before anything is drawn. */
 export function showLastSession(): void {
@@ -22,10 +29,15 @@ export function showLastSession(): void {
   const remembered = readPersistedSession()
   if (!remembered) return
   const { sessionId, directory } = remembered
-  const runtimeKey = getRuntimeKey()
   setCurrentSession(sessionId, directory)
-  check = () => confirmRestoredSession({ runtimeKey, sessionId })
+  checkLater(sessionId)
 }
+
+registerRuntimeReset('restored', ({ runtimeKey }) => {
+  const { currentSessionId } = useSessionUiStore.getState()
+  // What this page has shown there itself was found in the list before.
+  if (currentSessionId && readRuntimeMemory(runtimeKey)?.sessionId !== currentSessionId) checkLater(currentSessionId)
+})
 
 export function useRestoredSessionCheck(): void {
   const isInitialized = useConfigStore((config) => config.isInitialized)
@@ -33,10 +45,11 @@ export function useRestoredSessionCheck(): void {
 }
 
 async function checkRestoredSession(): Promise<void> {
-  if (state !== 'open') return
-  state = 'running'
+  const check = current
+  if (check.state !== 'open') return
+  check.state = 'running'
   const { isInitialized: couldAnswer } = useConfigStore.getState()
-  const outcome = await check()
-  state = outcome === 'failed' && !couldAnswer ? 'open' : 'done'
-  if (state === 'open' && useConfigStore.getState().isInitialized) void checkRestoredSession()
+  const outcome = await check.ask()
+  check.state = outcome === 'failed' && !couldAnswer ? 'open' : 'done'
+  if (check.state === 'open' && useConfigStore.getState().isInitialized) void checkRestoredSession()
 }

@@ -6,7 +6,7 @@ import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isMissing } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { readMultiRunMembership } from '../../sessions/attempts/membership'
+import { type MultiRunMembership, readMultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -76,8 +76,9 @@ async function retire(
   if (!archivedIds.includes(sessionId)) return void result.failedIds.push(sessionId)
   // Only now: had another device been faster, it would be the one to go on.
   const stopping = Promise.all(running.map((id) => opencodeClient.abortSession(id, directory)))
+  const remove = () => removeOwnWorktree(directory, membership, snapshotRefOf(runKey, sessionId)).catch(passIfGone)
   const why = await stopping
-    .then(() => (membership.hasOwnWorktree ? removeOwnWorktree(directory, snapshotRefOf(runKey, sessionId)).catch(passIfGone) : null))
+    .then(() => (membership.hasOwnWorktree ? remove() : null))
     .catch((error: unknown) => {
       console.warn('The worktree of an attempt could not be removed:', error)
       return 'failed' as const
@@ -105,20 +106,26 @@ function canBeKeptAsCommit({
 }
 
 /** What was committed or changed in it can still be found under the ref. Null: it is gone. */
-async function removeOwnWorktree(directory: string, ref: string): Promise<WorktreeHold | null> {
+async function removeOwnWorktree(
+  directory: string,
+  { groupSlug }: Pick<MultiRunMembership, 'groupSlug'>,
+  ref: string,
+): Promise<WorktreeHold | null> {
   // The project may be a folder in its repository.
   const { worktreeRoot } = await readGitLocation(directory)
+  const ownBranch = (await readWorktreeBootstrap(worktreeRoot))?.ownBranch
+  // Somebody has moved the attempt: what is around it now was not made for it.
+  if (!ownBranch?.split('/').includes(groupSlug)) return null
   if (listSessionsIn(worktreeRoot).length > 0) return 'inUse'
   const project = findProjectForPath(directory)
   const status = await getWorktreeStatus(worktreeRoot)
   if (!project) return 'failed'
   if (!canBeKeptAsCommit(status)) return 'holdsMore'
-  // The agent, or the user, may have gone to a branch that was there before.
-  const ownBranch = (await readWorktreeBootstrap(worktreeRoot))?.ownBranch
   await snapshotWorktree(worktreeRoot, ref)
   await removeWorktree(
     project,
     { path: worktreeRoot },
+    // The agent, or the user, may have gone to a branch that was there before.
     { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true, state: status.state },
   )
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()

@@ -92,7 +92,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
       bootstrapPendingDirectory: null,
       preserveDirectoryOverride: false,
-      worktreeFailedAt: Date.now(),
+      hasLostWorktree: true,
     })
     if (runtime.isCurrent()) {
       const report = import('./make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))

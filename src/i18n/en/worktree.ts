@@ -8,6 +8,9 @@ export const worktree = {
   'worktree.quick.notRepository': 'No git repository',
   'worktree.quick.notRepositoryDescription': 'Only git repositories have worktrees.',
   'worktree.quick.failed': 'The worktree could not be created',
+  'worktree.quick.beginWithout': 'Begin without the worktree?',
+  'worktree.quick.beginWithoutDescription': 'It isn’t there, so the agent would change the files in “{folder}” itself.',
+  'worktree.quick.beginIn': 'Begin in “{folder}”',
 
   'worktree.page.title': 'Worktrees of {project}',
   'worktree.page.close': 'Close the worktrees',

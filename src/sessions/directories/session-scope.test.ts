@@ -36,6 +36,7 @@ test.each([
   ['its own place in the worktree', '/trees/fix/web', 'web'],
   ['all else, with the project that lists the worktree', '/trees/fix/docs', 'web'],
   ['a place that both have, with the same', '/trees/bare', 'web'],
+  ['the top of a worktree, where that is its place', '/trees/top/docs', 'top'],
   ['its own folder, which another one has as a place', '/trees/fix/api/inner', 'inner'],
   ['its own folder, on Windows however the drive is written', 'c:/code/Site/src', 'windows'],
 ])('of several projects in one repository each has %s', (_rule, directory, projectId) => {
@@ -43,11 +44,13 @@ test.each([
     { id: 'web', path: '/mono/web' },
     { id: 'api', path: '/mono/api' },
     { id: 'inner', path: '/trees/fix/api/inner' },
+    { id: 'top', path: '/mono-by-hand' },
     { id: 'windows', path: 'C:/Code/Site' },
   ]
   const fix = { path: '/trees/fix', places: { '/mono/web': '/trees/fix/web', '/mono/api': '/trees/fix/api' } }
   const bare = { path: '/trees/bare', places: { '/mono/web': '/trees/bare', '/mono/api': '/trees/bare' } }
-  const listed = new Map([['/mono/web', [fix, bare]]]) as unknown as WorktreesByProject
+  const top = { path: '/trees/top', places: { '/mono/web': '/trees/top/web', '/mono-by-hand': '/trees/top' } }
+  const listed = new Map([['/mono/web', [fix, bare, top]]]) as unknown as WorktreesByProject
   const place = findProjectForDirectory(monorepo, listed, directory)
   expect(place?.project.id).toBe(projectId)
   if (place?.kind === 'worktree') expect(directory.startsWith(place.scopeDirectory)).toBe(true)
@@ -81,6 +84,7 @@ const roots = [
   { id: 'b', path: '/b' },
   { id: 'inner', path: '/b/inner' },
   { id: 'twin', path: '/b/inner' },
+  { id: 'web', path: '/mono/web' },
 ]
 const trees = new Map([
   treesOf('/b', '/trees/x', '/b/inner'),
@@ -92,6 +96,7 @@ const openCodeProjects = [
   { id: 'two', worktree: '/b' },
   { id: 'two', worktree: '/b/inner' },
   { id: 'far', worktree: '/far' },
+  { id: 'mono', worktree: '/mono' },
 ]
 const spaces = [{ id: 'space1', projectDirectory: '/b', directory: '/spaces/space1' }]
 
@@ -115,6 +120,8 @@ test.each<[string, string, object, string | null]>([
   ['a project of OpenCode in two places', '/gone', { projectID: 'two' }, null],
   ['a project of OpenCode that is none here', '/gone', { projectID: 'far' }, null],
   ['a project that only the session names', '/gone', { project: { id: 'new', worktree: '/b' } }, 'project b /b'],
+  ['the first folder that is open of its repository, for its very top', '/mono', { projectID: 'mono' }, 'project web /mono/web'],
+  ['no project, elsewhere in such a repository', '/mono/api', { projectID: 'mono' }, null],
   ['no repository', '/gone', { project: { id: 'global', worktree: '/b' } }, null],
 ])('a session belongs to %s', (_owner, directory, fields, expected) => {
   const owner = own([session('s', directory, fields)]).bySessionId.get('s')

@@ -83,8 +83,14 @@ export function buildSessionOwnership(
     const repository = repositories.get(session.projectID || session.project?.id || '')
     // Several projects can be folders of one repository.
     const inner = repository && session.subpath ? finder.find(resolvePath(repository, session.subpath))?.project : undefined
-    const project = inner ?? finder.findByPath(exactOnly ? directory : repository)
+    const project = inner ?? finder.findByPath(exactOnly ? directory : repository) ?? findBelow(repository, directory)
     return project ? describeOwner({ kind: 'project', project, scopeDirectory: normalizePath(project.path) }) : null
+  }
+
+  /** Where only folders of a repository are open, the first of them has what works at the very top. */
+  const findBelow = (repository: string | null | undefined, directory: string | null) => {
+    const isTop = repository && isPathWithin(directory, repository) && isPathWithin(repository, directory)
+    return isTop ? projects.find(({ path }) => isPathWithin(path, repository)) : undefined
   }
 
   const bySessionId = new Map<string, SessionOwner>()

@@ -1,15 +1,18 @@
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { draftIdentity, isDraftWritten } from './composer-drafts'
 import { writeLastDraftTarget } from './last-draft-target'
 import { notify } from '../notify'
 import { useProjectsStore } from '../projects/projects-store'
 import { changeRuntimeMemory } from '../session-memory'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
 
-export type DraftDirectoryCheck = { status: 'ok'; directory: string | null } | { status: 'aborted' }
+/** "gone": what was sent for a folder that is no longer there goes to no other one. */
+export type DraftDirectoryCheck = { status: 'ok'; directory: string | null } | { status: 'aborted' | 'gone' }
 
 /** The folder of a draft may be gone, such as a worktree that was removed: the project's root then takes its place. */
 export async function checkDraftDirectory(draft: NewSessionDraft, requested: string | null): Promise<DraftDirectoryCheck> {
@@ -38,6 +41,7 @@ export async function checkDraftDirectory(draft: NewSessionDraft, requested: str
   const isMovedToRoot = now.draftId === draft.draftId && now.directoryOverride === root
   const isElsewhere = !isSame || (now.directoryOverride !== draft.directoryOverride && !isMovedToRoot)
   if (!runtime.isCurrent() || (isElsewhere && !isSent)) return { status: 'aborted' }
+  if (availability === 'missing' && isSent) return { status: 'gone' }
   if (availability === 'missing' && !isMovedToRoot) {
     // Another folder may hold other work: whoever writes must know where the agent will act.
     const { path = root, label } =
@@ -66,7 +70,8 @@ export async function repairDraftDirectory(draft: NewSessionDraft): Promise<void
 
   const { directory } = check
   const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === directory)
-  const repaired = { ...now, directoryOverride: directory, selectedProjectId: project?.id ?? now.selectedProjectId }
+  const hasLostWorktree = now.hasLostWorktree || isDraftWritten(draftIdentity(getRuntimeKey(), now.directoryOverride, null))
+  const repaired = { ...now, directoryOverride: directory, selectedProjectId: project?.id ?? now.selectedProjectId, hasLostWorktree }
   useSessionUiStore.setState({ newSessionDraft: repaired })
   changeRuntimeMemory({ draft: repaired })
   writeLastDraftTarget({ projectId: repaired.selectedProjectId, directory, target: 'project' })

@@ -7,6 +7,7 @@ import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { chatsProjectId } from '../directories/chat-directories'
 import { closeNewSessionDraft } from './close-draft'
+import { registerDraftCheck } from './composer-drafts'
 import { useComposerInputStore } from './composer-input-store'
 import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
@@ -102,6 +103,12 @@ test.each([
   expect(await Promise.all(checks)).toMatchObject([{ directory: '/p/worktree' }, ofDraft])
 })
 
+test('what was sent for a folder that is gone goes to no other one', async () => {
+  openNewSessionDraft({ directoryOverride: '/p/worktree' })
+  availability.mockResolvedValue('missing')
+  expect(await checkDraftDirectory({ ...draft(), sessionId: 'ses' }, '/p/worktree')).toEqual({ status: 'gone' })
+})
+
 test('a draft waits for its own worktree only', () => {
   openNewSessionDraft({ selectedProjectId: 'p', pendingWorktreeRequestId: 'one' })
   resolvePendingDraftWorktreeTarget('other', '/w')
@@ -138,6 +145,25 @@ test('a new session does not stay in a worktree whose last session goes, unless 
   }
   expect(openAfter({ follows: directory })).toBe('/p')
   expect(openAfter({ directoryOverride: directory })).toBe(directory)
+})
+
+test.each([
+  ['goes on in another project', false, '/q'],
+  ['stays with what is written in it', true, '/p'],
+])('a new session whose project is closed %s', (_rule, isWritten, directory) => {
+  registerDraftCheck(() => isWritten)
+  const both = [
+    { id: 'p', path: '/p' },
+    { id: 'q', path: '/q' },
+  ]
+  const tell = (projects: typeof both) => {
+    useProjectsStore.getState().adoptServerProjects({ projects, activeProjectId: projects[0]!.id, adoptActiveProject: true })
+  }
+  tell(both)
+  openNewSessionDraft({ selectedProjectId: 'p' })
+  tell(both.slice(1))
+  expect(draft().directoryOverride).toBe(directory)
+  registerDraftCheck(() => false)
 })
 
 test('after a chat of a deleted space the next session is in its project', () => {

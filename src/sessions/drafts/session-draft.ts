@@ -1,4 +1,5 @@
 import { spaceIdOfDirectory, spaceDirectory } from '../../contract/space-folders'
+import { translateNow } from '../../i18n/translate-now'
 import { normalizeCandidatePath, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -27,7 +28,7 @@ import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
 import { readLastDraftFolder, readLastDraftTarget, writeLastDraftFolder, writeLastDraftTarget } from './last-draft-target'
 import { findProjectForDirectory } from '../projects/find-project'
-import { useProjectsStore } from '../projects/projects-store'
+import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'
 import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
@@ -165,6 +166,7 @@ export function draftAwaiting({ requestId, projectId, formerDirectory }: Awaited
     directoryOverride: formerDirectory,
     pendingWorktreeRequestId: requestId,
     preserveDirectoryOverride: true,
+    hasLostWorktree: undefined,
   }
 }
 
@@ -198,6 +200,16 @@ useGlobalSessions.subscribe(({ activeSessions, hasLoaded }, before) => {
   if (project) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: project.path })
 })
 
+// Nor in a project that was closed: another one would be named above it. What is written already stays with its folder.
+useProjectsStore.subscribe(({ hasServerSnapshot, projects, activeProjectId }, before) => {
+  const { open, target, selectedProjectId, directoryOverride, pendingWorktreeRequestId } = useSessionUiStore.getState().newSessionDraft
+  if (projects === before.projects || !hasServerSnapshot || !open || target !== 'project' || pendingWorktreeRequestId) return
+  const isIn = (list: readonly ProjectRecord[]) => list.some(({ id }) => id === selectedProjectId)
+  if (!isIn(before.projects) || isIn(projects) || isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return
+  const next = projects.find(({ id }) => id === activeProjectId) ?? projects[0]
+  if (next) setNewSessionDraftTarget({ projectId: next.id, directoryOverride: next.path })
+})
+
 function goToDirectory(directory: string | null | undefined): void {
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (directory && directory !== currentDirectory) setDirectory(directory)
@@ -228,6 +240,7 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
     preparedChatDirectory: isChat ? previous.preparedChatDirectory : null,
     selectedProjectId: projectId ?? selectedProjectId ?? previous.selectedProjectId,
     directoryOverride: isChat ? null : directory,
+    hasLostWorktree: undefined,
   }
   useSessionUiStore.setState({ newSessionDraft: draft })
   applyDraftDefaults(draft, previous)
@@ -252,14 +265,14 @@ type ResolvedWorktree = {
   projectId?: string
   bootstrapPendingDirectory?: string | null
   preserveDirectoryOverride?: boolean
-  worktreeFailedAt?: number
+  hasLostWorktree?: boolean
 }
 
 /** The worktree that the draft waits for is there, or has failed. */
 export function resolvePendingDraftWorktreeTarget(
   requestId: string,
   directory: string | null,
-  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true, worktreeFailedAt }: ResolvedWorktree = {},
+  { projectId, bootstrapPendingDirectory, preserveDirectoryOverride = true, hasLostWorktree }: ResolvedWorktree = {},
 ): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   if (!draft.open || draft.pendingWorktreeRequestId !== requestId) return
@@ -270,7 +283,7 @@ export function resolvePendingDraftWorktreeTarget(
     pendingWorktreeRequestId: null,
     bootstrapPendingDirectory: normalizeCandidatePath(pending),
     preserveDirectoryOverride,
-    worktreeFailedAt,
+    hasLostWorktree,
   })
 }
 
@@ -280,6 +293,11 @@ export function setDraftBootstrapPendingDirectory(directory: string | null): voi
 
 export function setDraftPreserveDirectoryOverride(preserveDirectoryOverride: boolean): void {
   changeOpenDraft({ preserveDirectoryOverride })
+}
+
+/** The user agrees to the folder that the draft went back to. */
+export function acceptDraftDirectory(): void {
+  changeOpenDraft({ hasLostWorktree: undefined })
 }
 
 export function setDraftPermissionMode(permissionMode: PermissionMode | undefined): void {
@@ -348,6 +366,12 @@ export async function createSessionFromDraftPlace(
   const isLeft = () => draft.open && !isDraftShown(draft)
   const check = await checkDraftDirectory(draft, request.directory ?? null)
   if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
+  if (check.status === 'gone') {
+    // The message comes back into the draft, if that still shows.
+    if (!isLeft()) changeOpenDraft({ hasLostWorktree: true })
+    repairDraftDirectory(useSessionUiStore.getState().newSessionDraft).catch(() => {})
+    throw new Error(translateNow('chat.missingFolder.draftTitle'))
+  }
   const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
   // From now on the folder is the session's: it must not go with the draft.
   if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory)

@@ -26,8 +26,8 @@ export type ProjectFinder<Project> = {
 type Space = Pick<SessionSpace, 'id' | 'directory' | 'projectDirectory'>
 
 /**
- * A project has its own folder, its isolated spaces, and the same place in each worktree of its repository. What else is in a worktree
- * is with the project that lists it. A project's own folder comes before a place of another one.
+ * A project has its own folder, its isolated spaces, and the same place in each worktree of its repository. A place of several, and what
+ * else is in a worktree, is with the project that lists it. A project's own folder comes before a place of another one.
  */
 export function createProjectFinder<Project extends AnyProject>(
   projects: readonly Project[],
@@ -51,13 +51,17 @@ export function createProjectFinder<Project extends AnyProject>(
   }
   // Of two lists with the same worktree that of the inner project counts.
   const lists = [...worktreesByProject].sort(([one], [other]) => other.length - one.length)
-  const worktrees = lists.flatMap(([key, list]) => list.map((worktree) => ({ key, worktree })))
-  const offerIn = (worktree: WorktreeRecord, folder: string, project: Project | undefined) => {
-    if (project) offer(folder, { kind: 'worktree', worktree, project, scopeDirectory: normalizePath(worktree.path) })
-  }
-  for (const { key, worktree } of worktrees) offerIn(worktree, worktree.path, findByPath(key) ?? findByPath(worktree.projectDirectory))
-  for (const { worktree } of worktrees)
-    for (const [path, folder] of Object.entries(worktree.places ?? {})) offerIn(worktree, folder, findByPath(path))
+  for (const [key, list] of lists)
+    for (const worktree of list) {
+      const { path, projectDirectory, places = {} } = worktree
+      const offerIn = (folder: string | undefined, project: Project | undefined) => {
+        if (folder && project) offer(folder, { kind: 'worktree', worktree, project, scopeDirectory: normalizePath(path) })
+      }
+      const lister = findByPath(key) ?? findByPath(projectDirectory)
+      offerIn(lister && places[normalizePath(lister.path)], lister)
+      for (const [project, folder] of Object.entries(places)) offerIn(folder, findByPath(project))
+      offerIn(path, lister)
+    }
 
   /** What was seen on the way up need not be looked at again. */
   const known = new Map<string, ProjectPlace<Project> | null>()

@@ -110,8 +110,10 @@ export async function removeWorktreeInBackground(
     await removeWorktree({ path: projectPath }, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
+    // Some may have been moved elsewhere since the user was asked.
+    const left = new Set(listSessionsIn(worktree.path).map(({ id }) => id))
     const archive = await archiveSessions(
-      sessions.map((session) => session.id),
+      sessions.flatMap(({ id }) => (left.has(id) ? id : [])),
       { expectedRuntimeKey: runtimeKey },
     )
     const description = t('sessions.sidebar.sessionDialogs.worktree.removed')

@@ -94,9 +94,8 @@ async function clean(candidate: Candidate): Promise<void> {
   // The status takes a while to read, and somebody may have come back.
   if (!status || !runtime.isCurrent() || isInUse(path)) return
   const isHandled = readHandled().includes(keyOf(candidate))
-  const sessions = listSessionsIn(path).map(({ id }) => id)
   const goes = isDone(status, pull)
-  if (isHandled && (!goes || sessions.length > 0)) return
+  if (isHandled && (!goes || listSessionsIn(path).length > 0)) return
 
   const names = { name: worktreeDisplayName(worktree), pull: pullLabel(pull) }
   const tellFailure = (title: 'failedTitle' | 'archiveFailedTitle', error?: unknown) => {
@@ -118,7 +117,8 @@ async function clean(candidate: Candidate): Promise<void> {
       return
     }
   }
-  // Only now: had the removal failed, they would have left the list for nothing.
+  // Only now: had the removal failed, they would have left the list for nothing. Some may have been moved elsewhere by now.
+  const sessions = listSessionsIn(path).map(({ id }) => id)
   const { archivedIds, failedIds } = sessions.length > 0 ? await archiveSessions(sessions) : { archivedIds: [], failedIds: [] }
   if (!runtime.isCurrent()) return
   if (failedIds.length > 0) return tellFailure('archiveFailedTitle')

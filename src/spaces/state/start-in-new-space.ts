@@ -57,7 +57,7 @@ async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectR
     toast.dismiss(notice)
     if (failure === null) pendingWorktreeRequests.resolve(requestId, directory)
     else pendingWorktreeRequests.reject(requestId, new Error(failure))
-    resolvePendingDraftWorktreeTarget(requestId, directory, { worktreeFailedAt: failure === null ? undefined : Date.now() })
+    resolvePendingDraftWorktreeTarget(requestId, directory)
   }
   /** Perhaps no message waits that would come back with the reason. */
   const fail = (reason: string) => {

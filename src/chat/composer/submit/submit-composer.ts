@@ -17,6 +17,7 @@ import { showMissingModel } from '../../../kit/pickers/models/missing-model'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { holdForText } from './awaited-text'
+import { asksForFolder } from './lost-worktree'
 import { type ComposerCommand, isOpenCodeCommand, mayBecomeOpenCodes, parseComposerCommand } from './composer-commands'
 import { runAction } from './run-action'
 import { getSendMode } from './send-mode'
@@ -56,7 +57,8 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   if (takesText && holdForText(composer, (later) => submitComposer(later, request))) return
 
   const mode = takesText ? getSendMode(target) : undefined
-  if (mode) return isSignedIn() && !isSendRefusedIn(target) ? mode.send(composer) : undefined
+  const sendAgain = (later: Composer) => void submitComposer(later, request)
+  if (mode) return !isSignedIn() || isSendRefusedIn(target) || asksForFolder(composer, sendAgain) ? undefined : mode.send(composer)
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)
@@ -78,7 +80,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   const sendsWords = command?.kind === 'action' && command.name === 'fork' && command.argument !== ''
   if ((command?.kind !== 'action' || sendsWords) && isSendRefusedIn(target)) return
   if (command?.kind === 'action') return runAction(composer, command, presetText !== undefined)
-  if (!hasModel(composer, request, queuedOnly ? queued : [])) return
+  if (!hasModel(composer, request, queuedOnly ? queued : []) || asksForFolder(composer, sendAgain)) return
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
   const isForQueue = queueTarget !== null && isHeld && isPlain && !queuedOnly
@@ -146,17 +148,11 @@ function post(
 
 // ---- checks
 
-/** Whoever writes for a worktree that has just failed must see so first: the message would go to the folder in its place. */
-const timeToNotice = 1_500
-
 /** Refused when nobody can be written to, and when a second press on a starter, or on the side, would begin the same once more. */
 function isSendRefused(target: ComposerTarget, isPreset: boolean): boolean {
   const { sessionId, draftId, side } = target
   if ((isPreset || side?.isActive) && isSessionStarting(target)) return true
-  if (!sessionId) {
-    const { worktreeFailedAt = 0 } = useSessionUiStore.getState().newSessionDraft
-    return draftId === null || Date.now() - worktreeFailedAt < timeToNotice
-  }
+  if (!sessionId) return draftId === null
   const { creating, pendingSend } = getBtwPanelState(sessionId)
   return Boolean(side?.isActive && (creating || pendingSend))
 }
