@@ -18,11 +18,9 @@ import { ErrorBoundary } from '../ui/error-boundary'
 import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
 import { ToastHost } from '../ui/toast'
-import { useAppActiveHeartbeat } from './effects/active-heartbeat'
 import { BackgroundWorkHost } from './effects/background-work-host'
 import { useHostSessionStatusReconcile } from './effects/follow-session-statuses'
 import { useRootScrollLock } from './effects/root-scroll-lock'
-import { useRoutingEvents } from './effects/routing-events'
 import { SessionListSync } from './effects/session-list-sync'
 import { useWindowControlsOverlay } from './effects/window-controls-overlay'
 import { useWindowTitle } from './effects/window-title'
@@ -92,9 +90,7 @@ function WindowDialogs() {
 function Effects() {
   useWindowControlsOverlay()
   useAppFontEffects()
-  useAppActiveHeartbeat()
   useWindowTitle()
-  useRoutingEvents()
   useRootScrollLock()
   useHostSessionStatusReconcile(0)
   useShortcutActions({ new_chat: openNewChat })
