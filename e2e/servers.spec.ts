@@ -11,6 +11,7 @@ import { servePages } from './served-pages'
 import { type RunningServer, startServer } from './server'
 import { expect, test as base } from './shared-server'
 import { type SshMachine, startSshMachine } from './ssh'
+import { openWay } from './way'
 
 // A window of the desktop application, which has a server of its own, and another server at home.
 
@@ -383,4 +384,34 @@ test('a machine is reached over SSH, and a choice that is called off moves no wi
   await expect(serverButton(second, 'Attic')).toBeVisible()
   await chatOf(second).ready()
   expect(await callsOf(page, 'desktop_ssh_open')).toHaveLength(1)
+})
+
+test('a page in a browser sends nothing to another server that answers at its address, and begins anew once nothing is half typed', async ({
+  page,
+  server,
+  home,
+}) => {
+  const portOf = ({ address }: { address: string }) => Number(new URL(address).port)
+  const way = await openWay(portOf(server))
+  await page.goto(way.address)
+  const chat = chatOf(page)
+  await chat.ready()
+  const search = page.getByRole('dialog').getByRole('combobox')
+  await page.keyboard.press('ControlOrMeta+p')
+  // Its files have come by then.
+  await expect(search).toBeFocused()
+  await page.keyboard.press('Escape')
+  await way.cut()
+  await chat.send('Water the plants')
+  await page.keyboard.press('ControlOrMeta+p')
+  await search.fill('Half a word')
+  await way.mend(portOf(home))
+  await expect(page.getByText('Another server answers at this address now')).toBeVisible()
+  await expect(search).toHaveValue('Half a word')
+  const reloaded = page.waitForEvent('load')
+  await search.fill('')
+  await reloaded
+  await expect(page.getByText('Your message has not been sent to it')).toBeVisible()
+  await expect(chat.field).toHaveText('Water the plants')
+  await way.cut()
 })

@@ -2,7 +2,8 @@ import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 
 /** A way to the server that can be cut like a network cable. */
-export async function openWay(target: number) {
+export async function openWay(first: number) {
+  let target = first
   const sockets = new Set<Socket>()
   const webSockets = new Set<Socket>()
   const unheard = new Set<Socket>()
@@ -57,6 +58,10 @@ export async function openWay(target: number) {
         unheard.clear()
       }
     },
-    mend: () => listen(port),
+    /** `next`: another server answers at the address now. */
+    mend(next = target) {
+      target = next
+      return listen(port)
+    },
   }
 }

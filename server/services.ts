@@ -39,6 +39,8 @@ export type Services = {
   environment: Environment
   /** Tells this server from all others, however it is reached. */
   serverId: string
+  /** Whether a call that names the server it is for means this one. */
+  isNamed(serverId: string): boolean
   log: Log
   journal: Journal
   authority: Authority

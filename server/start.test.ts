@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { serverHealth, sessionAuth, systemInfo, urlToken } from '../src/contract/access'
+import { meantServerHeader } from '../src/contract/meant-server'
 import { damagedFilesSchema } from '../src/contract/damaged-files'
 import { readEnvironment } from './environment'
 import { eventually } from './opencode/test-opencode'
@@ -64,6 +65,16 @@ describe('the server itself', () => {
     await server.close()
     server = await startServer(environment(), log)
     expect(server.services.serverId).toBe(serverId)
+  })
+
+  it('carries out no call that was meant for another server, and knows itself by a former identity', async () => {
+    const call = (serverId: string) => fetch(`${server.address}/api/system/info`, { headers: { [meantServerHeader]: serverId } })
+    const { serverId } = server.services
+    await server.services.relay.resetIdentity()
+    expect(server.services.serverId).not.toBe(serverId)
+    expect((await call(serverId)).status).toBe(200)
+    const refusal = await call('another')
+    expect([refusal.status, refusal.headers.get(meantServerHeader)]).toEqual([412, server.services.serverId])
   })
 
   it('puts damaged settings aside, goes on with their copy, and says so', async () => {

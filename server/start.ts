@@ -165,6 +165,7 @@ async function openClaimed(
       get serverId() {
         return identity.serverId
       },
+      isNamed: identity.isNamed,
       log,
       journal: log,
       authority,

@@ -12,15 +12,20 @@ export type ServerIdentity = {
   readonly key: SigningKey
   /** Makes it another server for all who know it. */
   renew(): Promise<void>
+  /** Whether this server is meant. Its open windows know it by the id that it had when they began. */
+  isNamed(serverId: string): boolean
 }
 
 export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
   const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
+  const names = new Set<string>()
   const renew = async () => {
     file.value = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
+    names.add(thumbprintOf(file.value))
     await file.save()
   }
-  if (!file.value) await renew()
+  if (file.value) names.add(thumbprintOf(file.value))
+  else await renew()
   return {
     get serverId() {
       return thumbprintOf(file.value!)
@@ -29,6 +34,7 @@ export async function openServerIdentity(dataDirectory: string): Promise<ServerI
       return file.value!
     },
     renew,
+    isNamed: (serverId) => names.has(serverId),
   }
 }
 

@@ -1,5 +1,6 @@
 import { Hono, type Context, type MiddlewareHandler } from 'hono'
 import { routePath } from 'hono/route'
+import { meantServerHeader } from '../../src/contract/meant-server'
 import type { Authority } from '../access/caller'
 import type { Log } from '../log'
 import type { AllServices, AnyRoom, Routes } from '../services'
@@ -32,6 +33,13 @@ export function createApp(services: AllServices, rules: OriginRules, rooms: Room
   })
   http.use(jsonCompression(services.environment.port))
   http.use(originGuard(rules, (request) => services.authority.holdsUrlToken(request)))
+  http.use(async ({ req }, next) => {
+    const meant = req.header(meantServerHeader)
+    if (meant === undefined || services.isNamed(meant)) return next()
+    const refusal = new HttpFailure(412, 'This was meant for another server.').toResponse()
+    refusal.headers.set(meantServerHeader, services.serverId)
+    return refusal
+  })
   for (const enter of rooms.open) enter(routes, services)
   http.use(authorityGuard(services.authority))
   for (const enter of rooms.guarded) enter(routes, services)

@@ -9,6 +9,7 @@ registerWindowDialog(() => import('../ui/dialogs/confirm-dialog').then((module) 
 registerWindowDialog(() => import('../ui/dialogs/app-link-dialog').then((module) => module.AppLinkConfirmDialog))
 registerWindowDialog(() => import('../ui/dialogs/shared-trust-dialog').then((module) => module.SharedTrustDialog))
 registerWindowDialog(() => import('./start-up/failures/project-config-error-toast').then((module) => module.ProjectConfigErrorToast))
+registerBackgroundWork('all', () => import('./servers/page-server-follower').then((module) => module.PageServerFollower))
 registerBackgroundWork('all', () => import('../sidebar/follow-worktrees').then((module) => module.WorktreeFollower))
 registerLayoutDialog({
   isOpen: (state) => state.isPanelChoiceOpen,

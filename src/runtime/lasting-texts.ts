@@ -47,8 +47,10 @@ function copyChanged(): void {
 export async function restoreLastingTexts(): Promise<void> {
   let isLate = false
   const restored = readRecords<Copy>(owner).then((copies) => {
+    // Stores have read their texts. What nobody changes until then is put back at the next start.
+    if (isLate) return
     const count = readCount()
-    const lost = isLate ? [] : copies.filter((copy) => copy.count > count)
+    const lost = copies.filter((copy) => copy.count > count)
     for (const { id, text } of lost) {
       if (text === null) removeText(id)
       else writeText(id, text)

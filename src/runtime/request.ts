@@ -1,6 +1,8 @@
 import { withCode } from '../lib/error-code'
+import { meantServerHeader } from '../contract/meant-server'
 import { parseUrl } from '../lib/parse-url'
 import { runtimeState } from './endpoint-state'
+import { meantServer, tellOfOtherServer } from './page-server'
 import { platformFetch, wrapPlatformFetch } from './platform-fetch'
 import { logRequest } from './request-log'
 import { routeCheck } from './route-check'
@@ -133,6 +135,10 @@ async function sendAlong(route: Route, request: Request | null, init: RequestIni
   const settle = path === null ? undefined : logRequest({ runtimeKey, method: init.method ?? request?.method ?? 'GET', address: path })
   try {
     const response = await sendBy(route, request, init)
+    if (route.isRuntime && response.headers.has(meantServerHeader)) {
+      tellOfOtherServer()
+      throw new Error('Another server answers at the address of this page')
+    }
     settle?.(response.status)
     return response
   } catch (failure) {
@@ -170,7 +176,13 @@ async function readdress(request: Request, address: string): Promise<Request> {
 
 function runtimeHeaders(): Record<string, string> {
   const { headers, clientToken, apiBaseUrl, relayTunnel } = runtimeState()
-  return { ...(clientToken && { Authorization: `Bearer ${clientToken}` }), ...headers, ...windowHeaders(apiBaseUrl, relayTunnel !== null) }
+  const serverId = meantServer()
+  return {
+    ...(clientToken && { Authorization: `Bearer ${clientToken}` }),
+    ...headers,
+    ...windowHeaders(apiBaseUrl, relayTunnel !== null),
+    ...(serverId && { [meantServerHeader]: serverId }),
+  }
 }
 
 /** The first source to name a header wins: what the caller says goes before what the server needs. */

@@ -1,4 +1,5 @@
 import { isRecord } from '../lib/is-record'
+import { noteServer } from './page-server'
 import { runtimeFetch } from './request'
 import { captureRuntime } from './runtime-guard'
 
@@ -6,22 +7,15 @@ import { captureRuntime } from './runtime-guard'
 
 const longestAnswer = 5_000
 
-let last: { runtimeKey: string; serverId: string } | null = null
-
 /** Who answers the window now. Null: nobody. */
 export async function askServerId(): Promise<string | null> {
   const runtime = captureRuntime()
   try {
     const answer: unknown = await (await runtimeFetch('/health', { signal: AbortSignal.timeout(longestAnswer) })).json()
     if (!isRecord(answer) || typeof answer.serverId !== 'string') return null
-    if (runtime.isCurrent()) last = { runtimeKey: runtime.runtimeKey, serverId: answer.serverId }
+    if (runtime.isCurrent()) noteServer(answer.serverId)
     return answer.serverId
   } catch {
     return null
   }
-}
-
-/** Who answered last, and is meant by what is written while nobody does. */
-export function lastServerId(): string | undefined {
-  return last?.runtimeKey === captureRuntime().runtimeKey ? last.serverId : undefined
 }

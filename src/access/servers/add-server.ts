@@ -1,4 +1,5 @@
 import type { TranslationKey, TranslationParams } from '../../i18n/translate'
+import { translateNow } from '../../i18n/translate-now'
 import { randomId } from '../../lib/random-id'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, replaceDesktopHost, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
@@ -41,13 +42,17 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
   const proven = withoutClaimed(hosts, link, redemption)
-  const host = describePairedHost(link, redemption, proven, hosts)
+  const host = describePairedHost(link, redemption, proven, [...hosts, ...namesOfThisComputer()])
   if (!host) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
   const doubles = proven.filter(
     (other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host),
   )
   return { kind: 'saved', host: await saveWithDoubles(host, doubles) }
 }
+
+/** As the window calls the computer's own server, which is in no list. */
+const namesOfThisComputer = () =>
+  (['header.services.local', 'desktopHostSwitcher.instance.local'] as const).map((key) => ({ id: 'local', label: translateNow(key) }))
 
 function describeRedemption(redemption: Exclude<Redemption, { kind: 'success' }>): [TranslationKey, TranslationParams?] {
   if (redemption.kind === 'rejected') return ['desktopHostSwitcher.error.pairingRejected']

@@ -30,6 +30,9 @@ export const startup = {
 
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
+  'startup.otherServerHere.title': 'Another server answers at this address now',
+  'startup.otherServerHere.description':
+    'Nothing of this page is sent to it. Copy what you still need from half-filled forms, then reload the window.',
   'startup.openRequest.textKept': 'What you wrote in the small window waits here, where a new session is written.',
   'startup.openRequest.otherServer': 'That belongs to another server, which can’t be reached now',
   'startup.connection.otherServer': 'Other server',

@@ -147,7 +147,7 @@ export function describePairedHost(
   link: ConnectLinkPayload,
   { token, serverName, candidate }: Redeemed,
   hosts: readonly DesktopHost[],
-  named = hosts,
+  named: readonly Pick<DesktopHost, 'id' | 'label'>[] = hosts,
 ): DesktopHost | null {
   const relay = relayOf(candidate.type === 'relay' ? candidate : link.candidates.find(({ type }) => type === 'relay'))
   const serverId = relay?.serverId ?? link.fingerprint
