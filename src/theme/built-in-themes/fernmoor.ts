@@ -64,7 +64,7 @@ export const fernmoorLight: ThemeDefinition = {
       borderHover: '#cbd0c6',
       hover: '#262a230a',
       active: '#262a2314',
-      selection: '#262a230f',
+      selection: '#262a231f',
       cursor: '#006a6a',
     },
     status: { error: '#a72629', warning: '#874e00', success: '#2c6a31', info: '#176490' },

@@ -64,7 +64,7 @@ export const morvalenLight: ThemeDefinition = {
       borderHover: '#d8cfb9',
       hover: '#2b27220a',
       active: '#2b272214',
-      selection: '#2b27220f',
+      selection: '#2b27221f',
       // The accent itself is too light to outline anything here.
       borderFocus: '#a06c0c',
       focus: '#a06c0c',

@@ -64,7 +64,7 @@ export const plainLight: ThemeDefinition = {
       borderHover: '#cecece',
       hover: '#2929290a',
       active: '#29292914',
-      selection: '#2929290f',
+      selection: '#2929291f',
       cursor: '#222222',
     },
     status: { error: '#a72629', warning: '#874e00', success: '#2c6a31', info: '#176490' },

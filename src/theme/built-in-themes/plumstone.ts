@@ -64,7 +64,7 @@ export const plumstoneLight: ThemeDefinition = {
       borderHover: '#d2cbd1',
       hover: '#2c272c0a',
       active: '#2c272c14',
-      selection: '#2c272c0f',
+      selection: '#2c272c1f',
       cursor: '#9b3876',
     },
     status: { error: '#a72629', warning: '#874e00', success: '#2c6a31', info: '#176490' },

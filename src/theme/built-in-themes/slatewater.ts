@@ -127,7 +127,7 @@ export const slatewaterLight: ThemeDefinition = {
       borderHover: '#cbced2',
       hover: '#27292c0a',
       active: '#27292c14',
-      selection: '#27292c0f',
+      selection: '#27292c1f',
       cursor: '#2460b7',
     },
     status: { error: '#a72629', warning: '#874e00', success: '#2c6a31', info: '#176490' },
