@@ -59,6 +59,8 @@ test('files are looked at, staged, committed and discarded, and git says the sam
 
   await page.getByRole('textbox', { name: 'Name' }).fill('Mira')
   await page.getByRole('textbox', { name: 'Email' }).fill('mira')
+  // Nobody types that fast.
+  await expect(page.getByRole('button', { name: 'Save and continue' })).toBeEnabled()
   await page.keyboard.press('Enter')
   await expect(page.getByRole('textbox', { name: 'Email' })).toHaveAccessibleDescription(/Enter an address/)
   await page.keyboard.type('@example.org')
