@@ -145,6 +145,26 @@ test('a diagram that can’t be drawn whole shows its text', async ({ page, open
   expect(complaints).toEqual([])
 })
 
+test('a diagram that would take very long stays text, and neither the window nor the next diagram waits for it', async ({
+  page,
+  openGallery,
+}) => {
+  test.slow()
+  await openGallery({ page: 'markdown-text' })
+  const nodes = Array.from({ length: 24 }, (_, index) => `N${index}`)
+  const all = nodes.flatMap((from) => nodes.filter((to) => to !== from).map((to) => `  ${from} --> ${to}`))
+  const rendered = await showText(page, [`graph TD\n${all.join('\n')}`, 'graph TD\n  Later --> On'].map(fence).join('\n\n'))
+  await expect(rendered.getByText('N0 --> N1', { exact: false })).toBeVisible()
+  const answeredAfter = await page.evaluate(async () => {
+    const begun = performance.now()
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    return performance.now() - begun
+  })
+  expect(answeredAfter).toBeLessThan(2_000)
+  await expect(rendered.locator(drawing)).toContainText('Later', firstUse)
+  await expect(rendered.locator('pre')).toContainText('N23 --> N22')
+})
+
 test('labels are words, whatever they look like', async ({ page, openGallery }) => {
   test.slow()
   const requests: string[] = []

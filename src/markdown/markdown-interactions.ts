@@ -112,6 +112,18 @@ function showMenu(menu: Element, isShown: boolean): void {
   if (!isShown && menu.contains(document.activeElement)) toggle.focus({ preventScroll: true })
   toggle.setAttribute('aria-expanded', String(isShown))
   menu.classList.toggle('hidden', !isShown)
+  menu.removeAttribute(aboveMark)
+  if (!isShown || isEndInSight(menu)) return
+  menu.setAttribute(aboveMark, '')
+  if (!isEndInSight(menu)) menu.removeAttribute(aboveMark)
+}
+
+/** For a menu that would open behind the composer, or out of the window. */
+const aboveMark = 'data-md-above'
+
+function isEndInSight(menu: Element): boolean {
+  const { left, width, top, bottom } = menu.getBoundingClientRect()
+  return [top + 1, bottom - 1].every((y) => menu.contains(document.elementFromPoint(left + width / 2, y)))
 }
 
 function closeMenus(container: Element): void {

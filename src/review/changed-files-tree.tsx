@@ -66,7 +66,7 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
           const shared = 'flex h-full w-full items-center gap-1.5 rounded-md pe-1.5 text-start'
           return (
             <div
-              key={index}
+              key={row.kind === 'directory' ? `${row.path}/` : row.file.path}
               role="listitem"
               aria-setsize={rows.length}
               aria-posinset={index + 1}
@@ -79,6 +79,9 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
                   data-row-main
                   data-depth={row.depth}
                   aria-expanded={row.isOpen}
+                  aria-label={t(row.isOpen ? 'gitView.changes.collapseDirectoryAria' : 'gitView.changes.expandDirectoryAria', {
+                    path: row.path,
+                  })}
                   title={row.path}
                   className={`${shared} text-muted-foreground hover:bg-hover`}
                   style={style}

@@ -1,7 +1,7 @@
 import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
 import { indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
-import { drawSelection, EditorView, gutters, keymap, type ViewUpdate } from '@codemirror/view'
+import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
 import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
 import { codeColors } from './code-colors'
@@ -47,6 +47,8 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       keymap.of([...defaultKeymap, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
+      // Direction marks would show code in another order than it runs.
+      highlightSpecialChars(),
       EditorView.updateListener.of(onUpdate),
       saveCommand.of(onSave),
       slots.editing.of(parts.editing),

@@ -39,7 +39,8 @@ function DiagramEditorFrame({ path, text, readOnly, isDark, onChange }: DiagramP
   const frameRef = useRef<HTMLIFrameElement>(null)
   /** What the page has: it isn't told again what it said itself. */
   const shownText = useRef<string | null>(null)
-  const [isReady, setReady] = useState(false)
+  /** How often the page has begun: it does so anew where it is moved in the window, and has no text then. */
+  const [beginnings, setBeginnings] = useState(0)
 
   const show = useEffectEvent((message: object) => {
     frameRef.current?.contentWindow?.postMessage(JSON.stringify(message), editorOrigin)
@@ -47,8 +48,10 @@ function DiagramEditorFrame({ path, text, readOnly, isDark, onChange }: DiagramP
   const receive = useEffectEvent(({ source, origin, data }: MessageEvent) => {
     if (source !== frameRef.current?.contentWindow || origin !== editorOrigin) return
     const message = readMessage(data)
-    if (message?.event === 'init') setReady(true)
-    else if (message?.event === 'load' && text.trim() === '') show({ action: 'template' })
+    if (message?.event === 'init') {
+      shownText.current = null
+      setBeginnings((count) => count + 1)
+    } else if (message?.event === 'load' && text.trim() === '') show({ action: 'template' })
     else if (message?.event === 'autosave' && message.xml !== undefined && !readOnly) {
       shownText.current = message.xml
       onChange(message.xml)
@@ -64,10 +67,10 @@ function DiagramEditorFrame({ path, text, readOnly, isDark, onChange }: DiagramP
     return () => window.removeEventListener('message', listener)
   }, [])
   useEffect(() => {
-    if (!isReady || shownText.current === text) return
+    if (beginnings === 0 || shownText.current === text) return
     shownText.current = text
     show({ action: 'load', autosave: 1, xml: text.trim() ? text : emptyDiagram })
-  }, [isReady, text])
+  }, [beginnings, text])
 
   return (
     <iframe

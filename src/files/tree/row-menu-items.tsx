@@ -1,5 +1,9 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
+import { isRecord } from '../../lib/is-record'
 import { relativePath } from '../../lib/paths'
+import { invokeDesktopCommand, isDesktopLocalRuntime } from '../../runtime/desktop-bridge'
+import { isServerOnThisDevice } from '../../runtime/server-place'
 import { describeFailure } from '../../sessions/describe-failure'
 import { copyText } from '../../ui/copy-text'
 import { Icon, type IconName } from '../../ui/icons/icon'
@@ -12,7 +16,17 @@ import type { TreeNode } from './tree-rows'
 export function RowMenuItems({ node, actions }: { node: TreeNode; actions: TreeActions }) {
   const { t } = useI18n()
   const { root, files, openDialog } = actions
-  const { rename, delete: remove, uploadFile, downloadFile } = files ?? {}
+  const { rename, delete: remove, uploadFile, downloadFile, revealPath } = files ?? {}
+  // The files of an isolated space lie on no disk that other programs see.
+  const isHere = isServerOnThisDevice() && spaceIdOfDirectory(node.path) === null
+  const reveal = async () => {
+    const answer = await revealPath?.(node.path).catch(() => null)
+    if (!answer?.success) toast.error(t('sidebarFilesTree.toast.notRevealed'))
+  }
+  const openOutside = async () => {
+    const answer = await invokeDesktopCommand('desktop_open_path', { path: node.path }).catch(() => null)
+    if (!isRecord(answer) || answer.opened !== true) toast.error(t('sidebarFilesTree.toast.notOpened'))
+  }
   const copy = async (path: string) => {
     if (await copyText(path)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
   }
@@ -26,6 +40,10 @@ export function RowMenuItems({ node, actions }: { node: TreeNode; actions: TreeA
       {rename && <Item icon="edit" text={t('sidebarFilesTree.menu.rename')} run={() => openDialog('rename', node)} />}
       <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyPath')} run={() => void copy(node.path)} />
       <Item icon="file-copy" text={t('sidebarFilesTree.menu.copyRelativePath')} run={() => void copy(relativePath(node.path, root))} />
+      {isHere && revealPath && <Item icon="folder-received" text={t('sidebarFilesTree.menu.reveal')} run={() => void reveal()} />}
+      {isHere && node.type === 'file' && isDesktopLocalRuntime() && (
+        <Item icon="external-link" text={t('sidebarFilesTree.menu.openOutside')} run={() => void openOutside()} />
+      )}
       {node.type === 'file' && downloadFile && <Item icon="download" text={t('sidebarFilesTree.menu.download')} run={download} />}
       {node.type === 'directory' && (
         <>

@@ -61,7 +61,8 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
   const sections = [
     <Section key="names" title={t('sidebarFilesTree.search.names')}>
       {names === null && <Note isBusy>{t('sidebarFilesTree.state.searching')}</Note>}
-      {names?.hits.length === 0 && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
+      {names?.failure && <Note isError>{names.failure}</Note>}
+      {names?.hits.length === 0 && !names.failure && <Note>{t('sidebarFilesTree.search.noNames')}</Note>}
       <ul>
         {names?.hits.map((hit) => (
           <NameHit key={hit.path} {...{ root, hit }} isActive={hit.path === selectedPath} />

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { ContentSearchResult, FilesApi, FileSearchHit } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { describeFailure } from '../../sessions/describe-failure'
+import { describeFailure, explainFailure } from '../../sessions/describe-failure'
 
 export type SearchOptions = { regex: boolean; includeHidden: boolean; respectGitignore: boolean }
 
@@ -53,7 +53,7 @@ function toState(result: ContentSearchResult, query: string): ContentSearchState
   return result.status === 'ok' ? { ...result, query, status: 'results' } : result
 }
 
-type FoundNames = { query: string; hits: readonly FileSearchHit[] }
+type FoundNames = { query: string; hits: readonly FileSearchHit[]; failure?: string }
 
 /** The files whose names fit the query, or until they are found the one before; null while the first answer is on its way. */
 export function useNameSearch({ files, directory, query, includeHidden, respectGitignore }: Search & SearchOptions): FoundNames | null {
@@ -64,8 +64,12 @@ export function useNameSearch({ files, directory, query, includeHidden, respectG
     let isWanted = true
     const runtime = captureRuntime()
     const timer = setTimeout(async () => {
-      const hits = await files.search({ directory, query: wanted, maxResults: mostNames, includeHidden, respectGitignore }).catch(() => [])
-      if (isWanted && runtime.isCurrent()) setNames({ query: wanted, hits })
+      const asked = { directory, query: wanted, maxResults: mostNames, includeHidden, respectGitignore }
+      const found = await files.search(asked).then(
+        (hits): FoundNames => ({ query: wanted, hits }),
+        (error: unknown): FoundNames => ({ query: wanted, hits: [], failure: explainFailure(error) }),
+      )
+      if (isWanted && runtime.isCurrent()) setNames(found)
     }, typingPause)
     return () => {
       isWanted = false

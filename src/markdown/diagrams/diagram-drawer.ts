@@ -39,12 +39,23 @@ function checkDrawing({ source, svg, text }: LaidOutDiagram, background: string)
 
 /** Needs nothing from the page, so that it also looks right as a file of its own. */
 function finishDrawing(root: Element, background: string): string {
+  fitMembers(root)
   inlineStyles(root)
   lastDrawing += 1
   renameIds(root, `mv-diagram-${lastDrawing}-`)
   root.setAttribute('font-family', 'Inter, system-ui, sans-serif')
   root.setAttribute('style', `background:${background}`)
   return sanitizeDrawing(root.outerHTML)
+}
+
+/** The boxes of classes are made for letters of this width, which not every font has that draws them. */
+const memberLetter = 0.6
+
+function fitMembers(root: Element): void {
+  for (const text of root.querySelectorAll('text.mono')) {
+    text.setAttribute('textLength', String(text.textContent.length * Number(text.getAttribute('font-size')) * memberLetter))
+    text.setAttribute('lengthAdjust', 'spacingAndGlyphs')
+  }
 }
 
 /**

@@ -30,6 +30,8 @@ export const loadedVideoName = 'data-morvalen-markdown-video'
 const videoPlaceClass = 'mv-md-video'
 
 const mostSources = 200
+/** In seconds. A film that is broken at one place goes on for less before it fails again. */
+const longestStumble = 5
 
 /** What a click on an image shows: its file is asked for again, because the address of before may have run out. */
 type Preview = { filename: string; resolveUrl(): Promise<string> }
@@ -128,6 +130,13 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
       if (!isWanted()) return
       Object.assign(target, { src: url, currentTime })
       if (!paused) target.play().catch(() => {})
+      // Each address holds for an hour or two: one with which the film went on may run out as well.
+      const notePlaying = () => {
+        if (target.currentTime < currentTime + longestStumble) return
+        retriedVideos.delete(target)
+        target.removeEventListener('timeupdate', notePlaying)
+      }
+      target.addEventListener('timeupdate', notePlaying, { signal })
     } catch {
       if (isWanted()) showName()
     }

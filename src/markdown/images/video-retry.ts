@@ -9,8 +9,8 @@ import { isExternalSource } from './media-sources'
 const retried = new WeakSet<HTMLVideoElement>()
 
 /**
- * A video of the window's own server fails when the token in its address has run out: it gets a new one, once. After that its
- * name takes its place. Answers what ends this.
+ * A video of the window's own server fails when the token in its address has run out: it gets a new one. When that doesn't
+ * play either, its name takes its place. Answers what ends this.
  */
 export function attachVideoTokenRetry(container: HTMLElement): () => void {
   function handleError({ target }: Event): void {
@@ -25,6 +25,8 @@ async function retry(video: HTMLVideoElement): Promise<void> {
   const source = video.getAttribute('src') ?? ''
   if (retried.has(video) || !isRuntimeFile(source)) return showName(video, source)
   retried.add(video)
+  // Each address holds for an hour or two: one that worked may run out as well.
+  video.addEventListener('playing', () => retried.delete(video), { once: true })
   try {
     await ensureRuntimeUrlToken(getApiBaseUrl())
     if (!video.isConnected) return

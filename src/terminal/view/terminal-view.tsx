@@ -19,6 +19,7 @@ import {
   type TerminalTab,
   useTerminalStore,
 } from '../sessions/terminal-store'
+import { saveTerminals } from '../sessions/stored-terminals'
 import { TerminalPane } from './terminal-pane'
 import { TerminalTabKeys } from './terminal-tab-keys'
 import { TerminalTabs } from './terminal-tabs'
@@ -52,6 +53,8 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
     }
     onLastTabClosed()
     forgetFolderTerminals(directory)
+    // The next one would take its name.
+    saveTerminals(normalizePath(directory), { tabs: [], activeTabId: null })
   }
   const add = () => {
     createTab(directory)

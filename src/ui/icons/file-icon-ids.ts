@@ -11,7 +11,7 @@ export function getFileIconId(path: string): string {
   const named = iconOfName.get(name)
   if (named) return named
   if (name.startsWith('.env')) return 'settings'
-  if (name.endsWith('.excalidraw.md')) return 'excalidraw'
+  if (/\.excalidraw(\.md)?$/.test(name)) return 'excalidraw'
   const ending = /\.([^.]*)$/.exec(name)?.[1] ?? ''
   return iconOfLanguage.get(getLanguageForPath(path) ?? '') ?? iconOfExtension.get(ending) ?? defaultFileIcon
 }
