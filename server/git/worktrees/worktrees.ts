@@ -231,13 +231,14 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
-    const withheld = this.book.find(path)?.withheld
+    const { withheld, project } = this.book.find(path) ?? {}
     if (!withheld) {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
-    const [main] = await listWorktrees(path)
-    const variables = Object.keys(await variablesForFolders(this.services, [main!.path])).sort()
+    // Those that the setup will have.
+    const place = project ?? (await listWorktrees(path))[0]!.path
+    const variables = Object.keys(await variablesForFolders(this.services, [place])).sort()
     return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
   }
 
