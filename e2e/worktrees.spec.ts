@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import type { Request } from '@playwright/test'
@@ -99,6 +99,41 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   const { directory } = (await workspace.agent.client.session.get({ sessionID })).location
   expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
   expect([directory, await worktrees()]).toEqual([expect.stringContaining('worktrees'), 2])
+})
+
+test('what was written for a worktree that can’t be made, or is gone, begins in the project itself only when the user says so', async ({
+  page,
+  workspace: { home, project, agent },
+  expectedErrors,
+}) => {
+  expectedErrors.push(/status of 40[49]/, /Message send failed/)
+  const folder = join(home, 'data/worktrees')
+  await writeFile(folder, 'in the way')
+  const chat = await openChat(page)
+  const [branch, question] = [
+    page.getByRole('combobox', { name: 'Branch' }),
+    page.getByRole('dialog', { name: 'Begin without the worktree?' }),
+  ]
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Tidy up')
+  await expect(page.getByText('The worktree could not be created')).toBeVisible()
+  await expect(chat.field).toHaveText('Tidy up')
+  await chat.field.press('Enter')
+  await question.getByRole('button', { name: 'Cancel' }).click()
+
+  await rm(folder)
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await expect(branch).not.toContainText(/main|Creating/)
+  const made = (await git(project, 'worktree', 'list', '--porcelain'))
+    .match(/^worktree .*data\/worktrees.*$/m)![0]
+    .slice('worktree '.length)
+  await git(project, 'worktree', 'remove', '--force', made)
+  await expect(branch).toContainText('main')
+  await chat.field.press('Enter')
+  await question.getByRole('button', { name: 'Begin in “harbor”' }).click()
+  const { location } = await agent.client.session.get({ sessionID: await shownSession(page) })
+  expect(location.directory).toBe(project)
+  expect((await agent.client.session.list({})).data).toHaveLength(1)
 })
 
 test('a new worktree says that its submodules are missing, and gets them when told to', async ({ page, workspace: { home, project } }) => {
