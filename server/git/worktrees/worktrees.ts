@@ -231,14 +231,13 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
-    const { withheld, project } = this.book.find(path) ?? {}
+    const withheld = this.book.find(path)?.withheld
     if (!withheld) {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
-    // Those that the setup will have.
-    const place = project ?? (await listWorktrees(path))[0]!.path
-    const variables = Object.keys(await variablesForFolders(this.services, [place])).sort()
+    const [main] = await listWorktrees(path)
+    const variables = Object.keys(await variablesForFolders(this.services, [main!.path])).sort()
     return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
   }
 
