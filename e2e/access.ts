@@ -25,7 +25,7 @@ export async function signIn(page: Page): Promise<void> {
 }
 
 export async function openSettings(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await page.getByRole('button', { name, exact: true }).click()
 }
 
