@@ -123,8 +123,8 @@ test('a project in a folder of its repository has its place in each worktree, an
   const createFor = async (project: string, request: object) => {
     return (await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: project }, { mode: 'new', ...request })).body
   }
-  const startCommand = 'echo "$ROOT_PROJECT_PATH" > root.txt'
-  const made = await createFor(web, { branchName: 'idea', startCommand })
+  const setupCommands = ['echo "$ROOT_PROJECT_PATH" > root.txt']
+  const made = await createFor(web, { branchName: 'idea', setupCommands })
   const folder = join(made.path, 'apps/web')
   expect(made.folder).toBe(folder)
   await expect.poll(() => existsSync(join(folder, 'root.txt')) && readFileSync(join(folder, 'root.txt'), 'utf8').trim()).toBe(web)
