@@ -42,7 +42,7 @@ export const RequestDock = memo(function RequestDock({ sessionId, directory, hid
         <FormDock key={form.id} form={form} forms={forms} others={forms.length - 1 + permissions.length} givesWay={givesWay} />
       )}
       {!hidden && !form && permissions.length > 0 && (
-        <PermissionDock key={`permissions ${wantedId}`} permissions={permissions} givesWay={givesWay} />
+        <PermissionDock key="permissions" permissions={permissions} wantedId={wantedId} givesWay={givesWay} />
       )}
     </AnimatePresence>
   )

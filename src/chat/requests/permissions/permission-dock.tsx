@@ -8,8 +8,15 @@ import { PermissionAnnouncement } from './permission-body'
 import { usePermissionKeys } from './permission-keys'
 import { PermissionPrompt, PermissionToolLabel, permissionToolName } from './permission-prompt'
 
+type PermissionDockProps = {
+  permissions: readonly PermissionRequest[]
+  /** The request that the user came for. */
+  wantedId: string | null
+  givesWay: boolean
+}
+
 /** Pages through the waiting requests, of which there is at least one. */
-export function PermissionDock({ permissions, givesWay }: { permissions: readonly PermissionRequest[]; givesWay: boolean }) {
+export function PermissionDock({ permissions, wantedId, givesWay }: PermissionDockProps) {
   const { t } = useI18n()
   const [selectedId, setSelectedId] = useState<string>()
   const [collapsed, setCollapsed] = useCollapsed(givesWay)
@@ -18,6 +25,11 @@ export function PermissionDock({ permissions, givesWay }: { permissions: readonl
     setSelectedId(id)
     setCollapsed(givesWay)
   })
+  const [followedId, setFollowedId] = useState(wantedId)
+  if (wantedId !== followedId) {
+    setFollowedId(wantedId)
+    if (wantedId !== null && ids.includes(wantedId)) setSelectedId(wantedId)
+  }
   const index = Math.max(0, ids.indexOf(selectedId ?? ''))
   const permission = permissions[index]!
   const steps = permissions.map((one, at) => ({
