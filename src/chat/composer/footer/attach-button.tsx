@@ -50,7 +50,7 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
 
 /** A click on it asks for the files. */
 export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target: ComposerTarget }) {
-  const askedFor = useRef(target)
+  const askedFor = useRef<ComposerTarget | null>(null)
   return (
     <input
       ref={ref}
@@ -60,8 +60,10 @@ export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target:
       onClick={() => void (askedFor.current = target)}
       onChange={({ currentTarget: input }) => {
         // The window may show another chat by now. A draft takes its message along when it only gets another folder.
-        const isSameDraft = target.draftId !== null && target.draftId === askedFor.current.draftId
-        void attachPickedFiles((isSameDraft ? target : askedFor.current).identity, [...(input.files ?? [])])
+        const asked = askedFor.current ?? target
+        askedFor.current = null
+        const isSameDraft = target.draftId !== null && target.draftId === asked.draftId
+        void attachPickedFiles((isSameDraft ? target : asked).identity, [...(input.files ?? [])])
         // The same file can be chosen again.
         input.value = ''
       }}
