@@ -76,9 +76,9 @@ export const providersRoom: Room = ({ http }, services) => {
       const target = await readTarget(context.req.raw, workspace)
       const request = await readBody(context.req.raw, modelDiscovery)
       const { providerID = '' } = request
-      const document = (await readDocuments(target.places)).find(({ config }) => hasProvider(config, providerID))
-      const stored = recordAt(document?.config ?? {}, 'providers', providerID)
-      return answerJson({ models: await discoverModels(request, stored, catalog) })
+      const documents = (await readDocuments(target.places)).filter(({ config }) => hasProvider(config, providerID))
+      const entries = documents.map((document) => providerIn(document, providerID))
+      return answerJson({ models: await discoverModels(request, entries, catalog) })
     }),
   )
 }
