@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -65,6 +65,15 @@ test.each([
   await writeFile(join(folder, 'bake/SKILL.md'), '')
   const { services } = openServices({ '/api/config': [], '/api/skill': { data: paths.map((path) => ({ path: join(disk, path) })) } })
   expect(await takeEffect(services, { event: 'skill.updated', directory: join(disk, 'project'), path: folder })).toEqual(expected)
+})
+
+test('an OpenCode that reads an agent behind a link', async () => {
+  await mkdir(join(disk, 'opencode/agents'), { recursive: true })
+  await writeFile(join(disk, 'mine.md'), '')
+  const path = join(disk, 'opencode/agents/a.md')
+  await symlink(join(disk, 'mine.md'), path)
+  const { services } = openServices({ '/api/config': [{ type: 'directory', path: join(disk, 'opencode') }] })
+  expect(await takeEffect(services, { ...change, path })).toEqual({})
 })
 
 test('a change for every folder reaches all that OpenCode has open', async () => {

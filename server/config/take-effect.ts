@@ -1,5 +1,6 @@
 import type { ConfigEntry, SkillInfo } from '@opencode/client'
 import { randomUUID } from 'node:crypto'
+import { dirname } from 'node:path'
 import type { ConfigScope, ConfigWriteAnswer } from '../../src/contract/config'
 import { serverTexts } from '../../src/contract/server-texts'
 import { isBelow, isSameOrBelow, resolveLinks } from '../files/paths'
@@ -74,14 +75,22 @@ async function bringIntoForce(services: Services, change: ConfigChange): Promise
 /** OpenCode may read the files of another machine or user: then it will never know of this one. */
 async function isTakenUp({ openCode }: Services, { event, directory, path }: ConfigChange): Promise<boolean> {
   const entries = await askOpenCode<ConfigEntry[]>(openCode, '/api/config', { directory })
-  const place = await resolveLinks(path)
   const read = await Promise.all(entries.flatMap((entry) => (entry.path ? [resolveLinks(entry.path)] : [])))
-  if (read.some((folder) => isSameOrBelow(place, folder))) return true
+  if (await liesIn(read, path)) return true
   if (event !== 'skill.updated') return false
+  const place = await resolveLinks(path)
   // Of the folders of other tools OpenCode tells only by the skills that it has found there.
   const skills = await readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory)
   const used = await Promise.all(skills.map((skill) => resolveLinks(skill.path)))
   return used.some((file) => isBelow(file, place)) || (await listFiles(place)).length === 0
+}
+
+/** Also as a link that leads out of them: OpenCode follows it. */
+async function liesIn(folders: readonly string[], path: string): Promise<boolean> {
+  const place = await resolveLinks(path)
+  if (folders.some((folder) => isSameOrBelow(place, folder))) return true
+  const parent = dirname(path)
+  return parent !== path && liesIn(folders, parent)
 }
 
 const longestSilence = 1_000

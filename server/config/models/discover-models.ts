@@ -9,16 +9,26 @@ import type { ModelCatalog } from './model-catalog'
 const longestAnswer = 15_000
 const largestAnswer = 5 * 1024 * 1024
 
-/** The models that a service says it has. `stored`: the entry of the provider that is being edited. */
-export async function discoverModels(request: ModelDiscovery, stored: Values, catalog: ModelCatalog): Promise<DiscoveredModel[]> {
+/**
+ * The models that a service says it has. `entries`: what the files have of the provider that is being edited, what counts most first.
+ * Its key and headers go only to the address that stands beside them.
+ */
+export async function discoverModels(
+  request: ModelDiscovery,
+  entries: readonly Values[],
+  catalog: ModelCatalog,
+): Promise<DiscoveredModel[]> {
   const { baseURL, headers, metadataProviderID = '' } = request
   const address = parseUrl(`${baseURL.trim().replace(/\/+$/, '')}/models`)
   if (!address || !/^https?:$/.test(address.protocol)) {
     throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.')
   }
+  const stored = entries.find((entry) => recordAt(entry, 'settings').baseURL === baseURL.trim()) ?? {}
   const key = findKey(request, stored)
-  const own = Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
-  const models = readModels(await ask(address, { ...signIn(request, key), ...own }, key))
+  // Of the first entry the form shows the headers, and has sent those that are left.
+  const hidden = stored === entries[0] ? {} : { ...recordAt(stored, 'settings', 'headers'), ...recordAt(stored, 'headers') }
+  const sent = [...Object.entries(hidden), ...Object.entries(headers)].map(([name, value]) => [name.toLowerCase(), String(value)])
+  const models = readModels(await ask(address, { ...signIn(request, key), ...Object.fromEntries(sent) }, key))
   return Promise.all(
     models.map(async (model) => {
       const known = await catalog.find(metadataProviderID, model.id)
@@ -27,13 +37,12 @@ export async function discoverModels(request: ModelDiscovery, stored: Values, ca
   )
 }
 
-/** The key of the stored provider goes only to the address that it is stored for. Those that OpenCode keeps can't be read. */
-function findKey({ apiKey, baseURL }: ModelDiscovery, stored: Values): string | undefined {
+/** Those that OpenCode keeps can't be read. */
+function findKey({ apiKey }: ModelDiscovery, stored: Values): string | undefined {
   const typed = apiKey.trim()
   if (typed) return readVariable(typed) ?? typed
-  const settings = recordAt(stored, 'settings')
-  if (settings.baseURL !== baseURL.trim()) return undefined
-  if (typeof settings.apiKey === 'string') return readVariable(settings.apiKey) ?? settings.apiKey
+  const { apiKey: held } = recordAt(stored, 'settings')
+  if (typeof held === 'string') return readVariable(held) ?? held
   const [variable] = Array.isArray(stored.env) ? stored.env : []
   return process.env[String(variable)]
 }

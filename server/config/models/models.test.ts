@@ -75,6 +75,15 @@ test('lists the models of a service, and sends a stored key only to its own addr
     await ask(`${address}/v1`, 'typed', 'anthropic')
     expect(seen.at(-1)).toMatchObject({ 'x-api-key': 'typed', 'anthropic-version': expect.any(String), 'x-team': 'a' })
     expect(seen.at(-1)).not.toHaveProperty('authorization')
+
+    // The project only adds a model: all else stands in the user's own file, and the form has no headers of that.
+    const headers = { 'X-Token': 'secret' }
+    room.put('config/opencode/opencode.json', JSON.stringify({ providers: { mine: { settings, headers } } }))
+    room.put('project/opencode.json', JSON.stringify({ providers: { mine: { models: { fast: {} } } } }))
+    await ask(`${address}/v1`)
+    expect(seen.at(-1)).toMatchObject({ authorization: 'Bearer stored', 'x-token': 'secret' })
+    await ask(`${address}/elsewhere`)
+    expect(seen.at(-1)).not.toHaveProperty('x-token')
   } finally {
     service.closeAllConnections()
     service.close()

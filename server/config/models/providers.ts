@@ -76,9 +76,9 @@ export const providersRoom: Room = ({ http }, services) => {
       const target = await readTarget(context.req.raw, workspace)
       const request = await readBody(context.req.raw, modelDiscovery)
       const { providerID = '' } = request
-      const document = (await readDocuments(target.places)).find(({ config }) => hasProvider(config, providerID))
-      const stored = recordAt(document?.config ?? {}, 'providers', providerID)
-      return answerJson({ models: await discoverModels(request, stored, catalog) })
+      const documents = (await readDocuments(target.places)).filter(({ config }) => hasProvider(config, providerID))
+      const entries = documents.map((document) => providerIn(document, providerID))
+      return answerJson({ models: await discoverModels(request, entries, catalog) })
     }),
   )
 }
@@ -126,8 +126,10 @@ async function saveProvider(target: ConfigTarget, change: ProviderChange): Promi
 
   const { env, settings: { apiKey, ...settings } = {}, ...rest } = config
   const hasKey = env !== undefined || apiKey !== undefined
-  // A key that the user has in a file of their own must not come into one that the project shares.
-  const keeper = hasKey && !(held && holdsKey(held, id)) ? others.find((document) => holdsKey(document, id)) : undefined
+  // A key must not come into a file that the project shares while the user has the provider in one of their own.
+  const findKeeper = () =>
+    others.find((document) => holdsKey(document, id)) ?? others.find((document) => apiKey && document.scope === 'user')
+  const keeper = hasKey && !(held && holdsKey(held, id)) ? findKeeper() : undefined
   const changed = keeper ? { ...rest, settings } : config
 
   await editDocument(path, (present) => {

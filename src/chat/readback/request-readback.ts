@@ -1,3 +1,4 @@
+import { findTextProvider } from '../../config/models/auto-routing'
 import { requestSmallModelGeneration } from '../../config/models/small-model'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { isRecord } from '../../lib/is-record'
@@ -37,7 +38,7 @@ export type ReadbackModel = { model: string } | { preferredProviderID: string }
 
 export function chooseReadbackModel(sessionId: string | null | undefined): ReadbackModel | null {
   const model = useUIStore.getState().readbackModel.trim()
-  const preferredProviderID = readChatChoice(sessionId ?? null)?.providerID
+  const preferredProviderID = findTextProvider(readChatChoice(sessionId ?? null)?.providerID)
   return model ? { model } : preferredProviderID ? { preferredProviderID } : null
 }
 

@@ -21,6 +21,7 @@ const origins = {
 
 let server: ReturnType<typeof createFakeServer>
 const store = () => useAgentsStore.getState()
+const notice = { runtimeKey: '', previousRuntimeKey: 'old', apiBaseUrl: '', previousApiBaseUrl: '' }
 
 beforeEach(() => {
   vi.spyOn(console, 'info').mockImplementation(() => {})
@@ -31,7 +32,6 @@ beforeEach(() => {
     'PATCH /api/config/agents/writer': {},
     'POST /api/config/agents/new': { requiresManualRestart: true },
   })
-  const notice = { runtimeKey: '', previousRuntimeKey: 'old', apiBaseUrl: '', previousApiBaseUrl: '' }
   resetStoresForRuntimeSwitch(notice)
 })
 
@@ -76,4 +76,11 @@ test('a new agent shows before OpenCode knows it, and its keys stay out of the l
   const model = { providerID: 'acme', id: 'large', variant: 'deep' }
   expect(store().agentsByDirectory['/shop']?.find(({ name }) => name === 'new')).toMatchObject({ mode: 'subagent', model })
   expect(JSON.stringify(vi.mocked(console.info).mock.calls)).not.toContain('secret')
+})
+
+test('a copy that is begun loses its keys and its original on the way to another server, not its text', () => {
+  const request = { headers: { 'X-Token': 'secret' } }
+  store().setAgentDraft({ name: 'poet', system: 'Rhyme.', request, copyOf: { name: 'writer', directory: '/shop' } })
+  resetStoresForRuntimeSwitch(notice)
+  expect(store().agentDraft).toEqual({ name: 'poet', system: 'Rhyme.' })
 })

@@ -266,5 +266,10 @@ export function selectDisabledAgentsForDirectory(
 
 registerRuntimeReset('caches', () => {
   systemPrompts.forget()
-  useAgentsStore.setState({ disabledAgentsByDirectory: {} })
+  const { agentDraft } = useAgentsStore.getState()
+  useAgentsStore.setState({
+    disabledAgentsByDirectory: {},
+    // What was written for it stays. The request may hold keys, and the original is not there.
+    agentDraft: agentDraft && { ...agentDraft, request: undefined, copyOf: undefined },
+  })
 })

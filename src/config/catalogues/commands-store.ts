@@ -194,7 +194,11 @@ async function fetchConfig(name: string, directory: string | null, signal?: Abor
 
 const templates = new EditedTexts()
 const templateKey = (name: string, directory: string | null) => JSON.stringify([directory, name])
-registerRuntimeReset('caches', () => templates.forget())
+registerRuntimeReset('caches', () => {
+  templates.forget()
+  // Its original is not there.
+  useCommandsStore.setState(({ commandDraft }) => ({ commandDraft: commandDraft && { ...commandDraft, copyOf: undefined } }))
+})
 
 /** OpenCode lists little more than names. The rest stands in the command's file, or in a configuration that only OpenCode finds. */
 async function readCommand(command: CommandInfo, directory: string | null, signal: AbortSignal): Promise<CommandRecord> {

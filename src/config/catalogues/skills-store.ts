@@ -164,7 +164,11 @@ function instructionsOf({ sources }: SkillDetailAnswer): string {
 type SkillFile = { name: string; path: string; directory: string | null }
 
 const fileTexts = new EditedTexts()
-registerRuntimeReset('caches', () => fileTexts.forget())
+registerRuntimeReset('caches', () => {
+  fileTexts.forget()
+  // Its original is not there.
+  useSkillsStore.setState(({ skillDraft }) => ({ skillDraft: skillDraft && { ...skillDraft, copyOf: undefined } }))
+})
 
 function requestFile({ name, path, directory }: SkillFile, options: Parameters<typeof requestConfig>[1]): Promise<unknown> {
   return requestConfig(`${skillPath(name)}/files/${encodeURIComponent(path)}`, { directory, ...options })

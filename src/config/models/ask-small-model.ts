@@ -6,6 +6,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useConfigStore } from '../config-store'
+import { findTextProvider } from './auto-routing'
 import { requestSmallModelGeneration } from './small-model'
 
 /** Has the model for small tasks write a text. Without one the model that chats here does; nothing of it shows in the chat. */
@@ -16,7 +17,7 @@ export async function askSmallModel(directory: string, system: string, prompt: s
     system,
     prompt,
     directory,
-    preferredProviderID: currentProviderId || undefined,
+    preferredProviderID: findTextProvider(currentProviderId),
     preferredModelID: currentModelId || undefined,
   }
   const response = await requestSmallModelGeneration(request, { notifyOnError: false })

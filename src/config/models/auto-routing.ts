@@ -1,4 +1,4 @@
-import { isAutoModel } from '../../contract/auto-model'
+import { autoModel, isAutoModel } from '../../contract/auto-model'
 import { useUIStore } from '../../shell/ui-store'
 import { useConfigStore } from '../config-store'
 import { useRoutingStore } from './routing-store'
@@ -14,6 +14,12 @@ export function isAutoModelUnusable(): boolean {
   if (!useUIStore.getState().routingFeatureAvailable) return true
   const { loaded, autoReady } = useRoutingStore.getState()
   return loaded && !autoReady
+}
+
+/** Whose small model may read a text as well. The automatic model has no provider of its own: then it is that of its fallback. */
+export function findTextProvider(providerId: string | undefined): string | undefined {
+  if (providerId !== autoModel.providerID) return providerId || undefined
+  return useRoutingStore.getState().config?.fallback?.model.providerID
 }
 
 export function isStaleAutoModel(providerId: string, modelId: string): boolean {

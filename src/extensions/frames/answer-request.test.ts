@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useConfigStore } from '../../config/config-store'
+import { useRoutingStore } from '../../config/models/routing-store'
 import type { Guest } from '../../contract/extensions'
 import { createFakeServer } from '../../runtime/opencode/test-server'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -46,7 +47,13 @@ async function ask(type: string, payload: object, surface: AskingFrame['surface'
 test('a text goes to the provider that is chosen in the window', async () => {
   useConfigStore.setState({ currentProviderId: 'house', currentModelId: 'large' })
   expect(await ask('generate', { prompt: 'Name the tide' })).toMatchObject({ ok: true, payload: { text: 'High' } })
-  expect(server.sent[0]?.body).toEqual({ prompt: 'Name the tide', preferredProviderID: 'house', preferredModelID: 'large' })
+  const restricted = { preferredProviderID: 'house', restrictToPreferredProvider: true }
+  expect(server.sent[0]?.body).toEqual({ prompt: 'Name the tide', preferredModelID: 'large', ...restricted })
+  useConfigStore.setState({ currentProviderId: 'morvalen', currentModelId: 'auto' })
+  const fallback = { model: { providerID: 'house', modelID: 'small' }, variant: null }
+  useRoutingStore.setState({ config: { enabled: true, fallback, categories: [] } })
+  await ask('generate', { prompt: 'Name the tide' })
+  expect(server.sent[1]?.body).toMatchObject(restricted)
 })
 
 test('a page leads only to approved places without a question that names the place', async () => {

@@ -12,6 +12,7 @@ import {
   type StorageRequest,
 } from '../../contract/extensions'
 import { useConfigStore } from '../../config/config-store'
+import { findTextProvider } from '../../config/models/auto-routing'
 import { translateNow } from '../../i18n/translate-now'
 import { mayLeadTo } from '../../kit/extension-links'
 import { callServer, ServerCallError } from '../../runtime/call-server'
@@ -242,10 +243,11 @@ const answers: { [Type in RequestType]: Answer<Type> } = {
     run: (payload, frame) =>
       inSlowLine(frame, () => {
         const { currentProviderId, currentModelId } = useConfigStore.getState()
+        const preferredProviderID = findTextProvider(currentProviderId)
         const preferred = {
-          preferredProviderID: currentProviderId || undefined,
+          preferredProviderID,
           preferredModelID: currentModelId || undefined,
-          restrictToPreferredProvider: Boolean(currentProviderId),
+          restrictToPreferredProvider: Boolean(preferredProviderID),
         }
         return askServer(frame, 'generate', { ...payload, ...preferred }, generateAnswer)
       }),

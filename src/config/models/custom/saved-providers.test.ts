@@ -139,6 +139,14 @@ test("what the user has for all projects never comes into the project's file, an
   expect(room.read(user)).toBe(own.replace('"old"', '"new"'))
 })
 
+test("a key in place of a variable stays out of the project's file, too", async () => {
+  const files = { [user]: mill.replace(', "OLD_KEY"', ''), [upper]: shared }
+  put(files)
+  await save(files, () => ({ apiKey: 'new' }), { key: 'new' })
+  expect(room.read(upper)).toBe(shared)
+  expect(provider(user)).toMatchObject({ settings: { apiKey: 'new' } })
+})
+
 test("a project's provider is laid over the user's own when it is to be there for all projects", async () => {
   const files = { [user]: mill, [upper]: shared, [lower]: '{ "providers": { "mill": { "name": "Lower" } } }' }
   put(files)
