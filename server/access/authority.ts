@@ -81,7 +81,12 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
   const passkeys = new Passkeys(passkeyFile, serverId)
 
-  const deviceOf = ({ kind, id }: Holder) => (kind === 'client' ? id : kind === 'session' ? signIns.originOf(id).deviceId : undefined)
+  const deviceOf = ({ kind, id }: Holder) => {
+    if (kind !== 'session') return kind === 'client' ? id : undefined
+    const { deviceId, passkeyId } = signIns.originOf(id)
+    // Sign-ins of earlier versions name only the passkey.
+    return deviceId ?? (passkeyId === undefined ? undefined : passkeys.makerOf(passkeyId))
+  }
   const makerFor = (holder: Holder) => {
     const { passkeyId } = holder.kind === 'session' ? signIns.originOf(holder.id) : {}
     return passkeyId !== undefined && passkeys.has(passkeyId) ? passkeyId : deviceOf(holder)
