@@ -450,6 +450,21 @@ describe('a device', () => {
     expect(await spare.isIn()).toBe(false)
   })
 
+  it('that is removed takes along the passkeys made by a sign-in of an earlier version, which names only its passkey', async () => {
+    const owner = await signIn()
+    const { client } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body
+    const { passkeys } = server.services.authority
+    const own = await addPasskey(client.id)
+    vi.spyOn(passkeys, 'makerOf').mockReturnValueOnce(undefined)
+    const byPasskey = await enterBy(own)
+    const { requestId } = await passkeys.startRegistration({ origin: 'http://localhost', rpID: 'localhost' }, 'Second')
+    const made = await visit().ask('POST', '/auth/passkey/register/finish', { requestId, response: credential }, byPasskey)
+    expect(made.status).toBe(200)
+
+    await owner.ask('DELETE', `/api/client-auth/clients/${client.id}`)
+    expect(passkeys.list()).toEqual([])
+  })
+
   it('gets no token that outlives it by signing in where there is no password', async () => {
     const owner = await signIn()
     const { client, token } = (await owner.ask<ClientCreated>('POST', '/api/client-auth/clients', { label: 'Notebook' })).body

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { Client } from '../../src/contract/devices'
 import { urlTokenParameter } from '../../src/contract/url-token'
 import { windowHeader } from '../../src/contract/window-header'
+import { decodeAddress } from '../../src/lib/decode-address'
 import { needsSignature, scopeOfAddress } from '../http/address-calls'
 import { arrivalOf } from '../http/arrival'
 import type { Environment } from '../environment'
@@ -81,7 +82,12 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   const devices = new Devices(deviceFile, (id) => rights.end({ kind: 'client', id }))
   const passkeys = new Passkeys(passkeyFile, serverId)
 
-  const deviceOf = ({ kind, id }: Holder) => (kind === 'client' ? id : kind === 'session' ? signIns.originOf(id).deviceId : undefined)
+  const deviceOf = ({ kind, id }: Holder) => {
+    if (kind !== 'session') return kind === 'client' ? id : undefined
+    const { deviceId, passkeyId } = signIns.originOf(id)
+    // Sign-ins of earlier versions name only the passkey.
+    return deviceId ?? (passkeyId === undefined ? undefined : passkeys.makerOf(passkeyId))
+  }
   const makerFor = (holder: Holder) => {
     const { passkeyId } = holder.kind === 'session' ? signIns.originOf(holder.id) : {}
     return passkeyId !== undefined && passkeys.has(passkeyId) ? passkeyId : deviceOf(holder)
@@ -136,9 +142,11 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
 
   function callerOfToken(request: Request, way: Way): Caller | null {
     const { pathname, searchParams } = new URL(request.url)
-    const caller = needsSignature(pathname)
-      ? urlTokens.findSigner(pathname, searchParams)
-      : urlTokens.find(searchParams.get(urlTokenParameter) ?? '', scopeOfAddress(pathname))
+    // As the calls are found: "%72aw" is "raw", too.
+    const path = decodeAddress(pathname)
+    const caller = needsSignature(path)
+      ? urlTokens.findSigner(path, searchParams)
+      : urlTokens.find(searchParams.get(urlTokenParameter) ?? '', scopeOfAddress(path))
     const isHere = caller && isValid(caller) && (caller.kind === 'client' || (caller.way === 'tunnel') === (way === 'tunnel'))
     return isHere && (caller.kind !== 'local' || way === 'machine') ? { ...caller, way } : null
   }

@@ -166,9 +166,10 @@ describe('who may call', () => {
       await load(file, signPicture('guessed', file)),
       // What opens streams stands in no address that people copy.
       await load(file, token),
+      await send('GET', `/api/fs/%72aw?path=/a.png&mv_url_token=${token}`, { 'sec-fetch-site': 'cross-site' }),
       await send('GET', `/api/event?mv_url_token=${signature}`, { 'sec-fetch-site': 'cross-site' }),
     ]
-    expect(answers.map(({ status }) => status)).toEqual([200, 403, 403, 403, 403, 403])
+    expect(answers.map(({ status }) => status)).toEqual([200, 403, 403, 403, 403, 403, 403])
     const policies = [answers[0]!, await send('GET', '/api/fs/raw', {})].map(({ headers }) => headers['cross-origin-resource-policy'])
     expect(policies).toEqual(['cross-origin', 'same-origin'])
   })

@@ -8,6 +8,7 @@ import { registerRuntimeReset } from '../runtime/switch-reset'
 import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../shell/ui-store'
 import { toast } from '../ui/toast'
+import { holdReloads } from '../ui/typed-text'
 import { type DictationPlace, placeOf } from './composer-place'
 import { type DictationState, findDictation, isSpeaking, useDictationStore } from './dictation-store'
 import './dictation-panel'
@@ -385,9 +386,11 @@ function saveRecordings(): void {
   for (const dictation of listDictations()) dictation.save()
 }
 
+const isAnyAtRisk = () => listDictations().some((dictation) => dictation.isAtRisk)
+holdReloads(isAnyAtRisk)
 window.addEventListener('beforeunload', (event) => {
   saveRecordings()
-  if (listDictations().some((dictation) => dictation.isAtRisk)) event.preventDefault()
+  if (isAnyAtRisk()) event.preventDefault()
 })
 document.addEventListener('visibilitychange', saveRecordings)
 // Phones close a page without that question.

@@ -11,10 +11,13 @@ export function useFileOpenRequests(): void {
   useEffect(() => {
     return subscribeAppEvents((event) => {
       if (event.type !== 'file-open-request' || !useContextSurfaceViews.getState().surfaces.file) return
-      const directory = event.directory || getChatDirectory()
+      const shown = getChatDirectory()
+      const directory = event.directory || shown
       if (!directory) return
       const tab = { mode: 'file', targetPath: event.path } as const
-      showForAgent(pathBaseName(event.path), (options) => useUIStore.getState().openContextPanelTab(directory, tab, options))
+      showForAgent(pathBaseName(event.path), { directory, shown }, (options) =>
+        useUIStore.getState().openContextPanelTab(directory, tab, options),
+      )
     })
   }, [])
 }

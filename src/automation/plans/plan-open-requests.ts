@@ -10,10 +10,11 @@ export function PlanOpenRequests(): null {
     () =>
       subscribeAppEvents((event) => {
         if (event.type !== 'plan-open-request') return
-        const directory = event.directory || getChatDirectory()
+        const shown = getChatDirectory()
+        const directory = event.directory || shown
         if (!directory) return
         const { title, projectId, planId } = event
-        showForAgent(title, ({ reveal }) =>
+        showForAgent(title, { directory, shown }, ({ reveal }) =>
           useUIStore.getState().openProjectKnowledgePlan(directory, projectId, planId, { label: title, reveal }),
         )
       }),

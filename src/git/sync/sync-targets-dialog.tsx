@@ -3,6 +3,7 @@ import type { GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
@@ -130,9 +131,9 @@ function TargetsForm({ directory, branch, action, refusedBy, status, remotes }: 
             <Button size="sm" variant="outline" onClick={close}>
               {t('gitView.common.cancel')}
             </Button>
-            <Button size="sm" type="submit" disabled={!canSubmit}>
+            <ConfirmingButton question={branch} type="submit" disabled={!canSubmit}>
               {t(verb)}
-            </Button>
+            </ConfirmingButton>
           </DialogFooter>
         </form>
       </DialogContent>

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createFakeServer } from '../../runtime/opencode/test-server'
+import { isAnybodyAsked } from '../../ui/dialogs/question'
 import { sharedTrustQuestion } from '../../ui/dialogs/shared-trust'
 import { projectSetupCommandsFor } from './project-setup'
 
@@ -26,4 +27,17 @@ test.each([
   expect(await projectSetupCommandsFor({ id: 'p', path: '/p' }, runsIn)).toEqual(['install', 'mine'])
   expect(ask).toHaveBeenCalledWith(expect.objectContaining({ runsIn, setupCommands: ['install'] }))
   expect(server.calls().some((call) => call.startsWith('POST'))).toBe(isRemembered)
+})
+
+test('of two worktrees that are made at once both are set up after one answer', async () => {
+  createFakeServer({ 'GET /api/projects/p/config': setup, 'POST /api/projects/p/config/trust': setup })
+  const project = { id: 'p', path: '/p' }
+  const both = Promise.all([projectSetupCommandsFor(project), projectSetupCommandsFor(project)])
+  await vi.waitFor(() => expect(isAnybodyAsked()).toBe(true))
+  sharedTrustQuestion.answer('trust')
+  expect(await both).toEqual([
+    ['install', 'mine'],
+    ['install', 'mine'],
+  ])
+  expect(isAnybodyAsked()).toBe(false)
 })

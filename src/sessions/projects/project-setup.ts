@@ -62,6 +62,16 @@ export function readProjectSetup(project: SetupProject): Promise<ProjectSetup> {
 
 // ---- new worktrees
 
+const asked = new Map<string, ReturnType<typeof sharedTrustQuestion.ask>>()
+
+/** Several worktrees may be made at once: one answer counts for all that wait for it. */
+function askForTrust(project: SetupProject, request: SharedTrustRequest): ReturnType<typeof sharedTrustQuestion.ask> {
+  const key = JSON.stringify([keyOf(project), request])
+  const answer = asked.get(key) ?? sharedTrustQuestion.ask(request).finally(() => asked.delete(key))
+  asked.set(key, answer)
+  return answer
+}
+
 /**
  * The shared part of the setup, when what came with the repository may run; else null. Asks the user once, and again whenever it
  * has changed, also while they were reading.
@@ -74,7 +84,7 @@ export async function reviewSharedProjectTrust(
   if (trust.hash === null || trust.trusted) return shared
   const runtime = captureRuntime()
   const request = { sharedPath: shared.path, setupCommands: shared.setupWorktree, actions: shared.projectActions }
-  if ((await sharedTrustQuestion.ask({ runsIn, ...request })) !== 'trust') return null
+  if ((await askForTrust(project, { runsIn, ...request })) !== 'trust') return null
   runtime.assertCurrent()
   // What may run in a container may not yet run on the user's machine, so nobody remembers it.
   if (runsIn === 'space') return shared

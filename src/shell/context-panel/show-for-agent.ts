@@ -4,6 +4,7 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { isChatRowNarrow } from '../show-chat'
 import { useUIStore } from '../ui-store'
+import { contextPanelDirectoryKey } from './context-panel'
 
 /**
  * Whether a panel that opens now may take away what somebody types into, and what they type next would go elsewhere. The message stays
@@ -22,12 +23,17 @@ export function offerPanel(name: string, open: () => void): void {
   toast.info(translateNow('contextPanel.offer.title', { name }), { action })
 }
 
+/** `shown`: the folder whose panels are on screen. */
+type Place = { directory: string; shown: string | undefined }
+
 /**
  * Opens a panel that the agent wants the user to see. Whoever writes goes on doing so: the new one then only gets its tab, and is
- * offered. On phones it would cover everything, whatever the user is at, so there it is only offered, too.
+ * offered. On phones it would cover everything, whatever the user is at, so there it is only offered, too. In a folder that is not on
+ * screen it is in nobody's way, and waits there.
  */
-export function showForAgent(name: string, open: (options: { reveal: boolean }) => void): void {
-  const reveal = !useUIStore.getState().isMobile && !isWriting()
+export function showForAgent(name: string, { directory, shown }: Place, open: (options: { reveal: boolean }) => void): void {
+  const isInSight = contextPanelDirectoryKey(directory) === contextPanelDirectoryKey(shown ?? '')
+  const reveal = !useUIStore.getState().isMobile && !(isInSight && isWriting())
   open({ reveal })
-  if (!reveal) offerPanel(name, () => open({ reveal: true }))
+  if (isInSight && !reveal) offerPanel(name, () => open({ reveal: true }))
 }

@@ -4,6 +4,7 @@ import { getRuntimeKey } from '../../../../runtime/endpoint'
 import { explainFailure } from '../../../../sessions/describe-failure'
 import { followStream } from '../../../../sync/events/event-followers'
 import { isSameContent, withoutKeys } from '../../../../sync/same-content'
+import { holdReloads } from '../../../../ui/typed-text'
 
 // What the user typed into the pages of stored items and what isn't saved yet. It lies outside the pages and outlives them: a text
 // whose saving failed is there again when its page is opened the next time. Pages use it through `use-item-edits.ts`.
@@ -198,6 +199,8 @@ const lossChecks = [() => Object.values(useItemEditsStore.getState()).some((edit
 export function askBeforeUnload(wouldLose: () => boolean): void {
   lossChecks.push(wouldLose)
 }
+
+holdReloads(() => lossChecks.some((wouldLose) => wouldLose()))
 
 if (typeof window !== 'undefined') {
   // A phone may end a hidden window without a further word.
