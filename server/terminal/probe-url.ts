@@ -25,7 +25,8 @@ export const probeRoom: Room = ({ http }, { spaces }) => {
         await response.body?.cancel()
         return true
       },
-      () => false,
+      // Few development servers have a certificate that this machine knows.
+      ({ cause }: Error) => /CERT|SIGNATURE/.test((cause as NodeJS.ErrnoException | undefined)?.code ?? ''),
     )
     return answerJson({ ok })
   })

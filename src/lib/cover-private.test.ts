@@ -50,6 +50,8 @@ test.each([
   ['DB_PASS=hunter2 dbPw=hunter2 SMTPPASS=hunter2', 'DB_PASS=•••• dbPw=•••• SMTPPASS=••••'],
   ['pass: hunter2', 'pass: ••••'],
   [String.raw`{\"password\":\"two words\",\"retry\":true}`, String.raw`{\"password\":••••,\"retry\":true}`],
+  [String.raw`{\'password\':\'two words\'}`, String.raw`{\'password\':••••}`],
+  [String.raw`{"password":"it \" has quotes","retry":true}`, '{"password":••••,"retry":true}'],
   [
     "Host: git.firma.no. is not in the cert's altnames: DNS:*.firma.info, DNS:nas",
     "Host: •••• is not in the cert's altnames: DNS:••••, DNS:••••",

@@ -23,7 +23,7 @@ const rules: readonly Rule[] = [
   [/\b((?:(?:proxy-)?authorization|(?:set-)?cookie)\\*["']?\s*[:=]\s*)(?:\\*"[^"\n]*"|'[^'\n]*'|[^"'\n]+)/gi, `$1${cover}`],
   [
     new RegExp(
-      String.raw`(?<![\w.-])(${secretName})(\\*["']?\s*[=:]\s*)(\\*"[^"\n]*"|'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`,
+      String.raw`(?<![\w.-])(${secretName})(\\*["']?\s*[=:]\s*)("(?:\\.|[^"\\\n])*"|\\*"[^"\n]*"|\\*'[^'\n]*'|(?:(?:Bearer|Basic|Digest) )?[^\s,;&)}\]]+)`,
       'gi',
     ),
     (match, name = '', sign = '', value = '') => (name === 'keys' || harmless.test(value) ? match : name + sign + cover),

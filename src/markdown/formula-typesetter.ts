@@ -7,13 +7,22 @@ import { sanitizeDrawing } from './diagrams/sanitize-drawing'
 /** What a formula defines can stand for more each time it is used, so a few characters may ask for minutes. */
 const definesCommands = /\\(?:[gex]?def|(?:re)?newcommand|providecommand)(?![a-zA-Z])/
 
-/** Null for a formula that can't be read. */
+/** In milliseconds, for all of these together: one of 400 characters can still take half a second, and a text may hold hundreds. */
+const longestForDefinitions = 1_000
+let spentOnDefinitions = 0
+
+/** Null for a formula that can't be read, or takes too long. */
 export function typesetFormula(tex: string, isDisplay: boolean): string | null {
+  const hasDefinitions = definesCommands.test(tex)
+  if (hasDefinitions && spentOnDefinitions > longestForDefinitions) return null
+  const began = performance.now()
   try {
-    const maxExpand = definesCommands.test(tex) ? Math.ceil(20_000 / tex.length) : 1000
+    const maxExpand = hasDefinitions ? Math.ceil(20_000 / tex.length) : 1000
     const markup = renderToString(tex, { displayMode: isDisplay, strict: 'ignore', trust: false, maxSize: 20, maxExpand })
     return sanitizeDrawing(markup)
   } catch {
     return null
+  } finally {
+    if (hasDefinitions) spentOnDefinitions += performance.now() - began
   }
 }

@@ -6,6 +6,7 @@ import { createBinaryDraft } from './binary-draft'
 type Item = { id: string }
 const { records } = vi.hoisted(() => ({ records: new Map<string, Item>() }))
 let onDisk: Uint8Array
+let uploads = 0
 
 vi.mock('../../runtime/draft-database', () => ({
   readRecords: async () => [...records.values()],
@@ -24,6 +25,7 @@ vi.mock('../../kit/files/files-api', () => ({
   getFilesApi: () => ({
     uploadFile: async (_path: string, bytes: Uint8Array) => {
       onDisk = bytes
+      uploads += 1
       return { version: { mtimeMs: Date.now(), size: bytes.length } }
     },
   }),
@@ -66,4 +68,11 @@ test('unsaved bytes outlive their window, and nothing of them comes back once th
     [1, 2],
     [[1, 2], false],
   ])
+})
+
+test('who leaves the editor and presses the keys to save writes the file once', async () => {
+  const draft = await openFile()
+  draft.change(Uint8Array.of(1))
+  uploads = 0
+  expect([await Promise.all([draft.save(), draft.save()]), uploads]).toEqual([[true, true], 1])
 })

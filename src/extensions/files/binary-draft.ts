@@ -5,6 +5,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { accessTo, getFilesApi } from '../../kit/files/files-api'
 import type { OpenFile } from '../../kit/files/open-file'
 import { isSavedByCommandOnly } from '../../kit/files/unsaved-files'
+import { oneAtATime } from '../../lib/in-turn'
 import { changeRecords, readRecords } from '../../runtime/draft-database'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isFileSystemError } from '../../runtime/files/files-api'
@@ -81,7 +82,11 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
     takenOver = []
   }
 
-  async function save({ overwrite = false } = {}): Promise<boolean> {
+  /** A second save at the same time would take what the first has written for somebody else's change. */
+  const inTurn = oneAtATime()
+  const save = (options?: { overwrite?: boolean }) => inTurn(() => write(options))
+
+  async function write({ overwrite = false } = {}): Promise<boolean> {
     const { bytes, isUnsaved } = store.getState()
     if (!bytes || !isUnsaved) return true
     try {

@@ -48,7 +48,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       // Direction marks would show code in another order than it runs.
-      highlightSpecialChars(),
+      highlightSpecialChars({ addSpecialChars: /[\u202a-\u202e\u2066-\u2069]/ }),
       EditorView.updateListener.of(onUpdate),
       saveCommand.of(onSave),
       slots.editing.of(parts.editing),

@@ -63,6 +63,17 @@ export async function markResolved(
   if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, [path], 'stage')
 }
 
+/** For a file that somebody has put together by hand, and in which no marks can be looked for. */
+export async function resolveAsItIs(directory: string, path: string): Promise<void> {
+  const runtime = captureRuntime()
+  const isMeant = await confirmQuestion.ask({
+    title: translateNow('gitView.side.asItIsTitle'),
+    message: translateNow('gitView.side.asItIsMessage', { path }),
+    action: translateNow('gitView.changes.solvedConfirm'),
+  })
+  if (isMeant && runtime.isCurrent()) moveIndexPaths(directory, [path], 'stage')
+}
+
 /** Takes back what isn't staged, once the user knows what is lost. `folder` names where they are, when it is a folder's. */
 export async function revertFiles(directory: string, files: readonly ChangedFile[], folder?: string): Promise<void> {
   const chosen = new Set(inBulk(files.filter(({ nested }) => !nested)))

@@ -11,7 +11,7 @@ import { useLastShown } from '../../ui/use-last-shown'
 import { chooseSide, useSideName } from '../merging/choose-side'
 import { SideItems } from '../merging/side-items'
 import { nameFile, readRepositoryPlace } from '../state/repository-place'
-import { findChangedFile, markResolved, revertFiles } from './change-files'
+import { findChangedFile, markResolved, resolveAsItIs, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
@@ -23,15 +23,10 @@ export type FileMenuTarget = {
   anchor: Element | { getBoundingClientRect(): DOMRect }
 }
 
-type ChangedFileMenuProps = {
-  directory: string
-  target: FileMenuTarget | null
-  onOpen: (target: FileMenuTarget) => void
-  onClose: () => void
-}
+type ChangedFileMenuProps = { directory: string; target: FileMenuTarget | null; onClose: () => void }
 
 /** The context menu of a changed file. */
-export function ChangedFileMenu({ directory, target, onOpen, onClose }: ChangedFileMenuProps) {
+export function ChangedFileMenu({ directory, target, onClose }: ChangedFileMenuProps) {
   const shown = useLastShown(target)
   if (!shown) return null
   const findFocus = () =>
@@ -39,13 +34,13 @@ export function ChangedFileMenu({ directory, target, onOpen, onClose }: ChangedF
   return (
     <DropdownMenu open={target !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DropdownMenuContent anchor={shown.anchor} align="start" finalFocus={findFocus} className="min-w-48">
-        <Items directory={directory} {...shown} onAskForSide={() => onOpen(shown)} />
+        <Items directory={directory} {...shown} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-function Items({ directory, file, group, onAskForSide }: FileMenuTarget & { directory: string; onAskForSide: () => void }) {
+function Items({ directory, file, group }: FileMenuTarget & { directory: string }) {
   const { t } = useI18n()
   const { path, nested } = file
   const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
@@ -59,7 +54,8 @@ function Items({ directory, file, group, onAskForSide }: FileMenuTarget & { dire
   }
   const move = () =>
     group === 'conflicts'
-      ? void markResolved(directory, file, onAskForSide)
+      ? // Both sides stand beside this.
+        void markResolved(directory, file, () => void resolveAsItIs(directory, path))
       : moveIndexPaths(directory, [path], group === 'staged' ? 'unstage' : 'stage')
   const moveText = ({ conflicts: 'solvedAria', staged: 'unstageFileAria', working: 'stageFileAria' } as const)[group]
   return (

@@ -146,7 +146,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
           </div>
         ))}
       </div>
-      <ChangedFileMenu directory={directory} target={menu} onOpen={setMenu} onClose={() => setMenu(null)} />
+      <ChangedFileMenu directory={directory} target={menu} onClose={() => setMenu(null)} />
     </ScrollableOverlay>
   )
 }

@@ -99,6 +99,8 @@ export const gitView = {
   'gitView.side.editedTitle': 'Replace your edits?',
   'gitView.side.editedMessage': '{path} was changed since the conflict came up. These changes are lost.',
   'gitView.side.editedConfirm': 'Replace',
+  'gitView.side.asItIsTitle': 'Keep the file as it is now?',
+  'gitView.side.asItIsMessage': '{path} stays as it lies in the folder. What it lacks of the two versions is left out.',
   'gitView.side.failed': 'The conflict could not be resolved',
 
   'gitView.diff.empty': 'Nothing differs here, or these are no lines of text.',

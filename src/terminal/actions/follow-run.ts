@@ -62,6 +62,8 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     isAnnounced ||= isCertain
     const isWanted = () => isCurrent() && !hasAnswered && isCertain === isAnnounced
     const noteAnswer = () => {
+      // What the output only mentions may be another server, and the page's own address is still to come.
+      if (!isCertain) return
       hasAnswered = true
       isSearching = false
     }
