@@ -112,7 +112,7 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
     projects.find(({ id }) => id === draft.selectedProjectId) ??
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
   if (project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
-  else if (bootstrap.status === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
+  else if (bootstrap.status !== 'ready') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
 }
 
