@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { WorktreeBootstrap } from '../../contract/git'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
-import { emptyDraft } from '../../sessions/session-ui-store'
+import { emptyDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { recordWorktreeBootstrapStatus } from '../../sessions/worktrees/worktree-bootstrap'
 import { awaitProjectFolder } from './session-from-draft'
 
@@ -16,4 +16,14 @@ test.each<[rule: string, state: Partial<WorktreeBootstrap>, answer: string]>([
   const draft = { ...emptyDraft, directoryOverride: '/trees/fix' }
   const send = () => awaitProjectFolder(draft, getRuntimeKey()).catch((error: Error) => error.message)
   expect([await send(), await send()]).toEqual([answer, answer])
+})
+
+test('after a reload a message waits for the files of its new worktree, too', async () => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'host:2' })
+  const worktree = { path: '/trees/new', worktreeStatus: 'pending' }
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/code', [worktree]]]) as never)
+  const states = ['pending', 'ready']
+  vi.stubGlobal('fetch', async () => Response.json({ bootstrap: { status: states.shift(), setup: 'none', lifecycleVersion: 1 } }))
+  expect(await awaitProjectFolder({ ...emptyDraft, directoryOverride: '/trees/new' }, getRuntimeKey())).toBe('/trees/new')
+  expect(states).toEqual([])
 })
