@@ -62,7 +62,13 @@ export class LinkedWorkBook {
       const sent = readSentItem(data.metadata)
       const isBeginning = this.#untouched.has(sessionId)
       if (sent) await this.#inTurn(() => this.#note(sessionId, sent, messageIdOfEvent(id), isBeginning))
-    } else if (type === 'session.revert.committed') await this.#inTurn(() => this.#forgetFrom(sessionId, data.to as string))
+    } else if (type === 'session.revert.committed') {
+      const to = data.to as string
+      // Without what it began with, it begins anew.
+      const hasNoBeginning = Object.values(this.#held(sessionId)).some(({ isBeginning, messageID }) => isBeginning && messageID >= to)
+      if (hasNoBeginning) this.#untouched.add(sessionId)
+      await this.#inTurn(() => this.#forgetFrom(sessionId, to))
+    }
   }
 
   #held(sessionId: string): Record<string, LinkedWork> {

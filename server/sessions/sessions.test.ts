@@ -244,6 +244,10 @@ test('a session keeps what its messages are about, until they are taken back', a
     ]),
   )
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
+  send('msg_6', pull)
+  await vi.waitFor(() => expect(labels()).toEqual([['!12', 'msg_6']]))
+  expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [url]: { isBeginning: true } } } })
+  tell('session.revert.committed', { sessionID: 'a', to: 'msg_6' })
   await vi.waitFor(() => expect(labels()).toEqual([]))
 })
 

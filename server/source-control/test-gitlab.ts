@@ -296,7 +296,7 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
       item.reviews.push({ ...data.comment(user, ''), verdict: 'approved', sha: item.headSha })
       return { status: 201, body: {} }
     case 'GET reviewers':
-      return page(item.reviewers.map((name) => ({ user: personOf(name), state: 'unreviewed', created_at: item.createdAt })))
+      return page(item.reviewers.map((name) => ({ user: personOf(name), state: 'reviewed', created_at: item.createdAt })))
     case 'GET commits':
       return page([{ id: item.headSha, title: item.title, author_name: 'Ada Quay', committed_date: item.createdAt, web_url: origin }])
     case 'GET raw_diffs':

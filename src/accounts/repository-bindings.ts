@@ -7,6 +7,7 @@ import {
   type HostRepository,
   type SourceControlInstance,
 } from '../contract/source-control'
+import { isPathWithin } from '../lib/paths'
 import { callServer } from '../runtime/call-server'
 import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
@@ -77,6 +78,18 @@ export function peekBindingsBelow(folder: string): BindingRead[] {
   const directory = originalOfFolder(folder)
   const ids = Object.entries(repositories).flatMap(([other, id]) => (other === directory || other.startsWith(`${directory}/`) ? id : []))
   return [...new Set(ids)].flatMap((id) => bindings[id] ?? [])
+}
+
+/** The usual repository of a folder, or the one in it that leads to what is meant where only that does, as far as some view has asked for it. */
+export function peekFolderWith(usual: string, around: string, isMeant: (hosted: BindingRead['hosted'][number]) => boolean): string {
+  const { bindings, repositories } = useBindingsStore.getState()
+  const hasIt = (folder: string) => bindings[repositories[folder] ?? '']?.hosted.some(isMeant) === true
+  if (hasIt(originalOfFolder(usual))) return usual
+  return Object.keys(repositories).find((folder) => isPathWithin(folder, around) && hasIt(folder)) ?? usual
+}
+
+export function useFolderWith(...question: Parameters<typeof peekFolderWith>): string {
+  return useBindingsStore(() => peekFolderWith(...question))
 }
 
 /** Who works with a repository at a host, as far as some view has asked for a folder of it. Null: whoever is in use there. */

@@ -146,7 +146,7 @@ const mergeFields = {
 export const pullDetailSchema = z.object({
   ...mergeFields,
   reviewDecision: z.enum(['approved', 'changes_requested', 'review_required']).nullable(),
-  /** Who was asked for a review, and who has given one. `isAsked`: it is still awaited. */
+  /** Who was asked for a review, and who has given one. `isAsked`: they can be taken off. */
   reviewers: z.array(reviewerSchema.extend({ isAsked: z.boolean() })),
   additions: z.number(),
   deletions: z.number(),

@@ -119,7 +119,7 @@ test('merge requests are listed, found and read in the form of pull requests', a
     mergeable: false,
     mergeableState: 'dirty',
     reviewDecision: 'review_required',
-    reviewers: [{ id: '2', login: 'ben' }],
+    reviewers: [{ id: '2', login: 'ben', isAsked: true }],
     additions: 5,
     changedFiles: 1,
     checks: { state: 'failure' },

@@ -14,6 +14,7 @@ import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/direct
 import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { writeLastDraftTarget } from '../../sessions/drafts/last-draft-target'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -103,16 +104,20 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
       : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
   if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
-  // Only a worktree that this window made can still be in the making.
-  const bootstrap = directory && getWorktreeBootstrapState(directory)
-  if (!directory || !bootstrap) return directory
+  if (!directory) return directory
+  const bootstrap = getWorktreeBootstrapState(directory)
+  if (!bootstrap) {
+    // Another window makes it, or this one did before it was loaded anew.
+    if (findWorktreeOf(directory)?.worktreeStatus === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
+    return directory
+  }
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const project =
     projects.find(({ id }) => id === draft.selectedProjectId) ??
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
   if (project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
-  else if (bootstrap.status === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
+  else if (bootstrap.status !== 'ready') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
 }
 

@@ -1,12 +1,14 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { startQuickWorktree } from '../../git/worktrees/draft-worktree'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 
-/** Null: the session is a chat without a project. */
+/** Null: the session is a chat, or works in a folder of a project that was closed. */
 export function selectDraftProject(
   draft: NewSessionDraft,
   projects: readonly ProjectRecord[],
@@ -14,7 +16,11 @@ export function selectDraftProject(
 ): ProjectRecord | null {
   if (draft.target === 'chat') return null
   const find = (wanted: string | null) => projects.find(({ id }) => id === wanted)
-  return find(draft.selectedProjectId) ?? find(activeProjectId) ?? projects[0] ?? null
+  const selected = find(draft.selectedProjectId)
+  const folder = draft.directoryOverride
+  // An isolated space may not be listed yet.
+  if (selected || !folder || spaceIdOfDirectory(folder)) return selected ?? find(activeProjectId) ?? projects[0] ?? null
+  return findProjectForDirectory(projects, useSessionUiStore.getState().availableWorktreesByProject, folder)?.project ?? null
 }
 
 export function selectDraftDirectory(draft: NewSessionDraft, project: ProjectRecord | null): string | null {

@@ -58,7 +58,9 @@ type Pace = { checkoutTimeoutMs?: number; pollIntervalMs?: number }
 export type BootstrapRequirement = 'checkout' | 'setup'
 
 function meets({ status, setup }: WorktreeBootstrap, requirement: BootstrapRequirement): boolean {
-  return status === 'ready' && (requirement === 'checkout' || setup === 'none' || setup === 'done')
+  // The setup begins once the files stand.
+  if (requirement === 'checkout') return status === 'ready' || setup === 'failed'
+  return status === 'ready' && (setup === 'none' || setup === 'done')
 }
 
 /** Follows the server's state, entry by entry, until the worktree is removed or made again, or takes too long. */

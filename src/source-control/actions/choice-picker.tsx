@@ -24,8 +24,8 @@ type ChoicePickerProps = {
   isBusy: boolean
 }
 
-/** Hosts hand out no longer ones. */
-const longestList = 1_000
+/** Hosts hand out no longer ones. Whoever can't be chosen is left out, such as the author. */
+const longestList = 1_000 - 1
 /** In milliseconds: typing asks no host for every letter. */
 const typingPause = 250
 

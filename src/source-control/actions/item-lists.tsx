@@ -67,7 +67,7 @@ export function ReviewersControl({
           label={t('sourceBoard.reviewers.edit')}
           searchLabel={t('sourceBoard.reviewers.search')}
           emptyText={t('sourceBoard.reviewers.empty')}
-          // Whoever has given a review can be asked for another one.
+          // At GitHub whoever has given a review can be asked for another one.
           selected={reviewers.filter(({ isAsked }) => isAsked).map(reviewerChoice)}
           load={load}
           onCommit={(change) =>

@@ -8,7 +8,7 @@ import { normalizePath } from '../../lib/paths'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useUIStore } from '../../shell/ui-store'
-import { contextOf, isSameRepository } from '../data/host-place'
+import { contextOf, type HostedRepository, isSameRepository } from '../data/host-place'
 import { knownFamilyOf } from '../data/references'
 
 export type ItemLink = { origin: string; owner: string; repo: string; kind: RepositoryReference['kind']; number: number }
@@ -46,6 +46,12 @@ export function findLinearWorkspace(urlKey: string) {
   return useLinearStore.getState().status?.workspaces.find((workspace) => workspace.urlKey.toLowerCase() === urlKey)
 }
 
+/** Whether an item lies in this repository, or in the one that it was forked from. */
+export function holdsItem(hosted: HostedRepository, link: ItemLink): boolean {
+  const context = contextOf(hosted)
+  return context !== null && originOf(context) === link.origin && knownFamilyOf(context).some((known) => isSameRepository(known, link))
+}
+
 /**
  * Shows an item of the chat's own repository, or of Linear, beside the chat. All others are left to the browser, which can sign in there.
  */
@@ -64,11 +70,7 @@ export function openItemLink(address: string): boolean {
   const link = readItemLink(address)
   if (!link) return false
   const hosted = peekBindingsBelow(normalizePath(directory)).flatMap((binding) => binding.hosted)
-  const isOwn = hosted.some((one) => {
-    const context = contextOf(one)
-    return context && originOf(context) === link.origin && knownFamilyOf(context).some((known) => isSameRepository(known, link))
-  })
-  if (!isOwn) return false
+  if (!hosted.some((one) => holdsItem(one, link))) return false
   const label = `${link.kind === 'pull' && address.includes('/-/') ? '!' : '#'}${link.number}`
   const key = `${link.origin}/${link.owner}/${link.repo}/${link.kind}/${link.number}`.toLowerCase()
   return openTrackerItem(directory, { url: address, key, label, targetDirectory: null }) !== null

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import type { ActResult } from '../../contract/tracker-actions'
 import type { TrackerComment } from '../../contract/trackers'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
@@ -46,14 +47,14 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
     )
   }
   const send = async () => {
-    if (!actions || !text.trim()) return
-    const result = await actions.run(
-      { type: 'reply', number, threadId: id, body: text },
-      { failed: t('sourceBoard.thread.toast.replyFailed') },
-    )
-    if (!result || result.replayed) return
-    endReply(key, text)
-    setReplying(false)
+    if (!actions || isBusy || !text.trim()) return
+    // What is sent must not wait in the field, to be sent once more.
+    const onAnswer = ({ replayed }: ActResult) => {
+      if (replayed) return
+      endReply(key, text)
+      setReplying(false)
+    }
+    await actions.run({ type: 'reply', number, threadId: id, body: text }, { failed: t('sourceBoard.thread.toast.replyFailed'), onAnswer })
   }
   const resolve = async () => {
     setResolving(true)

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useFolderWith } from '../../accounts/repository-bindings'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { switchBranch } from '../../git/branches/switch-branch'
 import { RepositorySelect } from '../../git/view/repository-discovery'
@@ -19,7 +20,7 @@ import { recoverFocus } from '../../ui/row-focus'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
-import { type ItemLink, readItemLink, readLinearLink } from '../items/item-links'
+import { holdsItem, type ItemLink, readItemLink, readLinearLink } from '../items/item-links'
 import { ItemView } from '../items/item-view'
 import { LinkedLinearIssue } from '../linear/linked-linear-issue'
 import { NewPullForm } from './new-pull-form'
@@ -33,7 +34,7 @@ export function PullPanel({ directory, tab, visible }: SurfacePlace) {
   if (issue) return <LinkedLinearIssue {...issue} url={address} directory={directory} isVisible={visible} />
   if (hasNone) return <HostObstacle place={{ state: 'no-repository' }} />
   const link = readItemLink(address)
-  if (link) return <LinkedItem directory={repository} url={address} link={link} visible={visible} />
+  if (link) return <LinkedItem around={directory} usual={repository} url={address} link={link} visible={visible} />
   // What is committed there has no way to a host but through the project.
   if (spaceIdOfDirectory(directory) !== null) return <NoPullsInSpace directory={directory} />
   const commit = () => {
@@ -61,7 +62,11 @@ function NoPullsInSpace({ directory }: { directory: string }) {
   )
 }
 
-function LinkedItem({ directory, url, link, visible }: { directory: string; url: string; link: ItemLink; visible: boolean }) {
+type LinkedItemProps = { around: string; usual: string; url: string; link: ItemLink; visible: boolean }
+
+/** Of several repositories in a folder that one counts in which the item lies: it may have another host, and another account. */
+function LinkedItem({ around, usual, url, link, visible }: LinkedItemProps) {
+  const directory = useFolderWith(usual, around, (hosted) => holdsItem(hosted, link))
   const place = useHostPlace(directory, true, link)
   if (place.state !== 'ready') return <HostObstacle place={place} />
   const { kind, number } = link

@@ -42,7 +42,7 @@ export async function writePullText({
 }: NewPullFacts): Promise<{ title: string; body: string }> {
   const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const closing = listClosingLines(Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}), target)
-  const { start, files } = await getRangeFiles(directory, listBaseRefs(directory, remote, target, base))
+  const { start, files } = await getRangeFiles(directory, listBaseRefs(directory, remote, target, base), 'HEAD')
   const [{ all }, template] = await Promise.all([
     getGitLog(directory, { from: start, to: 'HEAD', maxCount: mostCommits }),
     readTemplate(directory, isMergeRequest),

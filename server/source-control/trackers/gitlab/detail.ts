@@ -125,8 +125,6 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
     ...approvals.approved_by.map(({ user: by, approved_at }) => ({ user: by, at: approved_at ?? null, review: 'approved' as const })),
     ...requested.map(({ user: by, created_at }) => ({ user: by, at: created_at ?? null, review: 'changes_requested' as const })),
   ]
-  const isAwaited = ({ state }: { state: string }) => ['unreviewed', 'review_started'].includes(state)
-  const others = [...reviewers.filter((one) => !isAwaited(one)), ...approvals.approved_by]
   const detail: PullDetail = {
     ...describeMerge(found.detailed_merge_status),
     checks: summarizePipeline(found.head_pipeline?.status),
@@ -138,9 +136,10 @@ async function readPull(client: HostClient, repository: NumberedItem, path: stri
           : approvals.approvals_required
             ? 'review_required'
             : null,
+    // Whoever has given a review stays asked there until somebody takes them off.
     reviewers: listReviewers(
-      reviewers.filter(isAwaited).map((one) => describeReviewer(one.user)),
-      others.map((one) => describeReviewer(one.user)),
+      reviewers.map((one) => describeReviewer(one.user)),
+      approvals.approved_by.map((one) => describeReviewer(one.user)),
     ),
     ...stats,
     files: stats.files.slice(0, 100),

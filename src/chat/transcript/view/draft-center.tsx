@@ -2,7 +2,7 @@ import { useIsDemonstration } from '../../../config/models/use-is-demonstration'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import { projectName } from '../../../sessions/projects/project-records'
+import { projectDisplayName, projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useUIStore } from '../../../shell/ui-store'
@@ -12,18 +12,17 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
 import { DraftStarters } from '../../start/draft-starters'
+import { selectDraftProject } from '../../start/draft-target'
 import { hiddenWhenLow } from '../../start/hidden-when-low'
 
 // The screen of a new session: a title above the composer, and ways to begin below it.
 
 export function DraftTitle() {
   const { t } = useI18n()
-  const isChat = useSessionUiStore((state) => state.newSessionDraft.target === 'chat')
-  const selectedId = useSessionUiStore((state) => state.newSessionDraft.selectedProjectId)
-  const project = useProjectsStore(({ projects, activeProjectId }) => {
-    return isChat ? undefined : (projects.find(({ id }) => id === (selectedId ?? activeProjectId)) ?? projects[0])
-  })
-  const name = project && projectName(project)
+  const draft = useSessionUiStore((state) => state.newSessionDraft)
+  const project = useProjectsStore((state) => selectDraftProject(draft, state.projects, state.activeProjectId))
+  const folder = draft.target === 'chat' ? null : draft.directoryOverride
+  const name = project ? projectName(project) : folder && projectDisplayName(folder)
   return (
     <div className={mergeClassNames('mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5', hiddenWhenLow)}>
       <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">
