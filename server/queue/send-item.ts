@@ -1,5 +1,6 @@
 import type { CommandInfo, SessionInboxInfo, SessionInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
+import { contextMetadata } from '../../src/contract/message-queue'
 import { isRecord } from '../../src/lib/is-record'
 import { createMessageId } from '../../src/lib/message-id'
 import { skillInstructionText } from '../../src/lib/prompt/agent-notes'
@@ -67,8 +68,8 @@ export async function sendItem(
   }
   if (isRouted) await services.routing.routePrompt(sessionId, text)
   for (const [index, entry] of context.entries()) {
-    const metadata = entry.kind === 'context' ? entry.metadata : undefined
-    if (entry.text.trim()) await post('synthetic', { id: messageIds[index], text: entry.text, metadata, resume: false })
+    const message = { id: messageIds[index], text: entry.text, metadata: contextMetadata(entry), resume: false }
+    if (entry.text.trim()) await post('synthetic', message)
   }
   const promptId = messageIds.at(-1)!
   const files = attachments.length > 0 ? attachments.map(({ url, filename }) => ({ uri: url, name: filename })) : undefined

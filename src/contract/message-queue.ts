@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { isRecord } from '../lib/is-record'
 import { longestObjective } from './session-goals'
 
 // Messages that wait at the server until their session has nothing else to do.
@@ -35,6 +36,18 @@ const queueContextEntry = z.union([
   z.object({ kind: z.enum(['synthetic', 'instruction']), text: z.string() }),
 ])
 export type QueueContextEntry = z.output<typeof queueContextEntry>
+
+const hiddenKind = 'hidden'
+
+/** What stands hidden behind the user's words is marked as such: when its prompt is taken back, it returns with them. */
+export function contextMetadata(entry: QueueContextEntry): Record<string, unknown> | undefined {
+  if (entry.kind === 'context') return entry.metadata
+  return entry.kind === 'synthetic' ? { morvalenContext: { kind: hiddenKind } } : undefined
+}
+
+export function isHiddenContext({ morvalenContext }: Record<string, unknown> = {}): boolean {
+  return isRecord(morvalenContext) && morvalenContext.kind === hiddenKind
+}
 
 /** Chosen by the sender. A request that comes again with the same one does nothing. */
 const requestId = z.string().min(1).max(100)

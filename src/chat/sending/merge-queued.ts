@@ -1,3 +1,4 @@
+import { contextMetadata } from '../../contract/message-queue'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import type { QueuedContextEntry, QueuedMessage } from '../../sessions/queue/message-queue-store'
 import type { AdditionalPart, MessageGoal } from './send-types'
@@ -32,9 +33,7 @@ export function mergeQueuedSend(
     attachments: messages.flatMap(({ attachments = [] }) => attachments),
     additionalParts: messages
       .flatMap(({ context = [] }) => context)
-      .map((entry) => {
-        return entry.kind === 'context' ? { text: entry.text, metadata: entry.metadata } : { text: entry.text, synthetic: true }
-      }),
+      .map((entry) => ({ text: entry.text, metadata: contextMetadata(entry), ...(entry.kind !== 'context' && { synthetic: true }) })),
     goal: messages.findLast(({ goal }) => goal)?.goal,
     skills: [...new Set(messages.flatMap(({ skills = [] }) => skills))],
   }

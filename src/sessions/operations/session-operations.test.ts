@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { contextMetadata, type QueueContextEntry } from '../../contract/message-queue'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -352,6 +353,23 @@ test('reverting brings the prompt back into the composer, clearing brings the me
   await expect(revertToMessage(session.id, ids[0]!)).rejects.toThrow('refused')
   expect(revertOf(session)).toBeUndefined()
   expect(returnedTo(session)).toEqual([])
+})
+
+test('what is hidden behind a prompt comes back with it, and not what is told anew with every message', async () => {
+  const session = await makeSession('Conflict')
+  const context: QueueContextEntry[] = [
+    { kind: 'instruction', text: 'Be brief' },
+    { kind: 'synthetic', text: 'diff' },
+  ]
+  await send(
+    session,
+    'Resolve the conflicts',
+    context.map((entry) => ({ text: entry.text, metadata: contextMetadata(entry) })),
+  )
+  await comeToRest(page, session)
+  await revertToMessage(session.id, messageIds(session)[2]!)
+  const identity = { runtimeKey: getRuntimeKey(), directory: session.directory, sessionId: session.id }
+  expect(useComposerInputStore.getState().takeHandoffs(identity)).toEqual([{ text: 'Resolve the conflicts', hidden: ['diff'] }])
 })
 
 test('reverting stops a session that is at work', async () => {

@@ -1,3 +1,4 @@
+import { isHiddenContext } from '../../contract/message-queue'
 import { isRecord } from '../../lib/is-record'
 import type { FilePart, MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import { findMessageIndex } from '../../sync/messages/message-order'
@@ -24,6 +25,11 @@ export function findPromptStart(messages: readonly MessageRecord[], messageID: s
 export function listPromptMessages(messages: readonly MessageRecord[], messageID: string): MessageRecord[] {
   const start = findMessageIndex(messages, findPromptStart(messages, messageID))
   return start < 0 ? [] : messages.slice(start, findMessageIndex(messages, messageID) + 1)
+}
+
+/** What the agent read with the prompt's words, and the user didn't see. */
+export function readHiddenTexts(messages: readonly MessageRecord[]): string[] {
+  return messages.flatMap((message) => (message.role === 'synthetic' && isHiddenContext(message.metadata) ? message.text : []))
 }
 
 /** What the user typed and attached. */

@@ -18,7 +18,7 @@ import { finishForkGoal } from '../metadata/fork-metadata'
 import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { holdQueue } from '../queue/message-queue'
-import { findPromptStart, listPromptMessages } from './prompt-messages'
+import { findPromptStart, listPromptMessages, readHiddenTexts } from './prompt-messages'
 import { readRevert, readRevertMarker } from './revert-marker'
 import { readTypedPrompt } from './typed-prompt'
 import { getDirectoryForSession } from '../directories/session-directory'
@@ -130,8 +130,9 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   runtime.assertCurrent()
   // Only now: what the user is typing must not be lost to a revert that fails.
   withdraw(former, sessionId, place)
-  if (prompt) restorePrompt(sessionId, prompt, directory)
-  promptReturns?.restoreComments(listPromptMessages(held, messageID), findChatOf(sessionId, directory))
+  const returned = listPromptMessages(held, messageID)
+  if (prompt) restorePrompt(sessionId, { ...prompt, messages: returned }, directory)
+  promptReturns?.restoreComments(returned, findChatOf(sessionId, directory))
 }
 
 /** Subagents in the background outlive the run that began them. What they report would wake the agent, unseen behind the boundary. */
@@ -168,11 +169,11 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
   writeRecord(store, revert ? { ...rest, revert } : rest)
 }
 
-function restorePrompt(sessionId: string, { text, files }: ReturnType<typeof readTypedPrompt>, directory: string): void {
+function restorePrompt(sessionId: string, { text, files, messages }: ReturnedPrompt, directory: string): void {
   const chat = findChatOf(sessionId, directory)
   const restored = files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
   useComposerInputStore.getState().addAttachedFiles(chat.identity, restored.map(toRestoredAttachment))
-  if (text || restored.length > 0) handToChat(chat, { text })
+  if (text || restored.length > 0) handToChat(chat, { text, hidden: text ? readHiddenTexts(messages) : [] })
 }
 
 /** Shows the reverted messages again, also those of the sessions that worked for this one. */
@@ -282,8 +283,9 @@ export async function forkSessionAtMessage(sessionId: string, messageID: string)
 
   const folder = fork.directory || directory
   registerFork(fork, place)
-  restorePrompt(fork.id, { text, files }, folder)
-  promptReturns?.restoreComments(listPromptMessages(messages, messageID), findChatOf(fork.id, folder))
+  const returned = listPromptMessages(messages, messageID)
+  restorePrompt(fork.id, { text, files, messages: returned }, folder)
+  promptReturns?.restoreComments(returned, findChatOf(fork.id, folder))
   await finishFork(sessionId, fork, place)
   return fork
 }

@@ -1,4 +1,5 @@
-import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
+import { createMessageId } from '../../../lib/message-id'
+import { changeRecords, readRecords } from '../../../runtime/draft-database'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { findMainChat } from '../../../sessions/drafts/content-place'
 import { identityOfNewSession, wishOfNewSession } from '../../../sessions/drafts/session-draft'
@@ -28,16 +29,16 @@ export async function handOverText(identity: DraftIdentity): Promise<(() => Prom
   const text = writtenText(written)
   if (!text) return async () => {}
   const { mentions, inputMode, hidden } = written
-  const handed: HandedText = { id: 'text', ...identity, text, mentions: [...mentions], inputMode, hidden }
+  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden }
   if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null })
   saveComposerTexts()
   return () => goOnWith(handed)
 }
 
-/** What another window was writing, and where. */
+/** What another window was writing last, and where. An earlier text may still wait for an answer of the user. */
 export async function readHandedText(): Promise<HandedText | null> {
-  return (await readRecords<HandedText>(owner))[0] ?? null
+  return (await readRecords<HandedText>(owner)).at(-1) ?? null
 }
 
 /**
@@ -45,10 +46,10 @@ export async function readHandedText(): Promise<HandedText | null> {
  * asks its user something. What another window has taken meanwhile is there.
  */
 export async function goOnWith(handed: HandedText, { runtimeKey, directory, sessionId }: DraftIdentity = handed): Promise<void> {
-  const { text, mentions, inputMode, hidden } = handed
-  if ((await readHandedText())?.text !== text) return
+  const { id, text, mentions, inputMode, hidden } = handed
+  if (!(await readRecords<HandedText>(owner)).some((waiting) => waiting.id === id)) return
   restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode, hidden)
-  await deleteRecords(owner)
+  await changeRecords(owner, [], [id])
 }
 
 /** For a window that did not go there: the text waits where its own next session is written. */

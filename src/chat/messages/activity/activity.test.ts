@@ -124,6 +124,7 @@ test.each([
     1,
     1,
   ],
+  ['a changed line that is changed back', ['@@ -1,2 +1,2 @@\n a\n-b\n+B', '@@ -1,2 +1,2 @@\n a\n-B\n+b'], 0, 0],
 ])('what is left of %s', (_, patches, additions, deletions) => {
   expect(countNetChanges(patches)).toEqual({ additions, deletions })
 })

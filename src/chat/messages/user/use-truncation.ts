@@ -15,7 +15,9 @@ export function useTruncation(
     const box = boxRef.current
     if (!box || !isClamped) return undefined
     let wasCut = false
+    let width = 0
     const isCut = () => {
+      width = box.clientWidth
       const { scrollHeight, clientHeight } = box
       const shownElse = isShortened && wasCut ? clientHeight / 2 : 0
       // A block of code has lost its lines there, even where its words fit.
@@ -23,7 +25,10 @@ export function useTruncation(
       return wasCut
     }
     const measure = () => report(isCut())
-    const sizes = new ResizeObserver(measure)
+    const sizes = new ResizeObserver(() => {
+      // Cutting changes the height alone. Where a line is higher than others, as a table is, the answer would change back and forth for ever.
+      if (!isShortened || !wasCut || box.clientWidth !== width) measure()
+    })
     const changes = new MutationObserver(measure)
     sizes.observe(box)
     changes.observe(box, { childList: true, subtree: true })

@@ -48,7 +48,7 @@ type PartPlace = { directory: string; sessionID: string; messageID: string; part
 
 function loadWholePart(childStores: ChildStoreRegistry, { directory, sessionID, messageID, partID }: PartPlace): Promise<void> {
   const runtime = captureRuntime()
-  const key = [runtime.runtimeKey, directory, sessionID, partID].join('\0')
+  const key = [runtime.runtimeKey, directory, sessionID, messageID, partID].join('\0')
   async function load(): Promise<void> {
     const message = await opencodeClient.getSessionMessage(sessionID, messageID, directory)
     const whole = message.parts.find(({ id }) => id === partID)
