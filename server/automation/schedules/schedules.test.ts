@@ -376,7 +376,7 @@ test('a prompt that goes out right after a long turn is not said to wait for its
   expect(await run(id)).toMatchObject({ status: 200 })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6 * minute })
   await eventually(async () => expect(await statusOf('Next')).toBe('success'))
-  expect(notices.filter(({ kind }) => kind === 'error')).toEqual([])
+  expect(notices.filter(({ body }) => body?.includes('waits in the queue'))).toEqual([])
 })
 
 test('a task that is deleted in the moment in which it begins leaves nothing behind', async () => {
