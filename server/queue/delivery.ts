@@ -120,6 +120,8 @@ export class Delivery {
     const attempt = { isOutdated: false }
     this.#attempts.set(sessionId, attempt)
     void this.#deliver(sessionId)
+      // Two failures with a long turn between them are no refusal that lasts.
+      .then(() => this.#failures.delete(sessionId))
       .catch((error) => this.#tryLater(sessionId, error))
       .finally(() => {
         this.#attempts.delete(sessionId)
@@ -184,7 +186,6 @@ export class Delivery {
       if (promptId) await this.#remove(sessionId, item, { promptId })
       // It may only be late, or OpenCode away.
       else if (promptId === null) this.pause(sessionId, firstRetry)
-      this.#failures.delete(sessionId)
     } finally {
       if (book.sending.delete(sessionId)) book.announce(sessionId)
     }

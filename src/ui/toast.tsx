@@ -48,7 +48,8 @@ function say(text: string, options: ToastOptions | undefined, draw: (sonner: Son
 }
 
 function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'loading', text: string, options?: ToastOptions): ToastId {
-  return say(text, options, (sonner, all) => sonner[kind](text, all))
+  // The library has another name for a toast whose time is up.
+  return say(text, options, (sonner, all) => sonner[kind](text, { ...all, onAutoClose: all.onDismiss }))
 }
 
 function dismiss(id?: ToastId): void {

@@ -369,6 +369,16 @@ test('a prompt that OpenCode refuses for minutes ends its run with the reason', 
   expect(server.services.queues.queueOf(sessionID).items).toEqual([])
 })
 
+test('a prompt that goes out right after a long turn is not said to wait for its user', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'steady' } })
+  await client.session.command({ sessionID, name: 'show', text: 'stream seconds=3' })
+  const { id } = await save({ name: 'Next', targetSessionId: sessionID })
+  expect(await run(id)).toMatchObject({ status: 200 })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6 * minute })
+  await eventually(async () => expect(await statusOf('Next')).toBe('success'))
+  expect(notices.filter(({ body }) => body?.includes('waits in the queue'))).toEqual([])
+})
+
 test('a task that is deleted in the moment in which it begins leaves nothing behind', async () => {
   const { id } = await save({
     name: 'Brief',

@@ -37,7 +37,7 @@ type Outcome = Pick<TaskState, 'lastStatus' | 'lastError' | 'lastErrorText'>
 const longestSilence = 60_000
 /** In milliseconds. Another OpenCode, which doesn't know the session, may answer for a while. */
 const longestAbsence = 10 * 60_000
-/** In milliseconds. A prompt that still waits by then in a session at rest does so for its user. */
+/** In milliseconds. A prompt that waits for so long although its session is at rest does so for its user. */
 const longestWait = 5 * 60_000
 
 const archived: Outcome = { lastStatus: 'cancelled', ...wordError({ key: 'server.task.sessionArchived' }) }
@@ -52,6 +52,8 @@ export class TaskRuns {
   readonly #stopped = new Set<string>()
   /** By run: since when OpenCode doesn't know its session. */
   readonly #missed = new Map<string, number>()
+  /** By run: since when its prompt waits in a session at rest. In the moment after a turn it is only about to go out. */
+  readonly #heldUp = new Map<string, number>()
 
   constructor(
     private readonly services: Services,
@@ -367,14 +369,17 @@ export class TaskRuns {
   }
 
   /** Whether it goes on only once its user does something: answers a question, say, or lets a queue go on that rests. */
-  async waitsForUser({ sessionId, deliveredAt, startedAt }: StoredRun): Promise<boolean> {
+  async waitsForUser({ id, sessionId, deliveredAt }: StoredRun): Promise<boolean> {
     const state = await this.services.activity.stateOf(sessionId).catch(() => 'working')
-    return state === 'waiting' || (!deliveredAt && state === 'resting' && Date.now() - startedAt > longestWait)
+    const since = !deliveredAt && state === 'resting' ? (this.#heldUp.get(id) ?? Date.now()) : null
+    if (since === null) this.#heldUp.delete(id)
+    else this.#heldUp.set(id, since)
+    return state === 'waiting' || (since !== null && Date.now() - since > longestWait)
   }
 
   /** It would hold up all later runs without a word. */
   async #tellOfWaiting(task: StoredTask, run: StoredRun): Promise<void> {
-    if (run.hasToldOfDelay || Date.now() - run.startedAt < longestWait || !(await this.waitsForUser(run))) return
+    if (run.hasToldOfDelay || !(await this.waitsForUser(run)) || Date.now() - run.startedAt < longestWait) return
     await this.store.change(task, (held) => withRun(held, run, { hasToldOfDelay: true }))
     notifyOfTask(this.services, task, run.work, 'error', { key: 'server.task.promptWaits' }, run)
   }

@@ -52,3 +52,18 @@ test.each([
   expect(() => git('cat-file', '-p', 'HEAD^{tree}')).toThrow()
   expect(existsSync(join(folder, 'trace'))).toBe(true)
 })
+
+test('a branch comes out of a space also where submodules are always fetched along, and nobody asks for them', async () => {
+  runTestGit(folder, 'clone', '--quiet', root, 'library')
+  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', join(folder, 'library'), 'library')
+  git('commit', '--quiet', '--message', 'Library')
+  git('config', 'submodule.recurse', 'true')
+  git('config', 'user.name', 'Ada')
+  git('config', 'user.email', 'ada@example.org')
+  git('-C', 'library', 'config', 'remote.origin.uploadpack', `touch ${join(folder, 'trace')};`)
+  const project = await requireCheckout(root)
+  const repository = new SpaceRepository(join(folder, 'repository'))
+  const start = await repository.create(project, 'clean')
+  await makeBranch(project, repository, { branch: 'new', tree: await repository.readTree(start), start, name: 'New' })
+  expect([git('log', '-1', '--format=%s', 'new'), existsSync(join(folder, 'trace'))]).toEqual(['New', false])
+})

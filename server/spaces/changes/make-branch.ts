@@ -23,15 +23,15 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
   const variables = await onlyFolders(project)
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
+  // Submodules come from elsewhere, which is closed here: whoever always fetches them along would get a failure beside the branch.
+  const fetch = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules']
   // Without "+" git refuses to replace what another program has made meanwhile.
-  await runChange(
-    project.root,
-    ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', repository.folder, `${resultRef}:refs/heads/${branch}`],
-    { variables },
-  ).catch(async (error: unknown) => {
-    await refuseIfTaken()
-    throw error
-  })
+  await runChange(project.root, [...fetch, repository.folder, `${resultRef}:refs/heads/${branch}`], { variables }).catch(
+    async (error: unknown) => {
+      await refuseIfTaken()
+      throw error
+    },
+  )
   if (strangeWork) await noteBegunFrom(project.root, branch, strangeWork)
 }
 

@@ -50,7 +50,8 @@ function linkedReferenceFilePart(part: TextPart): FilePart | null {
   const [kind, name] = describeReference(payload)
   const { id, sessionID, messageID } = part
   const mime = `application/vnd.${kind}-link`
-  return { id, sessionID, messageID, type: 'file', mime, filename: `${name}: ${payload.title}`, url: payload.url }
+  const extensionId = 'providerId' in payload ? payload.providerId : undefined
+  return { id, sessionID, messageID, type: 'file', mime, filename: `${name}: ${payload.title}`, url: payload.url, extensionId }
 }
 
 function describeReference(payload: ReferencePayload): [kind: string, name: string] {

@@ -126,8 +126,11 @@ type PartTime = { start?: number; end?: number }
 /** `metadata`: the part stands for something that was attached to a prompt. */
 export type TextPart = PartBase & { type: 'text'; text: string; time: PartTime; metadata?: Record<string, unknown> }
 export type ReasoningPart = PartBase & { type: 'reasoning'; text: string; time: PartTime }
-/** `url` is a data: or file: address. `origin`: where OpenCode read the content, when it wasn't sent along. */
-export type FilePart = PartBase & { type: 'file'; mime: string; filename?: string; url: string; origin?: string }
+/**
+ * `url` is a data: or file: address. `origin`: where OpenCode read the content, when it wasn't sent along. `extensionId`: of the extension
+ * that has attached this link.
+ */
+export type FilePart = PartBase & { type: 'file'; mime: string; filename?: string; url: string; origin?: string; extensionId?: string }
 /** An agent that the user mentioned; `source` is the place in the text. */
 export type AgentPart = PartBase & { type: 'agent'; name: string; source?: { start: number; end: number; value: string } }
 

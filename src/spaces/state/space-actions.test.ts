@@ -25,3 +25,36 @@ test('a space that this window takes for unready, and in which somebody works by
   await runSpaceAction('s-1', 'remove')
   expect(deletions().at(-1)).toEqual({ state: 'now' })
 })
+
+test('a start of which only the answer got lost is no failure', async () => {
+  const space = {
+    id: 's-1',
+    name: 'Lighthouse',
+    step: 'ready',
+    directory: '/spaces/s-1',
+    machine: null,
+    network: null,
+    state: 'exited',
+    failure: null,
+    placeId: 'local',
+    wantedDomains: [],
+    damage: null,
+    projectDirectory: null,
+    projectFolder: { path: '/project', found: true },
+    grants: [],
+    needsAccess: [],
+    accessFailures: [],
+    access: 'known',
+    setup: null,
+    applicable: false,
+    interruption: null,
+  }
+  createFakeServer({
+    'POST /api/spaces/s-1/start': () => Response.json({}, { status: 504 }),
+    'GET /api/spaces': () => [{ ...space, state: 'running' }],
+  })
+  useSpacesStore.setState({ journey: new Map([['s-1', space as unknown as SpaceEntry]]) })
+  await runSpaceAction('s-1', 'start')
+  const { journey, actions } = useSpacesStore.getState()
+  expect([journey?.get('s-1')?.state, actions.size]).toEqual(['running', 0])
+})

@@ -11,7 +11,7 @@ import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askToRemoveSpace, removeSpace } from './remove-space'
-import { noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
+import { isAsWanted, noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
 
 const isBusy = (spaceId: string) => useSpacesStore.getState().actions.get(spaceId)?.failure === null
 
@@ -61,7 +61,9 @@ async function carryOut(entry: SpaceEntry, action: SpaceAction, removal: SpaceRe
   if (!runtime.isCurrent()) return
   await refreshSpaces()
   const isOutdated = isChangedMeanwhile(error)
-  if (error === null || isOutdated) noteSpaceAction(entry.id, null)
+  // Only the answer may have been lost.
+  const isDone = isAsWanted(useSpacesStore.getState().journey?.get(entry.id), action)
+  if (error === null || isOutdated || isDone) noteSpaceAction(entry.id, null)
   else noteFailure(entry, action, error)
   if (isOutdated) throw error
   if (action === 'remove') reloadSessions()

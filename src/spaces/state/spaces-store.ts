@@ -35,6 +35,8 @@ registerRuntimeReset('caches', () => useSpacesStore.setState(initial))
 
 /** What a space is once this has been done. Of the others its state doesn't tell. */
 const wantedStates: Partial<Record<SpaceAction, SpaceEntry['state']>> = { start: 'running', stop: 'exited' }
+/** `space`: missing when there is none any more. */
+export const isAsWanted = (space: SpaceEntry | undefined, action: SpaceAction) => space?.state === wantedStates[action]
 
 let lastLoad = 0
 
@@ -58,8 +60,7 @@ export function enterNewSpace(space: SpaceEntry): void {
 function showSpaces(entries: readonly SpaceEntry[]): void {
   const journey = new Map(entries.map((entry) => [entry.id, entry]))
   // Another window, or a second try, has done what had failed here.
-  const isDone = ([id, { action, failure }]: [string, SpaceActionNote]) =>
-    failure !== null && journey.get(id)?.state === wantedStates[action]
+  const isDone = ([id, { action, failure }]: [string, SpaceActionNote]) => failure !== null && isAsWanted(journey.get(id), action)
   useSpacesStore.setState(({ actions }) => ({
     journey,
     error: null,

@@ -1,5 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { openExtensionLink } from '../../../kit/extension-links'
 import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
 import { openWebLink } from '../../../markdown/links/open-web-link'
 import type { PartRecord } from '../../../runtime/opencode/records'
@@ -33,6 +34,8 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
   /** Nothing where there is no way to show the file. */
   const openerOf = (file: SentFile): (() => void) | undefined => {
     if (!file.url) return undefined
+    const { extensionId } = file
+    if (extensionId !== undefined) return () => void openExtensionLink(file.url, extensionId)
     if (file.linkIcon) return () => openWebLink(file.url)
     if (file.isImage) return onShowPopup && (() => onShowPopup(imagePopup(images, images.indexOf(file))))
     const path = file.url.startsWith('file://') ? fileUrlPath(file.url) : ''
