@@ -38,11 +38,12 @@ const queueContextEntry = z.union([
 export type QueueContextEntry = z.output<typeof queueContextEntry>
 
 const hiddenKind = 'hidden'
+/** Marks what stands hidden behind the user's words: when its prompt is taken back, it returns with them. */
+export const hiddenMark = { morvalenContext: { kind: hiddenKind } }
 
-/** What stands hidden behind the user's words is marked as such: when its prompt is taken back, it returns with them. */
 export function contextMetadata(entry: QueueContextEntry): Record<string, unknown> | undefined {
   if (entry.kind === 'context') return entry.metadata
-  return entry.kind === 'synthetic' ? { morvalenContext: { kind: hiddenKind } } : undefined
+  return entry.kind === 'synthetic' ? hiddenMark : undefined
 }
 
 export function isHiddenContext({ morvalenContext }: Record<string, unknown> = {}): boolean {

@@ -1,7 +1,7 @@
 import type { SendChoice } from '../../config/choices/send-choice'
 import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
-import { longestQueue } from '../../contract/message-queue'
+import { hiddenMark, longestQueue } from '../../contract/message-queue'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
@@ -184,7 +184,8 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   )
   const { text, attachments, agentMention, additionalParts, skills, goal } = mergeQueuedSend(queued, own, content.precedes)
   const prompt = command && (await renderPromptCommand(command.name, text))
-  const parts = prompt ? [...additionalParts, { text: wrapSystemNote(prompt.instructions), synthetic: true }] : additionalParts
+  const instructions = prompt && { text: wrapSystemNote(prompt.instructions), synthetic: true, metadata: hiddenMark }
+  const parts = instructions ? [...additionalParts, instructions] : additionalParts
   if (!text && attachments.length === 0 && parts.length === 0) return
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
