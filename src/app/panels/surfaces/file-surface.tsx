@@ -17,7 +17,7 @@ import { Placeholder } from '../../../ui/placeholder'
 import { EditorTreeColumn } from './editor-tree-column'
 
 /** In pixels. Where there is less, the tree and the editor take turns. */
-const leastForBoth = 800
+const leastForBoth = 520
 
 /** The files of a folder: an editor for those that are open, and the tree beside it. Each can stand alone. */
 export function FileSurface({ editor, place }: { editor: ContextSurface; place: SurfacePlace }) {
