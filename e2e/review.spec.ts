@@ -344,9 +344,10 @@ test('a submodule tells its commits', async ({ page, workspace }) => {
   await expect(fileOf(page, 'inner')).toContainText(`This submodule went from commit ${from.slice(0, 7)} to ${to.slice(0, 7)}.`)
   await git(project, 'commit', '--all', '--message=Next')
   await writeFile(join(project, 'inner/new.txt'), 'new\n')
-  await expect(fileOf(page, 'inner')).toContainText('This submodule holds new files')
+  await expect(fileOf(page, 'inner')).toContainText('It has its own changes and commits')
+  await expect(fileOf(page, 'inner')).toContainText('new.txt')
   await writeFile(join(project, 'inner/README.md'), 'other\n')
-  await expect(fileOf(page, 'inner')).toContainText('It holds changes that aren’t committed.')
+  await expect(fileOf(page, 'inner')).toContainText('README.md')
 })
 
 test('whoever jumps far into unread files stays there', async ({ page, workspace }) => {
