@@ -23,7 +23,11 @@ test('after a reload a message waits for the files of its new worktree, too', as
   const worktree = { path: '/trees/new', worktreeStatus: 'pending' }
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/code', [worktree]]]) as never)
   const states = ['pending', 'ready']
-  vi.stubGlobal('fetch', async () => Response.json({ bootstrap: { status: states.shift(), setup: 'none', lifecycleVersion: 1 } }))
+  vi.stubGlobal('fetch', async (request: Request | string | URL) => {
+    // The window asks for other things, too.
+    if (!String(request instanceof Request ? request.url : request).includes('bootstrap')) return Response.json({})
+    return Response.json({ bootstrap: { status: states.shift(), setup: 'none', lifecycleVersion: 1 } })
+  })
   expect(await awaitProjectFolder({ ...emptyDraft, directoryOverride: '/trees/new' }, getRuntimeKey())).toBe('/trees/new')
   expect(states).toEqual([])
 })
