@@ -169,7 +169,6 @@ const waitingPickSchema = z.object({
   targetBranch: z.string(),
   /** The commit that stopped it, while there is one. */
   currentCommit: z.string().optional(),
-  remainingCount: z.number(),
   unmergedFiles: z.array(z.string()),
 })
 export type WaitingPick = z.output<typeof waitingPickSchema>

@@ -64,8 +64,6 @@ export const gitRemotesSchema = z.object({
       push: endpointSchema,
       /** The user has chosen that nobody signs in there. */
       isReadOnly: z.literal(true).optional(),
-      /** The user has chosen who signs in there. */
-      hasIdentity: z.literal(true).optional(),
     }),
   ),
 })

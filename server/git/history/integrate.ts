@@ -88,15 +88,10 @@ export function findWaitingPick(checkout: Checkout, sourceBranch: string): GitSt
 }
 
 async function describeWaiting({ data }: Pick): Promise<WaitingPick> {
-  const { path, sourceBranch, targetBranch, base, commits } = data
+  const { path, sourceBranch, targetBranch } = data
   await requireOwn(path)
-  const [current, unmergedFiles, picked] = await Promise.all([
-    findCommit(path, 'CHERRY_PICK_HEAD'),
-    findUnmergedFiles(path),
-    askGit(path, ['rev-list', '--count', `${base}..HEAD`]),
-  ])
-  const remainingCount = Math.max(0, commits.length - Number(picked))
-  return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, remainingCount, unmergedFiles }
+  const [current, unmergedFiles] = await Promise.all([findCommit(path, 'CHERRY_PICK_HEAD'), findUnmergedFiles(path)])
+  return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, unmergedFiles }
 }
 
 /** A folder that has lost its link to the repository would answer for the checkout around it. */

@@ -24,7 +24,7 @@ export async function describeRemotes({ bindings }: Pick<Credentials, 'bindings'
   const modes = new Map(binding.remotes.map(({ name, mode }) => [name, mode]))
   return remotes.map((remote) => {
     const mode = modes.get(remote.name)
-    return { ...remote, ...(mode === 'anonymous' && { isReadOnly: true }), ...(mode === 'managed' && { hasIdentity: true }) }
+    return { ...remote, ...(mode === 'anonymous' && { isReadOnly: true }) }
   })
 }
 
