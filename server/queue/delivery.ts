@@ -45,6 +45,7 @@ export class Delivery {
       // What could not be delivered, for want of a key for instance, may be taken now.
       for (const sessionId of this.#failures.keys()) if (!this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       this.#considerAll()
+      this.#dropDeleted()
     })
     book.onAdded = (sessionId) => this.#considerSoon(sessionId)
     book.onLeft(({ sessionId, item, promptId }) => {
@@ -61,7 +62,10 @@ export class Delivery {
       return goesOn && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id))
     })
     const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => isForgotten(createdAt)))
-    void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => this.#considerAll())
+    void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => {
+      this.#considerAll()
+      this.#dropDeleted()
+    })
   }
 
   #hear({ type, data }: OpenCodeEvent): void {
@@ -73,8 +77,10 @@ export class Delivery {
       // The session may be that of a subagent that some other session waited for.
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
-    else if (type === 'server.connected') this.#considerAll()
-    else if (type === 'session.moved') void this.#setResting(sessionId, true)
+    else if (type === 'server.connected') {
+      this.#considerAll()
+      this.#dropDeleted()
+    } else if (type === 'session.moved') void this.#setResting(sessionId, true)
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
   }
 
@@ -154,7 +160,7 @@ export class Delivery {
     const { book, services } = this
     const session = await readIfKnown<SessionInfo>(services.openCode, sessionPath(sessionId))
     if (!session) {
-      if (book.queueOf(sessionId).items.every(({ createdAt }) => Date.now() - createdAt > longestUnknown)) return this.#forget(sessionId)
+      if (this.#isLongUnused(sessionId)) return this.#forget(sessionId)
       throw new Error(serverTexts['server.task.sessionUnknown'])
     }
     if (session.revert || services.sessions.isArchived(session)) return
@@ -242,6 +248,20 @@ export class Delivery {
   async #noteDelay(sessionId: string, { id }: StoredItem): Promise<void> {
     const note = (item: StoredItem) => (item.id === id ? { ...item, isLate: true } : item)
     await this.book.change(sessionId, (queue) => ({ ...queue, items: queue.items.map(note) }), { isFact: true })
+  }
+
+  /** A queue that rests is never delivered, so that nobody else would find its session missing. */
+  #dropDeleted(): void {
+    for (const sessionId of this.book.sessionIds()) {
+      if (!this.#isLongUnused(sessionId) || !this.services.openCode.state(this.book.queueOf(sessionId).directory).ready) continue
+      readIfKnown(this.services.openCode, sessionPath(sessionId))
+        .then((session) => (session || !this.#isLongUnused(sessionId) ? undefined : this.#forget(sessionId)))
+        .catch((error: unknown) => this.services.log.warn('queue', 'Nobody could say whether a session is still there', error))
+    }
+  }
+
+  #isLongUnused(sessionId: string): boolean {
+    return this.book.queueOf(sessionId).items.every(({ createdAt }) => Date.now() - createdAt > longestUnknown)
   }
 
   async #forget(sessionId: string): Promise<void> {

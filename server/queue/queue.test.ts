@@ -269,6 +269,22 @@ test('messages outlast another OpenCode that does not know their session for a w
   await eventually(async () => expect(await prompts()).toEqual(['patient']))
 })
 
+test('what waited for a session that was deleted unheard is dropped some weeks later, also where it rests', async () => {
+  const finish = await keepBusy()
+  const server = await openServer()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 29 * 24 * 60 * 60_000)
+  await server.add('never')
+  clock.mockRestore()
+  await server.close()
+  await finish()
+  const sameFolder = await openServer()
+  await eventually(async () => expect((await sameFolder.snapshot()).sessions[0]!.waitsFor).toBe('turn'))
+  await sameFolder.close()
+  await client.session.remove({ sessionID })
+  const next = await openServer()
+  await eventually(async () => expect((await next.snapshot()).sessions).toEqual([]))
+})
+
 test('while messages are taken back the queue waits until they are restored', async () => {
   await client.session.prompt({ sessionID, text: 'first' })
   await client.session.wait({ sessionID })

@@ -14,6 +14,7 @@ import { useShortcutActions } from '../shell/shortcuts/use-shortcut-actions'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
 import { useAppFontEffects } from '../theme/fonts/app-fonts'
+import { noteMissingDialog } from '../ui/dialogs/question'
 import { ErrorBoundary } from '../ui/error-boundary'
 import { LateView, leaveOut } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
@@ -84,7 +85,7 @@ function Workspace() {
 
 function WindowDialogs() {
   const dialogs = useWindowParts((state) => state.dialogs)
-  return useIsStartOver() && dialogs.map((load, index) => <LateView key={index} load={load} props={{}} onFailure={leaveOut} />)
+  return useIsStartOver() && dialogs.map((load, index) => <LateView key={index} load={load} props={{}} onFailure={noteMissingDialog} />)
 }
 
 function Effects() {

@@ -5,7 +5,8 @@ import { isDesktopShell } from '../runtime/platform'
 import { useDirectoryStore } from '../sessions/directories/directory-store'
 import { useWindowParts } from '../shell/window-parts'
 import { SyncProvider } from '../sync/sync-provider'
-import { LateView, leaveOut } from '../ui/late-view'
+import { noteMissingDialog } from '../ui/dialogs/question'
+import { LateView } from '../ui/late-view'
 import { TooltipProvider } from '../ui/popups/tooltip'
 import { AppEffects } from './effects/app-effects'
 import { MainLayout } from './layout/main-layout'
@@ -39,5 +40,5 @@ const Content = memo(function Content() {
 /** None of them is part of the first screen: they are fetched once the start is over, and stay. */
 function WindowDialogs() {
   const dialogs = useWindowParts((state) => state.dialogs)
-  return useIsStartOver() && dialogs.map((load, index) => <LateView key={index} load={load} props={{}} onFailure={leaveOut} />)
+  return useIsStartOver() && dialogs.map((load, index) => <LateView key={index} load={load} props={{}} onFailure={noteMissingDialog} />)
 }

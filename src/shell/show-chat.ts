@@ -22,20 +22,37 @@ export function showChat(directory?: string): void {
   uncoverChat(directory)
 }
 
+/** Names the panels that are on screen. */
+let keyInSight = ''
+/** When somebody last went to a chat, whose folder may come on screen only after that. */
+let wentToChatAt = 0
+
 /** No panel lies over the chat any longer, nor over a page in its place. */
 export function uncoverChat(directory?: string): void {
+  if (directory !== undefined) return uncover(contextPanelDirectoryKey(directory))
+  wentToChatAt = Date.now()
+  uncover(keyInSight)
+}
+
+/** For the layout: the panels of this folder are on screen. Those of others stay as they are, as other windows may show them. */
+export function notePanelsInSight(directory: string): void {
+  const key = contextPanelDirectoryKey(directory)
+  if (key === keyInSight) return
+  keyInSight = key
+  const panel = useUIStore.getState().contextPanelByDirectory[key]
+  if (panel && panel.touchedAt < wentToChatAt) uncover(key)
+}
+
+function uncover(key: string): void {
   const { contextPanelByDirectory, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
+  const panel = contextPanelByDirectory[key]
   const isNarrow = isChatRowNarrow()
-  const only = directory === undefined ? undefined : contextPanelDirectoryKey(directory)
-  for (const [key, panel] of Object.entries(contextPanelByDirectory)) {
-    if (only !== undefined && key !== only) continue
-    for (const zone of contextZones) {
-      const { isOpen, expanded } = getZoneState(panel, zone)
-      if (!isOpen) continue
-      if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
-      // The zone gets its former size back.
-      else if (expanded) toggleContextPanelExpanded(key, zone)
-    }
+  for (const zone of panel ? contextZones : []) {
+    const { isOpen, expanded } = getZoneState(panel!, zone)
+    if (!isOpen) continue
+    if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
+    // The zone gets its former size back.
+    else if (expanded) toggleContextPanelExpanded(key, zone)
   }
 }
 

@@ -68,6 +68,40 @@ describe('several windows', () => {
     expect(panel).toMatchObject({ isOpen: false, widthByMode: { file: 500 } })
   })
 
+  test('a file that one has closed does not come back from the other, unless it is shown there', async () => {
+    const one = await openWindow()
+    for (const name of ['a', 'b', 'c']) one.getState().openContextFile('/p', `/p/${name}`)
+    vi.runAllTimers()
+    const two = await openWindow()
+    two.getState().closeContextPanelTabs('/p', ['file:/p/a', 'file:/p/c'])
+    vi.runAllTimers()
+    one.getState().closeContextPanel('/p')
+    vi.runAllTimers()
+    const { tabs } = (storedState() as { contextPanelByDirectory: ContextPanels }).contextPanelByDirectory['/p']!
+    expect(tabs.map(({ id }) => id).toSorted()).toEqual(['file:/p/b', 'file:/p/c'])
+  })
+
+  test('whoever goes to a chat uncovers it alone, also where its folder comes on screen a moment later', async () => {
+    const one = await openWindow()
+    Object.assign(document, { querySelector: () => null })
+    const { notePanelsInSight, showChat } = await import('./show-chat')
+    for (const folder of ['/here', '/there', '/elsewhere']) {
+      one.getState().openContextFile(folder, `${folder}/a`)
+      one.getState().toggleContextPanelExpanded(folder, 'right')
+    }
+    const listLarge = () => Object.entries(one.getState().contextPanelByDirectory).flatMap(([key, { expanded }]) => (expanded ? key : []))
+    notePanelsInSight('/here')
+    vi.advanceTimersByTime(10)
+    showChat()
+    expect(listLarge()).toEqual(['/there', '/elsewhere'])
+    notePanelsInSight('/there')
+    expect(listLarge()).toEqual(['/elsewhere'])
+    vi.advanceTimersByTime(10)
+    one.getState().toggleContextPanelExpanded('/here', 'right')
+    notePanelsInSight('/here')
+    expect(listLarge()).toEqual(['/here', '/elsewhere'])
+  })
+
   test('a panel that one window no longer remembers stays while it is among the newest', async () => {
     const one = await openWindow()
     one.getState().openContextFile('/old', '/old/a')

@@ -81,6 +81,8 @@ export class Dictation {
   #gapTimer: ReturnType<typeof setTimeout> | undefined
   /** Of writing it down. */
   #tries = 0
+  /** The user has left the message, and knows that its words are still to come. */
+  #hasToldOfWait = false
   #microphone: Microphone | null = null
   #heldSend: HeldSend | null = null
   /** The user has written on since. */
@@ -107,7 +109,10 @@ export class Dictation {
           this.#show({ text })
         },
         onDownload: (downloaded) => this.#show({ downloaded }),
-        onTrouble: (trouble) => this.#show({ trouble }),
+        onTrouble: (trouble) => {
+          this.#show({ trouble })
+          if (trouble && this.#state.status === 'uploading' && !this.place.home.isShown()) this.#tellOfWait()
+        },
       },
       translateNow('chat.dictation.trouble.connection'),
       left?.segments,
@@ -317,6 +322,12 @@ export class Dictation {
   #tellUnsent(): void {
     const action = this.place.home.isShown() ? undefined : { label: translateNow('common.open'), onClick: () => this.place.home.show() }
     toast.info(translateNow('chat.dictation.unsent'), { description: translateNow('chat.dictation.unsentHint'), action })
+  }
+
+  #tellOfWait(): void {
+    if (this.#hasToldOfWait) return
+    this.#hasToldOfWait = true
+    toast.info(translateNow('chat.dictation.waits'), { description: translateNow('chat.dictation.kept') })
   }
 
   #followDraft(): void {

@@ -26,6 +26,7 @@ export class FieldDictation {
   #microphone: Microphone | null = null
   #text = ''
   #isFieldGone = false
+  #hasToldOfWait = false
   readonly #upload: SpeechUpload
 
   constructor(private readonly onText: (text: string) => void) {
@@ -33,7 +34,10 @@ export class FieldDictation {
       {
         onText: (text) => (this.#text = text),
         onDownload: (downloaded) => this.store.setState({ downloaded }),
-        onTrouble: (trouble) => this.store.setState({ trouble }),
+        onTrouble: (trouble) => {
+          this.store.setState({ trouble })
+          this.#tellOfWait()
+        },
       },
       translateNow('chat.dictation.trouble.connection'),
     )
@@ -114,6 +118,14 @@ export class FieldDictation {
     })
   }
 
+  /** Nothing else shows that the words are still to come. */
+  #tellOfWait(): void {
+    const { status, trouble } = this.store.getState()
+    if (!this.#isFieldGone || !trouble || status !== 'uploading' || this.#hasToldOfWait) return
+    this.#hasToldOfWait = true
+    toast.info(translateNow('chat.dictation.waits'), { description: translateNow('chat.dictation.waitsHint') })
+  }
+
   async #stop(): Promise<void> {
     const microphone = this.#microphone
     this.#microphone = null
@@ -129,8 +141,9 @@ export class FieldDictation {
   /** The same, when the field goes as well. */
   leaveField(): void {
     this.#isFieldGone = true
-    if (this.#status === 'failed') this.#offerRetry()
-    else this.leave()
+    if (this.#status === 'failed') return this.#offerRetry()
+    this.leave()
+    this.#tellOfWait()
   }
 
   cancel(): void {

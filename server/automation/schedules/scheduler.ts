@@ -3,12 +3,13 @@ import { wordError } from '../../../src/contract/scheduled-tasks'
 import { recognizeServerText } from '../../../src/contract/server-texts'
 import type { ServerText } from '../../../src/contract/write-server-text'
 import { oneAtATime } from '../../../src/lib/in-turn'
+import { HttpFailure } from '../../http/failure'
 import { findProjectPlace, type ProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
 import { requireApproval } from './loop-approval'
 import { isLoopTask, listLoopFiles, type LoopFile } from './loop-files'
 import { notifyOfTask } from './notify-of-task'
-import type { TaskRuns } from './task-runs'
+import { isOnlyRun, type TaskRuns } from './task-runs'
 import { type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
 /** A timer doesn't notice that the computer has slept or that its clock was set. */
@@ -128,13 +129,20 @@ export class Scheduler {
     this.#beginning.add(key)
     try {
       const at = momentOf(dueAt, work)
-      if (Date.now() - dueAt > longestDelay) return await this.#skip(task, work, { key: 'server.task.opencodeGone', values: { time: at } })
+      if (Date.now() - dueAt > longestDelay) {
+        const isGone = this.store.find(task.projectId, task.id)?.isTargetUnknown
+        return await this.#skip(
+          task,
+          work,
+          isGone ? { key: 'server.task.targetGone' } : { key: 'server.task.opencodeGone', values: { time: at } },
+        )
+      }
       if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, at)
       const isReady = await this.services.openCode.waitUntilReady(openCodePatience)
       // The user may have paused, changed or deleted it meanwhile.
       const held = this.store.find(task.projectId, task.id)
       if (held?.dueAt !== dueAt || this.#isStopped) return
-      if (!isReady) return await this.#tellOfOutage(held, work, at)
+      if (!isReady) return await this.#tellOfOutage(held, work, { key: 'server.task.opencodeAway', values: { time: at } })
       if (loop) await requireApproval(this.services, this.store, task, project, loop)
       const run = await this.runs.begin(held, held.draft ?? work, project)
       if (Date.now() - dueAt < punctuality) return
@@ -142,15 +150,18 @@ export class Scheduler {
     } catch (error) {
       // The user was a moment earlier.
       if (this.store.find(task.projectId, task.id)?.run) return await this.#tellOfDelay(task, work, momentOf(dueAt, work))
-      await this.#skip(task, work, recognizeServerText((error as Error).message), 'failed')
+      const reason = recognizeServerText((error as Error).message)
+      const held = this.store.find(task.projectId, task.id)
+      const isSessionUnknown = error instanceof HttpFailure && error.fields.code === 'task-session-unknown'
+      if (isSessionUnknown && held && isOnlyRun(held)) return await this.#tellOfOutage(held, work, reason)
+      await this.#skip(task, work, reason, 'failed')
     } finally {
       this.#beginning.delete(key)
     }
   }
 
-  /** It begins as soon as OpenCode is back. */
-  async #tellOfOutage(task: StoredTask, work: TaskWork, time: ServerText): Promise<void> {
-    const reason: ServerText = { key: 'server.task.opencodeAway', values: { time } }
+  /** It begins as soon as OpenCode is back, or the one that knows its session. */
+  async #tellOfOutage(task: StoredTask, work: TaskWork, reason: ServerText): Promise<void> {
     const error = wordError(reason)
     if (task.state.lastError === error.lastError) return
     await this.store.change(task, (held) => ({ ...held, state: { ...held.state, ...error } }))

@@ -354,6 +354,29 @@ test('a task is switched off only when its session is missing twice', async () =
   expect([(await run(id)).status, (await named('Orphan')).enabled]).toEqual([409, false])
 })
 
+test('the only run of a task waits for a session that OpenCode does not know for a while', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  const date = new Date(Date.now() + 48 * 60 * minute).toISOString().slice(0, 10)
+  await save({ name: 'Once', targetSessionId: sessionID, schedule: { kind: 'once', timezone: 'UTC', date, time: '12:00' } })
+  const { openCode } = server.services
+  const request = openCode.request.bind(openCode)
+  const other = vi.spyOn(openCode, 'request').mockImplementation(async (path, init) => {
+    const isAsked = path.startsWith(`/api/session/${sessionID}`)
+    return isAsked ? Response.json({ _tag: 'SessionNotFoundError', message: 'Session not found' }, { status: 404 }) : request(path, init)
+  })
+  onTestFinished(() => other.mockRestore())
+  const noon = Date.parse(`${date}T12:00:00Z`)
+  for (const seconds of [1, 60, 120]) {
+    await setClock(noon + seconds * 1_000)
+    await eventually(async () => expect((await named('Once')).state.lastError).toContain('does not know its session'))
+  }
+  expect(notices).toHaveLength(1)
+  other.mockRestore()
+  await setClock(noon + 3 * minute)
+  await eventually(async () => expect(await statusOf('Once')).toBe('success'))
+  expect(await promptsOf(sessionID)).toEqual(['Good morning'])
+})
+
 test('a prompt that OpenCode refuses for minutes ends its run with the reason', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   const { id } = await save({

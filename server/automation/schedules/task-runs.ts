@@ -174,9 +174,9 @@ export class TaskRuns {
     const { openCode, sessions } = this.services
     const session = await readIfKnown<SessionInfo>(openCode, sessionPath(targetSessionId))
     // Another OpenCode may have answered for a while. When it was deleted, the next run finds the same.
-    if (!session && !task.isTargetUnknown) {
+    if (!session && (!task.isTargetUnknown || isOnlyRun(task))) {
       await this.store.change(task, (held) => ({ ...held, isTargetUnknown: true }))
-      throw new HttpFailure(409, serverTexts['server.task.sessionUnknown'])
+      throw new HttpFailure(409, serverTexts['server.task.sessionUnknown'], { code: 'task-session-unknown' })
     }
     if (!session || sessions.isArchived(session)) {
       await this.store.change(task, (held) => ({ ...held, enabled: false, isTargetUnknown: undefined }))
@@ -437,6 +437,11 @@ function isOf({ projectId, id }: Pick<StoredTask, 'projectId' | 'id'>, scheduled
 
 function withRun(task: StoredTask, run: StoredRun, change: Partial<StoredRun>): StoredTask {
   return task.run?.id === run.id ? { ...task, run: { ...task.run, ...change } } : task
+}
+
+/** A due run after which the task has no other. */
+export function isOnlyRun({ dueAt, enabled }: StoredTask): boolean {
+  return dueAt !== undefined && !enabled
 }
 
 export function busy(run: StoredRun): HttpFailure {

@@ -1,6 +1,8 @@
 import { useLayoutEffect, useRef, type MouseEvent, type ReactNode } from 'react'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
-import { uncoverChat } from '../../shell/show-chat'
+import { notePanelsInSight, uncoverChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
@@ -24,9 +26,15 @@ export function MainArea() {
 
   const areaRef = useRef<HTMLDivElement>(null)
   const isCovered = loadPage !== null
-  const isBelowPanel = useCoveringZone(usePanelDirectory()) === 'bottom'
+  const directory = usePanelDirectory()
+  const isBelowPanel = useCoveringZone(directory) === 'bottom'
   const isRoomKnown = useWorkStatusRoom(areaRef)
   useLayoutEffect(() => useLayoutStore.setState({ isChatCovered: isCovered }), [isCovered])
+  useLayoutEffect(() => {
+    notePanelsInSight(directory)
+    // Whoever opens a session may open a panel beside it at once.
+    return useSessionUiStore.subscribe(() => notePanelsInSight(getChatDirectory() ?? ''))
+  }, [directory])
   useLayoutEffect(() => {
     // Whoever opens a page wants to see it.
     if (openPage) uncoverChat()

@@ -19,6 +19,8 @@ export const voice = {
   'chat.dictation.insertPart': 'Insert this much',
   'chat.dictation.goesOn': 'The recording goes on.',
   'chat.dictation.kept': 'Your recording is kept.',
+  'chat.dictation.waits': 'What you dictated is written down once the server answers',
+  'chat.dictation.waitsHint': 'Keep this window open until then.',
   'chat.dictation.failedElsewhere': 'A dictation could not be written down',
   'chat.dictation.failedElsewhereHint': '{problem} The recording waits in the chat that you dictated it in.',
   'chat.dictation.discarded': 'Dictation discarded',

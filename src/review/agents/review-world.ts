@@ -1,3 +1,4 @@
+import { hiddenMark } from '../../contract/message-queue'
 import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { rememberSessionChoice, resolveSendSelection } from '../../config/choices/send-choice'
@@ -103,7 +104,7 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
         text,
         ...selection,
         messageId: ids.message,
-        context: note ? [{ id: ids.note, text: note }] : [],
+        context: note ? [{ id: ids.note, text: note, metadata: hiddenMark }] : [],
       })
     },
   }

@@ -1,5 +1,6 @@
-import { type ContextPanels, type ContextPanelState, limitPanels, readStoredPanels } from './context-panel'
+import { type ContextPanels, type ContextPanelState, getZoneState, limitPanels, readStoredPanels } from './context-panel'
 import { type ContextPanelTab, limitTabsPerMode } from './context-panel-tabs'
+import { contextZones } from './context-surfaces'
 
 // Windows side by side have panels of the same folders, and share one record of them.
 
@@ -15,7 +16,7 @@ export function joinPanels(stored: unknown, known: ContextPanels, own: ContextPa
   return limitPanels(joined)
 }
 
-/** Only tabs that this window has closed are gone. */
+/** Tabs that either window has closed are gone, unless this one still needs them. */
 function joinPanel(
   stored: ContextPanelState,
   known: ContextPanelState | undefined,
@@ -24,13 +25,22 @@ function joinPanel(
 ): ContextPanelState {
   const changed = Object.entries(own).filter(([field, value]) => value !== known?.[field as keyof ContextPanelState])
   const joined: ContextPanelState = { ...stored, ...Object.fromEntries(changed), touchedAt: Math.max(stored.touchedAt, own.touchedAt) }
-  const tabs = joinTabs(stored.tabs, known?.tabs ?? [], own.tabs)
+  const shown = contextZones.map((zone) => getZoneState(own, zone).activeTabId)
+  const isNeeded = (tab: ContextPanelTab) => shown.includes(tab.id) || isProtected(tab)
+  const tabs = joinTabs(stored.tabs, known?.tabs ?? [], own.tabs, isNeeded)
   return { ...joined, tabs: limitTabsPerMode(tabs, (tab) => tab.id === joined.activeTabId || isProtected(tab)) }
 }
 
-function joinTabs(stored: ContextPanelTab[], known: ContextPanelTab[], own: ContextPanelTab[]): ContextPanelTab[] {
+function joinTabs(
+  stored: ContextPanelTab[],
+  known: ContextPanelTab[],
+  own: ContextPanelTab[],
+  isNeeded: (tab: ContextPanelTab) => boolean,
+): ContextPanelTab[] {
   const elsewhere = new Map(stored.map((tab) => [tab.id, tab]))
-  const newer = own.map((tab) => {
+  const isClosedElsewhere = (tab: ContextPanelTab) => known.includes(tab) && !elsewhere.has(tab.id) && !isNeeded(tab)
+  const kept = own.filter((tab) => !isClosedElsewhere(tab))
+  const newer = kept.map((tab) => {
     const other = elsewhere.get(tab.id)
     return other && (known.includes(tab) || other.touchedAt > tab.touchedAt) ? other : tab
   })

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { deriveRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { closeOverlays } from './overlay-stack'
-import { createQuestion, isAnybodyAsked } from './question'
+import { createQuestion, isAnybodyAsked, noteMissingDialog } from './question'
 
 const push = createQuestion<string, boolean>(false)
 const discard = createQuestion<string, 'keep' | 'discard'>('keep')
@@ -50,4 +50,11 @@ test('what is asked already is not asked once more', async () => {
   expect(await question.ask({ title: 'Delete 3 sessions?' })).toBe(false)
   question.answer(true)
   expect(await first).toBe(true)
+})
+
+test('a question whose dialog could not be fetched ends cautiously, and the next one gets its turn', async () => {
+  const first = discard.ask('a.ts')
+  noteMissingDialog()
+  await vi.advanceTimersByTimeAsync(6_000)
+  expect(await first).toBe('keep')
 })

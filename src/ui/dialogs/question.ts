@@ -1,5 +1,9 @@
 import { useSyncExternalStore } from 'react'
+import { translateNow } from '../../i18n/translate-now'
+import { pause } from '../../lib/pause'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
+import { fetchLateModules } from '../late-module'
+import { toast } from '../toast'
 
 export type Question<Request, Decision> = {
   /** Answers when somebody decided. What the window asks already comes first. Whoever no longer wants to know calls it off by `signal`. */
@@ -20,9 +24,35 @@ let asked: readonly Asked[] = []
 let shown: Asked | null = null
 const listeners = new Set<() => void>()
 
+/** By kind of question: how many dialogs for it are on the page. */
+const dialogs = new Map<object, number>()
+let isDialogMissing = false
+/** In milliseconds. */
+const longestFetch = 5_000
+const drawingTime = 500
+
 function show(next: Asked | null): void {
   shown = next
   for (const listener of listeners) listener()
+  void giveUpUnseen()
+}
+
+/** For whoever draws the dialogs of the window, when one could not be fetched. */
+export function noteMissingDialog(): void {
+  isDialogMissing = true
+  void giveUpUnseen()
+}
+
+/** A question that nobody can see would hold up all others. */
+async function giveUpUnseen(): Promise<void> {
+  const unseen = shown
+  if (!unseen || !isDialogMissing || dialogs.has(unseen.kind)) return
+  // By now the dialog may be there.
+  await Promise.race([fetchLateModules(), pause(longestFetch)])
+  await pause(drawingTime)
+  if (shown !== unseen || dialogs.has(unseen.kind)) return
+  toast.error(translateNow('layout.view.loadFailed'))
+  unseen.decline()
 }
 
 function remove(settled: Asked): void {
@@ -70,7 +100,13 @@ export function createQuestion<Request, Decision>(cautious: Decision): Question<
       useSyncExternalStore(
         (listener) => {
           listeners.add(listener)
-          return () => listeners.delete(listener)
+          dialogs.set(kind, (dialogs.get(kind) ?? 0) + 1)
+          return () => {
+            listeners.delete(listener)
+            const others = dialogs.get(kind)! - 1
+            if (others > 0) dialogs.set(kind, others)
+            else dialogs.delete(kind)
+          }
         },
         () => findShown()?.request ?? null,
       ),
