@@ -131,7 +131,7 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
     await mkdir(home, { recursive: true })
     const path = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
     const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits })
-    await runChange(root, ['worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
+    await runChange(root, ['-c', 'core.hooksPath=/dev/null', 'worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
       await pick.strike()
       throw error
     })

@@ -107,10 +107,15 @@ export function requireNoUnfinishedWork({ ownData }: Checkout): void {
   if (unfinished) throw new HttpFailure(409, `Finish or abort the ${unfinished} here first.`, { code: 'operation-in-progress' })
 }
 
+export const stashConflict = 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.'
+
 async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
   const { root, ownData } = checkout
   const result = await tryChange(root, args, { signal })
-  if (result.isFine) return { conflict: false, conflictFiles: [] }
+  // Where git's settings say so, it puts changes away by itself, and says in passing that they could not come back.
+  const isInConflict = /Applying autostash resulted in conflicts/.test(`${result.messages}\n${result.output}`)
+  const restoreFailure = isInConflict ? stashConflict : undefined
+  if (result.isFine) return { conflict: false, conflictFiles: [], restoreFailure }
   if (signal.aborted || findUnfinishedWork(ownData) !== operation) throw gitFailure(result, signal)
   const conflictFiles = await findUnmergedFiles(root)
   if (conflictFiles.length > 0) return { conflict: true, conflictFiles }

@@ -230,7 +230,9 @@ export class Worktrees implements WorktreeKeeper {
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
     const withoutHooks = this.book.find(path)?.withheld ? ['-c', 'core.hooksPath=/dev/null', '-c', 'submodule.recurse=false'] : []
-    const { isFine, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
+    const { isFine: hasPassed, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
+    // Git also fails with a hook that runs when all files are there.
+    const isFine = hasPassed || (!signal.aborted && (await tryGit(path, ['diff', '--quiet', 'HEAD', '--'], { signal })).isFine)
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine
