@@ -333,3 +333,23 @@ test('a repository writes as the account of its identity, however git signs in, 
   // Nobody else takes its place.
   expect(await describe(moved)).toContain('origin: key, null bound')
 })
+
+test('a remote that came later goes out as the account in use where those at its host are bound to two', async () => {
+  room.git(room.project, 'init')
+  for (const name of ['fork', 'origin', 'later']) room.git(room.project, 'remote', 'add', name, `git@github.com:${name}/quay.git`)
+  for (const name of ['ada', 'ben']) await giveToken(github, `token-${name}`)
+  const { bindings } = room.services
+  const checkout = await requireCheckout(room.project)
+  const { repository, revision, remotes } = await bindings.read(checkout)
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  const bind = (remote: string, accountId: string) => {
+    const { fetch, push } = remotes.find(({ name }) => name === remote)!
+    const choice = { transport: 'ssh', sshCredentialId: accountId } as const
+    return { choice, account: { ...github, accountId }, fetch: fetch.fingerprint, push: push.fingerprint }
+  }
+  const bound = { fork: bind('fork', '1'), origin: bind('origin', '2') }
+  const { hosted } = await bindings.change(checkout, expected, (held) => ({ ...held, remotes: bound }))
+  const later = hosted.find(({ remote }) => remote === 'later')
+  expect([later?.accountId, later?.isBound]).toEqual(['2', undefined])
+  expect(await bindings.transportOf(checkout, 'later')).toEqual({ transport: 'system' })
+})

@@ -304,3 +304,16 @@ test('a worktree that an older server has made gets all marks', async () => {
   expect(room.git(path, 'config', 'core.hooksPath').trim()).toBe('/dev/null')
   expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
 })
+
+test('what came with a pull request gets its marks also when its worktree is long gone', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: false })
+  for (const name of ['branch.pr-12', 'remote.pr-ben']) git('config', '--unset', `${name}.strangeWork`)
+  git('remote', 'add', '--no-tags', 'pr-ada', `${host.address}/ada/quay.git`)
+  await room.call('GET', '/api/git/worktrees', { directory: room.project })
+  expect(git('config', '--get-regexp', '--name-only', 'strangework').split('\n').sort()).toEqual([
+    'branch.pr-12.strangework',
+    'remote.pr-ben.strangework',
+  ])
+  expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
+})
