@@ -141,7 +141,7 @@ test('nothing goes out as somebody else when the command-line tool has changed i
   await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'AUTHENTICATION_REQUIRED' } })
   expect(await readStatus(github)).toMatchObject({ cli: { isUsed: true }, accounts: [{ status: 'invalid', current: true }] })
   put('ada')
-  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+  await vi.waitFor(() => expect(accounts.inUseAt('https://github.com')).toMatchObject(ada))
 
   await giveToken(gitlab(), 'token-ada')
   put('ben')

@@ -70,10 +70,10 @@ export async function markPullRemotes({ accounts, bindings }: Credentials, check
   const owners = new Set(hosted.flatMap(({ remote, owner }) => (isOfPull(remote) ? [] : owner.toLowerCase())))
   for (const remote of unmarked) {
     const found = hosted.find((one) => one.remote === remote)
-    if (found && owners.has(found.owner.toLowerCase())) continue
-    // Signed out, nobody can tell whose it is.
-    const user = found && (found.accountId === null ? found.owner : accounts.userNameOf({ ...found, accountId: found.accountId }))
-    if (found && user === found.owner) continue
+    const isUser = ({ accountId, ...place }: NonNullable<typeof found>) =>
+      // Signed out, nobody can tell whose it is.
+      accountId === null || accounts.userNameOf({ ...place, accountId }) === place.owner
+    if (found && (owners.has(found.owner.toLowerCase()) || isUser(found))) continue
     await noteStrangeRemote(root, remote)
     const followers = await tryAskGit(root, ['for-each-ref', '--format=%(upstream) %(refname:lstrip=2)', 'refs/heads'])
     for (const [, source, branch] of followers.output.matchAll(/^(\S+) (.+)$/gm)) {
