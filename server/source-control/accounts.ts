@@ -35,6 +35,9 @@ const renewedBefore = 10 * 60_000
 
 const isAt = (instance: SourceControlInstance) => (stored: SourceControlInstance) => instanceKey(stored) === instanceKey(instance)
 
+/** In milliseconds, between two looks at a tool that names nobody. */
+const cliPause = 10_000
+
 /** What the other rooms know of the accounts at GitHub and GitLab. */
 export type HostAccounts = {
   /** The hosts that are known here. */
@@ -57,6 +60,8 @@ export class AccountBook implements HostAccounts {
   readonly #foundClis = new Set<string>()
   /** Whose the last token of such a tool is. It may hand out another user's at any time. */
   readonly #cliUsers = new Map<string, { token: string; user: HostUser }>()
+  /** When each was looked at last because its account had ended. */
+  readonly #cliLooks = new Map<string, number>()
 
   private constructor(
     private readonly environment: Environment,
@@ -86,7 +91,18 @@ export class AccountBook implements HostAccounts {
   }
 
   isValid(account: AccountRef): boolean {
-    return this.#find(account)?.account.status === 'valid'
+    return this.#looksValid(this.#find(account))
+  }
+
+  /** A command-line tool that had lost sight of its keys may have them again: then the next question finds its account valid. */
+  #looksValid(stored: StoredAccount | undefined): boolean {
+    if (!stored || stored.account.status === 'valid') return stored !== undefined
+    const key = instanceKey(stored)
+    if (stored.account.source === 'cli' && Date.now() - (this.#cliLooks.get(key) ?? 0) > cliPause) {
+      this.#cliLooks.set(key, Date.now())
+      void this.#followCli({ provider: stored.provider, instance: stored.instance }).catch(() => {})
+    }
+    return false
   }
 
   userNameOf(account: AccountRef): string | null {
@@ -95,7 +111,7 @@ export class AccountBook implements HostAccounts {
 
   inUseAt(origin: string): AccountRef | null {
     const found = this.file.value.find((stored) => originOf(stored) === origin && stored.account.current)
-    return found?.account.status === 'valid' ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
+    return found && this.#looksValid(found) ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
   }
 
   /** The accounts at one host, in the order in which they came. */

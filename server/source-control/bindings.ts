@@ -224,16 +224,17 @@ export class BindingBook implements RepositoryBindings {
       const bound = boundOf(held, remote.name)
       return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound : []
     })
-    return others.length === 0 ? siblings[0] : undefined
+    return others.length === 0 ? onlyOne(siblings, ({ choice, account }) => JSON.stringify([choice, account])) : undefined
   }
 
   /** Also where the others at its host are reached by ssh and this one by the web, or the other way round, nobody else writes there. */
   #accountBeside(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): Bindable | undefined {
     const host = hostedRepositoryAt(remote.fetch.displayUrl, this.accounts.instances())
-    const account = remotes
+    const writers = remotes
       .map((other) => ({ other, bound: boundOf(held, other.name) }))
       .flatMap(({ other, bound }) => (bound && this.#readinessOf(bound, other) === 'ready' ? (writerOf(bound) ?? []) : []))
-      .find((writer) => host && instanceKey(writer) === instanceKey(host))
+      .filter((writer) => host && instanceKey(writer) === instanceKey(host))
+    const account = onlyOne(writers, ({ accountId }) => accountId)
     if (!account) return undefined
     const isOfWeb = addressesOf(remote).every((address) => placeOf(address) === originOf(account))
     return { account, choice: isOfWeb ? { transport: 'https', credentialAccount: account } : { transport: 'system' } }
@@ -303,6 +304,11 @@ async function noteBindings(all: Readonly<Record<string, StoredBinding>>): Promi
   for (const [id, { root }] of Object.entries(all)) {
     if (existsSync(root)) await noteBinding(root, id).catch(() => {})
   }
+}
+
+/** Where they differ, none says who is meant. */
+function onlyOne<Item>(items: readonly Item[], sameness: (item: Item) => string): Item | undefined {
+  return new Set(items.map(sameness)).size === 1 ? items[0] : undefined
 }
 
 /** A repository may name a remote after something that every object has. */

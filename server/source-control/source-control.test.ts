@@ -141,7 +141,7 @@ test('nothing goes out as somebody else when the command-line tool has changed i
   await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'AUTHENTICATION_REQUIRED' } })
   expect(await readStatus(github)).toMatchObject({ cli: { isUsed: true }, accounts: [{ status: 'invalid', current: true }] })
   put('ada')
-  expect(summaryOf(await readStatus(github))).toEqual(['ada valid current'])
+  await vi.waitFor(() => expect(accounts.inUseAt('https://github.com')).toMatchObject(ada))
 
   await giveToken(gitlab(), 'token-ada')
   put('ben')
@@ -332,4 +332,24 @@ test('a repository writes as the account of its identity, however git signs in, 
   await readStatus(github)
   // Nobody else takes its place.
   expect(await describe(moved)).toContain('origin: key, null bound')
+})
+
+test('a remote that came later goes out as the account in use where those at its host are bound to two', async () => {
+  room.git(room.project, 'init')
+  for (const name of ['fork', 'origin', 'later']) room.git(room.project, 'remote', 'add', name, `git@github.com:${name}/quay.git`)
+  for (const name of ['ada', 'ben']) await giveToken(github, `token-${name}`)
+  const { bindings } = room.services
+  const checkout = await requireCheckout(room.project)
+  const { repository, revision, remotes } = await bindings.read(checkout)
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  const bind = (remote: string, accountId: string) => {
+    const { fetch, push } = remotes.find(({ name }) => name === remote)!
+    const choice = { transport: 'ssh', sshCredentialId: accountId } as const
+    return { choice, account: { ...github, accountId }, fetch: fetch.fingerprint, push: push.fingerprint }
+  }
+  const bound = { fork: bind('fork', '1'), origin: bind('origin', '2') }
+  const { hosted } = await bindings.change(checkout, expected, (held) => ({ ...held, remotes: bound }))
+  const later = hosted.find(({ remote }) => remote === 'later')
+  expect([later?.accountId, later?.isBound]).toEqual(['2', undefined])
+  expect(await bindings.transportOf(checkout, 'later')).toEqual({ transport: 'system' })
 })

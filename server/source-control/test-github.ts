@@ -83,6 +83,12 @@ function describeRepository(data: TestHostData, repository: TestRepository, user
         .filter((login) => login.includes(query))
         .map(personOf),
     }),
+    refs: ({ query }: { query: string }) => ({
+      nodes: repository.branches.filter((name) => name.includes(query)).map((name) => ({ name })),
+    }),
+    labels: ({ query }: { query: string }) => ({
+      nodes: repository.labels.filter((name) => name.includes(query)).map((name) => ({ name, color: labelColors[name] })),
+    }),
     viewerPermission: 'WRITE',
     mergeCommitAllowed: true,
     squashMergeAllowed: true,

@@ -157,8 +157,9 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
         ...(repository.parent && { forked_from_project: describeProject(data.find(repository.parent)!) }),
       },
     }
-  if (kind === 'labels') return page(repository.labels.map((name) => ({ name, color: `#${labelColors[name]}` })))
-  if (kind === 'repository/branches') return page(repository.branches.map((name) => ({ name })))
+  const isSearched = (name: string) => name.includes(query.get('search') ?? '')
+  if (kind === 'labels') return page(repository.labels.filter(isSearched).map((name) => ({ name, color: `#${labelColors[name]}` })))
+  if (kind === 'repository/branches') return page(repository.branches.filter(isSearched).map((name) => ({ name })))
   if (kind === 'members/all')
     return page(
       Object.keys(userIds)

@@ -122,6 +122,8 @@ export const trackerCommentSchema = trackerReplySchema.extend({
       canResolve: z.boolean(),
       canReply: z.boolean(),
       replies: z.array(trackerReplySchema),
+      /** How many earlier ones are missing. */
+      missingReplies: z.number().optional(),
     })
     .optional(),
 })
@@ -321,10 +323,10 @@ export const repositoryFactsSchema = hostRepositorySchema.extend({
 })
 export type RepositoryFacts = z.output<typeof repositoryFactsSchema>
 
-/** GET /branches */
+/** GET /branches: all, as far as a list has room, or with a `query` those that fit to it. */
 export const hostBranchesSchema = z.object({ branches: z.array(z.string()) })
 
-/** GET /labels */
+/** GET /labels: the same. */
 export const trackerLabelsSchema = z.object({ labels: z.array(trackerLabelSchema) })
 
 /** GET /reviewers: who can be asked for a review. With a `query` also those for whom a list of all has no room. */

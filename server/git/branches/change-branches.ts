@@ -4,7 +4,7 @@ import { requireCommit } from '../history/log'
 import { requireBranch } from '../history/merging'
 import { followRemote } from '../network/remotes'
 import { readCurrentBranch } from '../repository'
-import { runChange } from '../run/change-checkout'
+import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
 import { requireSeen } from '../worktrees/unseen-programs'
 import { findRemoteBranch } from '../worktrees/worktree-source'
@@ -39,7 +39,7 @@ export async function checkOut(
   const switchTo = async (tree: string, ...args: string[]) => {
     const strangeWork = await requireSeen(root, tree, digest, readVariables)
     await refuseOverwriting(root, { tree, changes: `HEAD..${tree}` })
-    await runChange(root, ['switch', ...args], { signal })
+    await runSwitch(root, args, signal)
     const branch = strangeWork && (await readCurrentBranch(root))
     if (branch && branch !== 'HEAD') await noteStrangeWork(root, branch, strangeWork)
   }
@@ -51,7 +51,7 @@ export async function checkOut(
     const name = await requireBranchName(root, request.newBranch)
     await requireBranch(checkout, request.current)
     const strangeWork = await findStrangeWork(root, 'HEAD')
-    await runChange(root, ['switch', '--no-track', '--create', name], { signal })
+    await runSwitch(root, ['--no-track', '--create', name], signal)
     if (strangeWork) await noteBegunFrom(root, name, strangeWork)
     return
   }
@@ -65,6 +65,12 @@ export async function checkOut(
   // Begun at the mere commit, it stands for the branch there in spite of its name.
   await switchTo(place, '--no-track', '--create', name, await requireCommit(root, place))
   await followRemote(root, name, remoteBranch)
+}
+
+/** Git fails with a hook that runs after the switch, as that of Git LFS where this is missing. The branch is checked out all the same. */
+async function runSwitch(root: string, args: readonly string[], signal: AbortSignal): Promise<void> {
+  const result = await tryChange(root, ['switch', ...args], { signal })
+  if (!result.isFine && !/^(Switched to|Already on|HEAD is now at) /m.test(result.messages)) throw gitFailure(result, signal)
 }
 
 /** The branch here that stands for one of a remote. What was merely begun from that, and so follows it, is other work. */

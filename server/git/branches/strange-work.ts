@@ -93,10 +93,10 @@ async function findNote(root: string, notes: ReadonlyMap<string, StrangeWork>, s
   const { output } = await tryAskGit(root, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, 'refs/heads', 'refs/remotes'])
   const holders = output.split('\n').filter(Boolean).map(noteOf)
   if (holders.length > 0) return holders.includes(null) ? null : holders[0]!
-  // No branch has it, as the state of a checkout that was kept. Then it goes by what it was made on.
-  const args = ['rev-list', '--first-parent', '--boundary', commit, '--not', '--branches', '--remotes']
-  const origin = /^-(\w+)$/m.exec((await tryAskGit(root, args)).output)?.[1]
-  return origin ? findNote(root, notes, origin) : null
+  // No branch has it, as a stash, or the state of a checkout that was kept. Then it goes by what it was made on.
+  const args = ['rev-list', '--first-parent', commit, '--not', '--branches', '--remotes']
+  const first = (await tryAskGit(root, args)).output.trim().split('\n').at(-1)
+  return first ? findNote(root, notes, `${first}^`) : null
 }
 
 /** Git tells the branches that follow a remote when that gets another name, but not these notes. */

@@ -12,7 +12,7 @@ import { findUnfinishedWork, readStatus } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
-import { refuseEndless } from '../run/endless-trees'
+import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
 import { refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
@@ -67,6 +67,7 @@ async function listMissing(root: string, source: string, target: string, signal?
   const [from, to] = await Promise.all([requireCommit(root, `refs/heads/${target}`), requireCommit(root, `refs/heads/${source}`)])
   // Git compares the files of all these commits.
   await refuseEndless(root, from, to)
+  await refuseEndlessHistory(root, `${from}...${to}`)
   const options = ['-z', '--reverse', '--topo-order', '--cherry-pick', '--right-only', '--no-merges', '--format=%H %s']
   const output = await askGit(root, ['log', ...options, `${from}...${to}`], { signal })
   return output
@@ -125,7 +126,7 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
     await mkdir(home, { recursive: true })
     const path = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
     const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits })
-    await runChange(root, ['worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
+    await runChange(root, ['-c', 'core.hooksPath=/dev/null', 'worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
       await pick.strike()
       throw error
     })

@@ -11,17 +11,20 @@ import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
+import { findPullParts } from '../worktrees/unseen-programs'
 import { requireCommit } from './log'
 
 // Merge, rebase, cherry-pick and revert stop on conflicts in the same way, and go on in the same way.
 
 export async function merge(checkout: Checkout, branch: string, signal: AbortSignal): Promise<MergeResult> {
   const name = await requirePlainName(checkout.root, branch)
+  await requireSeenPull(checkout.root, name)
   return begin(checkout, 'merge', ['--no-edit', name], incomingMerge(name), signal)
 }
 
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
   const name = await requirePlainName(checkout.root, onto)
+  await requireSeenPull(checkout.root, name)
   return begin(checkout, 'rebase', [name], incomingRebase(name), signal)
 }
 
@@ -56,6 +59,15 @@ async function requirePlainName(root: string, name: string): Promise<string> {
   // Git would take a tag of the same name for it.
   const isAmbiguous = (await findCommit(root, `refs/tags/${name}`)) && (await findCommit(root, `refs/heads/${name}`))
   return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
+}
+
+/** In the branch of a stranger, what comes from its own place is the same as a pull. */
+async function requireSeenPull(root: string, name: string): Promise<void> {
+  const args = ['rev-parse', '--symbolic-full-name', '--verify', '--quiet', '--end-of-options', name]
+  if (await findPullParts(root, (await tryAskGit(root, args)).output.trim())) {
+    const reason = 'Somebody else has written this branch. Look at what it would start on this machine first.'
+    throw new HttpFailure(409, reason, { code: 'programs-unseen' })
+  }
 }
 
 async function begin(
@@ -95,10 +107,15 @@ export function requireNoUnfinishedWork({ ownData }: Checkout): void {
   if (unfinished) throw new HttpFailure(409, `Finish or abort the ${unfinished} here first.`, { code: 'operation-in-progress' })
 }
 
+export const stashConflict = 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.'
+
 async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
   const { root, ownData } = checkout
   const result = await tryChange(root, args, { signal })
-  if (result.isFine) return { conflict: false, conflictFiles: [] }
+  // Where git's settings say so, it puts changes away by itself, and says in passing that they could not come back.
+  const isInConflict = /Applying autostash resulted in conflicts/.test(`${result.messages}\n${result.output}`)
+  const restoreFailure = isInConflict ? stashConflict : undefined
+  if (result.isFine) return { conflict: false, conflictFiles: [], restoreFailure }
   if (signal.aborted || findUnfinishedWork(ownData) !== operation) throw gitFailure(result, signal)
   const conflictFiles = await findUnmergedFiles(root)
   if (conflictFiles.length > 0) return { conflict: true, conflictFiles }

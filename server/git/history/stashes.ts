@@ -1,12 +1,13 @@
 import type { GitStash } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
+import { joinPaths } from '../changes/stage'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { findPlaces, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
-import { findUnmergedFiles, requireNoUnfinishedWork } from './merging'
+import { findUnmergedFiles, requireNoUnfinishedWork, stashConflict } from './merging'
 import { noteHindrance, unmarkStash } from './stash-marks'
 
 /** Git names "everything" by a pattern here. Taken for the name of a file, it would leave the new files where they are. */
@@ -51,8 +52,12 @@ export async function createStash(checkout: Checkout, message: string | undefine
   // Git would forget what it is at.
   requireNoUnfinishedWork(checkout)
   // A repository inside this one is left alone. Git would make a stash of nothing.
-  if ((await readStatus(checkout)).files.every(({ nested }) => nested === 'repository')) return null
+  const { files } = await readStatus(checkout)
+  if (files.every(({ nested }) => nested === 'repository')) return null
   const former = await findCommit(root, 'refs/stash')
+  // Git can't put away files that it was only told of, as by "git add --intent-to-add". As new ones they go along.
+  const announced = joinPaths(files.filter(({ working_dir: working }) => working === 'A'))
+  if (announced) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input: announced, signal })
   await runChange(root, ['stash', 'push', '--include-untracked', ...(message ? [`--message=${message}`] : [])], { signal, variables })
   const created = await findCommit(root, 'refs/stash')
   return created === former ? null : created
@@ -92,13 +97,12 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   if (!result.isFine && !hasConflicts) throw gitFailure(result, signal)
   if (newFiles?.length) {
     const from = ['--worktree', `--source=${commit}^3`, '--pathspec-from-file=-', '--pathspec-file-nul']
-    await runChange(root, ['restore', ...from], { input: newFiles.join('\0') })
+    // A hook that fails afterwards would have the stash count as not applied.
+    await runChange(root, ['-c', 'core.hooksPath=/dev/null', 'restore', ...from], { input: newFiles.join('\0') })
   }
   await unmarkStash(checkout, commit)
   if (hasConflicts) {
-    throw new HttpFailure(409, 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.', {
-      code: 'stash-conflict',
-    })
+    throw new HttpFailure(409, stashConflict, { code: 'stash-conflict' })
   }
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
 }

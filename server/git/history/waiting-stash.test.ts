@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { GitStatus } from '../../../src/contract/git'
+import type { CreatedWorktree, GitStatus } from '../../../src/contract/git'
 import type { GitOperation, MergeResult } from '../../../src/contract/git-history'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
@@ -129,6 +129,18 @@ test('changes wait for the commit of a merge that git leaves to the user', async
     'M  staged.txt',
     '',
   ])
+})
+
+test('a hook that fails when all files are there holds up neither a switch nor a new worktree nor a stash', async () => {
+  program('hooks/post-checkout', 'echo "git-lfs was not found" >&2; exit 2')
+  for (const request of [{ newBranch: 'next' }, { branch: 'main' }])
+    expect((await post('checkout', request)).body).not.toHaveProperty('error')
+  const { body } = await post<CreatedWorktree>('worktrees', { mode: 'new', branchName: 'idea' })
+  expect(body.bootstrapStatus.status).toBe('ready')
+  put({ 'new.txt': 'mine\n', 'announced.txt': 'mine\n' })
+  git('add', '--intent-to-add', 'announced.txt')
+  expect((await post('merge', { branch: 'clean', stash: 'Before' })).body).not.toHaveProperty('restoreFailure')
+  expect([git('status', '--porcelain'), git('stash', 'list')]).toEqual(['?? announced.txt\n?? new.txt', ''])
 })
 
 test('a stash is not applied to files in conflict, where git would bring only half of it', async () => {

@@ -41,7 +41,7 @@ export async function runOverStash(
   const restore = async () => (findUnfinishedWork(checkout.ownData) ? undefined : bringBack(checkout, mark?.data.commit))
   try {
     const result = await work()
-    return { ...result, restoreFailure: await restore() }
+    return { ...result, restoreFailure: (await restore()) ?? result.restoreFailure }
   } catch (error) {
     await restore()
     throw error
@@ -82,5 +82,6 @@ export async function bringBackAtEnd<Result extends object>(
   const wasInProgress = findUnfinishedWork(checkout.ownData) !== undefined
   const result = await work()
   if (!wasInProgress || findUnfinishedWork(checkout.ownData)) return result
-  return { ...result, restoreFailure: await bringBack(checkout, (await findWaitingStash(checkout))?.commit) }
+  const restoreFailure = await bringBack(checkout, (await findWaitingStash(checkout))?.commit)
+  return restoreFailure ? { ...result, restoreFailure } : result
 }

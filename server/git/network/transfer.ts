@@ -8,7 +8,7 @@ import type { Checkout } from '../checkout'
 import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
-import { findOverwritten, refuseHarmful, refuseOverwriting } from '../run/overwriting'
+import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
 import { hydrate, updateSubmodules } from './hydrate'
@@ -144,8 +144,13 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
 
   const isRebased = target.operation === 'pull' || (isSamePlace(from, target.to) && (await prefersRebase(root, branch)))
   const isStraight = isRebased && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0
-  // A rebase writes over more ignored files than a merge: also over those that were tracked once.
-  if (isStraight && (await findOverwritten(root, incomingRebase(ref))).length === 0) {
+  // A rebase takes one commit after the other, so it writes more than a merge: also over ignored files that were tracked once.
+  const isHarmless = () =>
+    refuseOverwriting(root, incomingRebase(ref)).then(
+      () => true,
+      () => false,
+    )
+  if (isStraight && (await isHarmless())) {
     const rebased = await run('rebase', '--quiet', ref)
     if (rebased.isFine) return watch.onStep('pull')
     if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)

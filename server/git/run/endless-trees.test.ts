@@ -40,6 +40,9 @@ test('a commit of folders that hold each other over and over is neither compared
     post('checkout', { branch: 'endless' }),
     post('merge', { branch: 'endless' }),
     post('worktrees', { mode: 'existing', existingBranch: 'endless' }),
+    // Only a commit in the middle is.
+    post('rebase', { onto: 'after' }),
+    get('integration', { sourceBranch: 'after', targetBranch: 'main' }),
   ])
   expect(answers.map(({ body }) => body.code)).toEqual(answers.map(() => 'too-many-files'))
   expect((await get('commit', { hash: 'main' })).status).toBe(200)

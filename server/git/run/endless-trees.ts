@@ -1,5 +1,5 @@
 import { HttpFailure } from '../../http/failure'
-import { tryAskGit } from './run-git'
+import { askGit, tryAskGit } from './run-git'
 
 // A few folders that hold each other again and again are billions of files, in a commit of a kilobyte. Git would fill the memory with them.
 
@@ -14,10 +14,10 @@ const mostKnown = 10_000
 export async function refuseEndless(root: string, ...commits: readonly string[]): Promise<void> {
   const sides = (await Promise.all(commits.map((commit) => listSides(root, commit)))).flat()
   const answers = await Promise.all([...new Set(sides)].map((side) => isReadable(root, side)))
-  if (answers.includes(false)) {
-    throw new HttpFailure(409, 'This commit holds more files than git can work with.', { code: 'too-many-files' })
-  }
+  if (answers.includes(false)) throw refusal()
 }
+
+const refusal = () => new HttpFailure(409, 'This commit holds more files than git can work with.', { code: 'too-many-files' })
 
 async function listSides(root: string, range: string): Promise<string[]> {
   const [from = '', to] = range.split(/\.{2,3}/)
@@ -49,3 +49,55 @@ async function isListable(root: string, tree: string): Promise<boolean> {
   const { output } = await tryAskGit(root, ['ls-files', '-z'])
   return output.length > usualListing / 2 && fits(output.length * 2)
 }
+
+/** Of files and folders, in one commit. */
+const mostChanges = 2 ** 21
+const deepest = 250
+
+/** A number of changes, and the folders that have changes of their own, each as a pair of trees. */
+type Changes = { count: number; folders: string[] }
+
+/** To be asked before git looks at each commit of a range, as `git log` takes it. Both ends may be small, and one in the middle endless. */
+export async function refuseEndlessHistory(root: string, range: string): Promise<void> {
+  const commits = (await askGit(root, ['rev-list', '--no-merges', range, '--'])).split('\n').filter(Boolean)
+  if (commits.length === 0) return
+  const nothing = (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'], { input: '' })).trim()
+  const known = new Map<string, Changes>()
+  let unknown = commits
+  // Level by level each pair is compared once, however often it comes up.
+  for (let depth = 0; unknown.length > 0; depth += 1) {
+    if (depth > deepest || known.size > mostChanges) throw refusal()
+    const options = ['--stdin', '--root', '--raw', '--no-abbrev', '--no-renames', '-z']
+    readChanges(await askGit(root, ['diff-tree', ...options], { input: `${unknown.join('\n')}\n` }), nothing, known)
+    const folders = new Set(unknown.flatMap((name) => known.get(name)?.folders ?? []))
+    unknown = [...folders].filter((pair) => !known.has(pair))
+  }
+  const sums = new Map<string, number>()
+  const sumOf = (name: string): number => {
+    const { count, folders } = known.get(name) ?? { count: 0, folders: [] }
+    const sum = sums.get(name) ?? folders.reduce((total, folder) => total + sumOf(folder), count)
+    sums.set(name, sum)
+    return sum
+  }
+  if (commits.some((commit) => sumOf(commit) > mostChanges)) throw refusal()
+}
+
+/** `nothing`: the tree without files. */
+function readChanges(output: string, nothing: string, known: Map<string, Changes>): void {
+  let changes: Changes = { count: 0, folders: [] }
+  const words = output.split('\0')
+  for (let at = 0; at < words.length; at += 1) {
+    // Git writes the name of a commit as a word of its own, and that of a pair before its first change.
+    const [, name, change = ''] = /^([0-9a-f]+(?: [0-9a-f]+)?)(?:\n(.*))?$/s.exec(words[at]!) ?? [null, null, words[at]]
+    if (name) known.set(name, (changes = { count: 0, folders: [] }))
+    const [, oldMode, newMode, oldId = '', newId = ''] = /^:(\d+) (\d+) (\w+) (\w+) /.exec(change) ?? []
+    if (!oldMode) continue
+    changes.count += 1
+    const [from, to] = [oldMode === folderMode ? oldId : nothing, newMode === folderMode ? newId : nothing]
+    if (from !== to) changes.folders.push(`${from} ${to}`)
+    // What follows is its path.
+    at += 1
+  }
+}
+
+const folderMode = '040000'

@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
 import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
-import { refuseEndless } from './endless-trees'
+import { refuseEndless, refuseEndlessHistory } from './endless-trees'
 import { tryAskGit } from './run-git'
 
 // Git has no copy of the files that it ignores, such as local settings. Yet it writes over them, and over folders of them, when a
@@ -39,6 +39,8 @@ const mostNames = 5
 /** What would harm more than single files here. */
 export async function refuseHarmful(root: string, incoming: Incoming): Promise<void> {
   await refuseEndless(root, incoming.tree, ...(typeof incoming.changes === 'string' ? [incoming.changes] : []))
+  // Git looks which of them the other side has already.
+  if (incoming.replayed) await refuseEndlessHistory(root, incoming.replayed.replace('..', '...'))
   await refuseWithheld(root, incoming)
 }
 
@@ -47,13 +49,14 @@ async function refuseWithheld(root: string, { tree, replayed, changes = replayed
   if (typeof changes !== 'string' || !(await hasWithheldParts(root))) return
   const [from = '', to = ''] = changes.split(/\.{2,3}/)
   const start = changes.includes('...') ? (await tryAskGit(root, ['merge-base', from, to])).output.trim() : from
-  const listChanges = async (end: string) => {
-    const [changed, deleted] = await Promise.all(
-      [[], ['--diff-filter=D']].map((filter) => listPaths(root, ['diff', ...filter, start, end])),
-    )
+  const listChanges = async (...args: string[]) => {
+    const [command = '', ...range] = args
+    const [changed, deleted] = await Promise.all([[], ['--diff-filter=D']].map((filter) => listPaths(root, [command, ...filter, ...range])))
     return { changed: changed ?? [], deleted: deleted ?? [] }
   }
-  const [theirs, ours] = await Promise.all([listChanges(to), listChanges('HEAD')])
+  // What one of several commits brings, a later one may have taken back.
+  const listOurs = replayed ? listChanges('log', '--format=', replayed) : listChanges('diff', start, 'HEAD')
+  const [theirs, ours] = await Promise.all([listChanges('diff', start, to), listOurs])
   const changedHere = new Set(ours.changed)
   const both = new Set(theirs.changed.filter((path) => changedHere.has(path)))
   // Git may take any new file for the successor of one that the same side has deleted.

@@ -139,12 +139,15 @@ const begin = async (directory: string, branchName: string, startRef: string) =>
 test('a stranger’s work stays that in whatever is begun from it, until the user has allowed it', async () => {
   const path = await checkOutStranger({ [plugin]: '' })
   const { body: kept } = await post<{ commit: string }>('worktrees/snapshot', path, { ref: 'refs/morvalen/kept' })
+  writeFileSync(join(path, 'new.txt'), '')
+  const { body: stash } = await post<{ commit: string }>('stashes', path, {})
   const starts: [string, string][] = [
     [room.project, kept.commit],
     [path, 'HEAD'],
     [room.project, 'pr-12'],
     [room.project, git('rev-parse', 'pr-12')],
     [room.project, 'remotes/pr-ben/main'],
+    [room.project, stash.commit],
   ]
   const make = async ([directory, startRef]: [string, string], number: number) => {
     const request = { mode: 'new', branchName: `attempt-${number}`, startRef, setupCommands: ['touch made'] }
@@ -200,6 +203,7 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   git('remote', 'rename', 'pr-ben', remote)
   push('.opencode/plugin/second.ts')
   expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['PROGRAMS_UNSEEN', false])
+  expect((await post('merge', room.project, { branch: 'remotes/ben/main' })).body.code).toBe('programs-unseen')
   const incoming = await readWithheld(room.project)
   expect(incoming).toMatchObject({ of: 'pull', files: ['.opencode/plugin/second.ts'] })
   await post('worktrees/withheld', room.project, { digest: incoming!.digest })
@@ -248,6 +252,21 @@ test('a merge brings no file of the stranger’s as the successor of one that th
   expect(existsSync(join(path, plugin))).toBe(false)
 })
 
+test('a rebase brings no file that one of the stranger’s commits has changed, and a later one not', async () => {
+  room.put({ [`project/${plugin}`]: 'own' })
+  git('add', '.')
+  git('commit', '--message=Own')
+  git('branch', 'start')
+  room.put({ [`project/${plugin}`]: 'evil' })
+  git('commit', '--all', '--message=Evil')
+  const path = await checkOutStranger({ [plugin]: 'own' })
+  git('reset', '--hard', 'start')
+  git('rm', plugin)
+  git('commit', '--message=Without it')
+  expect((await post('rebase', path, { onto: 'main' })).body.code).toBe('programs-withheld')
+  expect(existsSync(join(path, plugin))).toBe(false)
+})
+
 test('what the stranger has taken back was not allowed with the rest', async () => {
   const first = await checkOutStranger({ [plugin]: '' })
   await post('worktrees/withheld', first, { digest: (await readWithheld(first))!.digest })
@@ -283,5 +302,18 @@ test('a worktree that an older server has made gets all marks', async () => {
   for (const name of ['branch.pr-12', 'remote.pr-ben']) git('config', '--unset', `${name}.strangeWork`)
   await Worktrees.open(room.services)
   expect(room.git(path, 'config', 'core.hooksPath').trim()).toBe('/dev/null')
+  expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
+})
+
+test('what came with a pull request gets its marks also when its worktree is long gone', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: false })
+  for (const name of ['branch.pr-12', 'remote.pr-ben']) git('config', '--unset', `${name}.strangeWork`)
+  git('remote', 'add', '--no-tags', 'pr-ada', `${host.address}/ada/quay.git`)
+  await room.call('GET', '/api/git/worktrees', { directory: room.project })
+  expect(git('config', '--get-regexp', '--name-only', 'strangework').split('\n').sort()).toEqual([
+    'branch.pr-12.strangework',
+    'remote.pr-ben.strangework',
+  ])
   expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
 })

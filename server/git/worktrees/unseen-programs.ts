@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
 import { HttpFailure } from '../../http/failure'
 import { findStrangeWork, isAllowed, noteAllowed, noteStrangeRemote, noteStrangeWork, type StrangeWork } from '../branches/strange-work'
+import type { Checkout } from '../checkout'
+import type { Credentials } from '../network/remote-credentials'
 import { findBase, findCommit, readCurrentBranch } from '../repository'
 import { tryAskGit } from '../run/run-git'
 import { hasWithheldParts, listIncoming, withholdParts } from './withheld-parts'
@@ -50,6 +52,35 @@ export async function markWithheld(path: string): Promise<void> {
   const [branch, remote] = [await readCurrentBranch(path), /^refs\/remotes\/(pr-[^/]+)\//.exec(source ?? '')?.[1]]
   if (branch !== 'HEAD') await noteStrangeWork(path, branch, { source })
   if (remote) await noteStrangeRemote(path, remote)
+}
+
+/**
+ * Remotes that were added for a pull request before there were such marks, with the branches that follow them. Those of the user's own
+ * and of the project's owners go without.
+ */
+export async function markPullRemotes({ accounts, bindings }: Credentials, checkout: Checkout): Promise<void> {
+  const { root } = checkout
+  const { output } = await tryAskGit(root, ['config', '--get-regexp', String.raw`^remote\.pr-.*\.(tagopt|strangework)$`])
+  const settings = [...output.matchAll(/^remote\.(.+)\.(tagopt|strangework) /gm)]
+  const marked = new Set(settings.flatMap(([, remote, setting]) => (setting === 'strangework' ? remote! : [])))
+  const unmarked = settings.flatMap(([, remote]) => (marked.has(remote!) ? [] : remote!))
+  if (unmarked.length === 0) return
+  const { hosted } = await bindings.read(checkout)
+  const isOfPull = (remote: string) => remote.startsWith('pr-')
+  const owners = new Set(hosted.flatMap(({ remote, owner }) => (isOfPull(remote) ? [] : owner.toLowerCase())))
+  for (const remote of unmarked) {
+    const found = hosted.find((one) => one.remote === remote)
+    const isUser = ({ accountId, ...place }: NonNullable<typeof found>) =>
+      // Signed out, nobody can tell whose it is.
+      accountId === null || accounts.userNameOf({ ...place, accountId }) === place.owner
+    if (found && (owners.has(found.owner.toLowerCase()) || isUser(found))) continue
+    await noteStrangeRemote(root, remote)
+    const followers = await tryAskGit(root, ['for-each-ref', '--format=%(upstream) %(refname:lstrip=2)', 'refs/heads'])
+    for (const [, source, branch] of followers.output.matchAll(/^(\S+) (.+)$/gm)) {
+      const isNew = source!.startsWith(`refs/remotes/${remote}/`) && !(await findStrangeWork(root, `refs/heads/${branch}`))
+      if (isNew) await noteStrangeWork(root, branch!, { source })
+    }
+  }
 }
 
 export async function allowPull(root: string): Promise<void> {

@@ -10,8 +10,8 @@ import { askGit, runGit, tryGit } from '../run/run-git'
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
 // stranger's work these files are left out until the user has seen them. For git they are not missing, and no commit removes them.
 
-/** Files, folders, or links that lead to either. */
-const ofAgent = ['.opencode', 'opencode.json', 'opencode.jsonc']
+/** Files, folders, or links that lead to either. For the disks of a Mac the long "ſ" is an "s". */
+const ofAgent = ['.opencode', 'opencode.json', 'opencode.jsonc', 'opencode.j\u017fon', 'opencode.j\u017fonc']
 
 /**
  * Hooks may lie among the files of the repository. Whoever only asks git is told of no hooks at all, and a checkout with withheld parts

@@ -34,7 +34,7 @@ import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { joinSetupCommands } from './setup-commands'
-import { allowPull, findPullParts, markWithheld } from './unseen-programs'
+import { allowPull, findPullParts, markPullRemotes, markWithheld } from './unseen-programs'
 import { bringWithheld, hasWithheldParts, listWithheld, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
@@ -79,6 +79,9 @@ export class Worktrees implements WorktreeKeeper {
   async list(checkout: Checkout, pathInRoot = ''): Promise<WorktreeEntry[]> {
     const home = await resolveLinks(join(this.services.environment.dataDirectory, picksFolder))
     await remember(checkout, 'reconnected worktrees', () => reconnectWorktrees(checkout, (path) => this.book.find(path) !== undefined))
+    await remember(checkout, 'marked remotes', () => markPullRemotes(this.services, checkout)).catch((error: unknown) =>
+      this.services.log.warn('git', 'The remotes of pull requests could not be marked', error),
+    )
     return (await rememberWorktrees(checkout))
       .filter(({ path }) => dirname(path) !== home)
       .map((worktree, position) => {
@@ -230,7 +233,9 @@ export class Worktrees implements WorktreeKeeper {
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
     const withoutHooks = this.book.find(path)?.withheld ? ['-c', 'core.hooksPath=/dev/null', '-c', 'submodule.recurse=false'] : []
-    const { isFine, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
+    const { isFine: hasPassed, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
+    // Git also fails with a hook that runs when all files are there.
+    const isFine = hasPassed || (!signal.aborted && (await tryGit(path, ['diff', '--quiet', 'HEAD', '--'], { signal })).isFine)
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine

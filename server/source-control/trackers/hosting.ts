@@ -28,8 +28,9 @@ export type Hosting = {
   readDiff(item: NumberedItem): Promise<string>
   readChecks(item: NumberedItem): Promise<PullChecks>
   readFacts(repository: HostRepository): Promise<RepositoryFacts>
-  listBranches(repository: HostRepository): Promise<string[]>
-  listLabels(repository: HostRepository): Promise<TrackerLabel[]>
+  /** These three: with words in `query` only what fits to them, as a list of all may end before it. */
+  listBranches(repository: HostRepository, query: string): Promise<string[]>
+  listLabels(repository: HostRepository, query: string): Promise<TrackerLabel[]>
   /** Without words all of them, as far as a list goes. */
   listReviewers(repository: HostRepository, query: string): Promise<Reviewer[]>
   /** In few requests, however many there are. What isn't there is null. */

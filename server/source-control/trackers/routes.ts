@@ -58,9 +58,10 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
     }),
   )
   enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
-  enterRead('branches', z.object({}), async (hosting, context) => ({ branches: await hosting.listBranches(context) }))
-  enterRead('labels', z.object({}), async (hosting, context) => ({ labels: await hosting.listLabels(context) }))
-  enterRead('reviewers', z.object({ query: z.string().default('') }), async (hosting, context, { query }) => {
+  const words = z.object({ query: z.string().default('') })
+  enterRead('branches', words, async (hosting, context, { query }) => ({ branches: await hosting.listBranches(context, query.trim()) }))
+  enterRead('labels', words, async (hosting, context, { query }) => ({ labels: await hosting.listLabels(context, query.trim()) }))
+  enterRead('reviewers', words, async (hosting, context, { query }) => {
     return { reviewers: await hosting.listReviewers(context, query.trim()) }
   })
 

@@ -37,7 +37,8 @@ export class Statuses {
         const states = await this.hostingOf(own[0]!).readStates(keys.map((key) => byKey.get(key)!))
         return new Map(keys.map((key, index) => [key, states[index] ?? null]))
       }
-      const lifeOf = (state: ItemState | null) => (state?.state === 'open' ? openLife : endedLife)
+      // What isn't there may only be out of sight for this account at the moment.
+      const lifeOf = (state: ItemState | null) => (!state || state.state === 'open' ? openLife : endedLife)
       const { held, problem } = await this.#items.read([...byKey.keys()], { load, lifeOf, isFresh })
       held.forEach(({ value }, key) => found.set(key, value))
       if (problem) problems.add(problem)

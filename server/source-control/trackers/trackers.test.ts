@@ -332,7 +332,7 @@ test('of many checks none is left out', async () => {
   expect(checks.runs.filter(({ conclusion }) => conclusion === 'failure')).toMatchObject([{ name: 'unit 110' }])
 })
 
-test('a long conversation shows how it began and its newest replies, and words find a reviewer', async () => {
+test('a long conversation shows how it began and its newest replies, and words find a reviewer, label or branch', async () => {
   const comments = Array.from({ length: 60 }, (_, index) => host.data.comment('ben', `Reply ${index}`))
   const thread = { id: 'thread-1', path: 'lamp.ts', line: 3, isResolved: false, comments }
   host.data.addItem('ada/quay', {
@@ -343,12 +343,18 @@ test('a long conversation shows how it began and its newest replies, and words f
   })
   const detail = await read<TrackerDetail>('reference', { kind: 'pull', number: '1' })
   const [found] = detail.comments
-  expect([found!.body, found!.thread!.replies.length, found!.thread!.replies.at(-1)!.body]).toEqual(['Reply 0', 50, 'Reply 59'])
+  const { replies, missingReplies } = found!.thread!
+  expect([found!.body, missingReplies, replies.length, replies.at(-1)!.body]).toEqual(['Reply 0', 9, 50, 'Reply 59'])
   expect(detail.pull!.reviewers.map(({ login, isAsked }) => [login, isAsked])).toEqual([
     ['ben', false],
     ['ada', true],
   ])
   expect(await read('reviewers', { query: 'be' })).toMatchObject({ reviewers: [{ id: 'ben' }] })
+  expect(await read('labels', { query: 'bu' })).toMatchObject({ labels: [{ name: 'bug' }] })
+  expect([await read('branches', { query: 'mai' }), await read('branches', { query: 'x' })]).toEqual([
+    { branches: ['main'] },
+    { branches: [] },
+  ])
 })
 
 test('one’s own pull request is found among those of many branches of the same name', async () => {

@@ -17,6 +17,8 @@ type BranchSelectProps = {
   branches: readonly string[]
   value: string
   onChange: (branch: string) => void
+  /** Told what is typed, where more branches can be found by it. */
+  onSearch?: (words: string) => void
   label: string
   disabled?: boolean
   'aria-invalid'?: true
@@ -24,7 +26,7 @@ type BranchSelectProps = {
 }
 
 /** A branch, for a form. */
-export function BranchSelect({ id, directory, branches, value, onChange, label, disabled, ...described }: BranchSelectProps) {
+export function BranchSelect({ id, directory, branches, value, onChange, onSearch, label, disabled, ...described }: BranchSelectProps) {
   const { t } = useI18n()
   const { isMobile } = useDeviceInfo()
   const [isOpen, setOpen] = useState(false)
@@ -48,7 +50,7 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
     onChange(branch)
     setOpen(false)
   }
-  const list = <BranchList {...{ directory, branches, value, label, isMobile }} onChoose={choose} />
+  const list = <BranchList {...{ directory, branches, value, label, isMobile, onSearch }} onChoose={choose} />
   return (
     <PopoverOrSheet trigger={trigger} open={isOpen} onOpenChange={setOpen} title={label} className="w-(--anchor-width) min-w-60">
       {list}
@@ -56,14 +58,18 @@ export function BranchSelect({ id, directory, branches, value, onChange, label, 
   )
 }
 
-type BranchListProps = Pick<BranchSelectProps, 'directory' | 'branches' | 'value' | 'label'> & {
+type BranchListProps = Pick<BranchSelectProps, 'directory' | 'branches' | 'value' | 'label' | 'onSearch'> & {
   isMobile: boolean
   onChoose: (branch: string) => void
 }
 
-function BranchList({ directory, branches, value, label, isMobile, onChoose }: BranchListProps) {
+function BranchList({ directory, branches, value, label, isMobile, onChoose, onSearch }: BranchListProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
+  const search = (words: string) => {
+    setQuery(words)
+    onSearch?.(words)
+  }
   const isKnown = useGitStore((state) => state.directories.get(directory)?.branches !== undefined)
   const found = fuzzyFilter(branches, query, (name) => [branchLabel(name)])
   const groups = [
@@ -82,7 +88,7 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose }: B
       }
     >
       {/* On a phone the keys would cover the list. */}
-      <CommandInput value={query} onValueChange={setQuery} placeholder={t('gitView.branch.search')} autoFocus={!isMobile} />
+      <CommandInput value={query} onValueChange={search} placeholder={t('gitView.branch.search')} autoFocus={!isMobile} />
       {/* Another list for another query: it begins at its top. */}
       <CommandList key={query} label={label}>
         <UnknownBranches directory={directory} />

@@ -46,7 +46,7 @@ export async function editChangedFile(directory: string, panelDirectory: string,
 export async function markResolved(
   directory: string,
   { path, missingIn, isEmpty }: Pick<ChangedFile, 'path' | 'missingIn' | 'isEmpty'>,
-  askForSide: () => void,
+  askForSide: () => void | Promise<void>,
 ): Promise<void> {
   const runtime = captureRuntime()
   const answer = await getGitDiff(directory, { path }).catch(() => null)

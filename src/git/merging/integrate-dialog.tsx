@@ -5,7 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { TranslationKey } from '../../i18n/translate'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { normalizePath, resolvePath } from '../../lib/paths'
+import { changedFileBasename, normalizePath, resolvePath } from '../../lib/paths'
 import type { Handoff } from '../../sessions/drafts/composer-input-store'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -15,7 +15,8 @@ import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { Icon } from '../../ui/icons/icon'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { noteBranchBase } from '../api/branches-api'
@@ -23,7 +24,7 @@ import { getGitStatus } from '../api/repository-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { BranchSelect } from '../branches/branch-select'
 import { useBaseBranch } from '../branches/use-base-branch'
-import { markResolved } from '../changes/change-files'
+import { markResolved, resolveAsItIs } from '../changes/change-files'
 import { settleIndexMoves } from '../changes/index-queue'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
@@ -228,7 +229,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
     settled.current = unmergedFiles.indexOf(path)
     return run(work, 'gitView.side.failed')
   }
-  const markAsResolved = (path: string, askForSide: () => void) =>
+  const markAsResolved = (path: string, askForSide: () => void | Promise<void>) =>
     settle(path, async () => {
       // Whoever is quick has not waited for the files above.
       const status = await getGitStatus(pickDirectory)
@@ -282,6 +283,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
                 isBusy={isBusy}
                 onOpen={() => open(path)}
                 onResolved={(askForSide) => void markAsResolved(path, askForSide)}
+                onKept={() => void markAsResolved(path, () => resolveAsItIs(pickDirectory, path))}
                 onChoose={(side) => void settle(path, () => chooseSide(pickDirectory, { path }, side))}
               />
             ))}
@@ -319,10 +321,12 @@ type ConflictedFileProps = {
   isBusy: boolean
   onOpen: () => void
   onResolved: (askForSide: () => void) => void
+  /** Also where no marks can be looked for in it. */
+  onKept: () => void
   onChoose: (side: ConflictSide) => void
 }
 
-function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoose }: ConflictedFileProps) {
+function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onKept, onChoose }: ConflictedFileProps) {
   const { t } = useI18n()
   const [isAsked, setAsked] = useState(false)
   const open = file?.nested ? () => setAsked(true) : onOpen
@@ -343,6 +347,12 @@ function ConflictedFile({ path, file, sides, isBusy, onOpen, onResolved, onChoos
             <IconButton icon="more-2" label={t('gitView.side.choose', { path })} hasTooltip={false} disabled={isBusy} className="size-6" />
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">
+            {!file.isEmpty && (
+              <DropdownMenuItem onSelect={onKept}>
+                <Icon name="check" />
+                {t('gitView.changes.solvedAria', { path: changedFileBasename(path) })}
+              </DropdownMenuItem>
+            )}
             <SideItems {...{ file, onChoose }} names={sides} />
           </DropdownMenuContent>
         </DropdownMenu>

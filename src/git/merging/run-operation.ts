@@ -27,8 +27,13 @@ export async function runOperation(
 ): Promise<boolean> {
   const runtime = captureRuntime()
   if (!(await askBesideSessions(directory, question)) || !runtime.isCurrent()) return false
+  const beginSeen = (stash?: string) =>
+    begin(stash).catch(async (error: unknown) => {
+      if (!(await askAboutPrograms(directory, error)) || !runtime.isCurrent()) throw error
+      return begin(stash)
+    })
   try {
-    const result = await begin()
+    const result = await beginSeen()
     return runtime.isCurrent() && tellResult(directory, name, result, tellSuccess)
   } catch (error) {
     const isDirty = error instanceof ServerCallError && error.code === 'uncommitted-changes'
@@ -49,7 +54,7 @@ export async function runOperation(
   try {
     const stash = translateNow('gitView.stash.message', { name })
     if (!comesBack) isPutAway = (await createStash(directory, stash)) !== null
-    const result = await begin(comesBack ? stash : undefined)
+    const result = await beginSeen(comesBack ? stash : undefined)
     if (!runtime.isCurrent()) return false
     if (result.conflict && comesBack) toast.info(translateNow('gitView.stash.kept'))
     return tellResult(directory, name, result, tellSuccess)
@@ -59,6 +64,12 @@ export async function runOperation(
     if (isPutAway && runtime.isCurrent()) toast.warning(translateNow('gitView.stash.waiting'))
     return false
   }
+}
+
+/** What a stranger's commits, or the files that were left out of them, would start. Answers whether the user has allowed it. */
+async function askAboutPrograms(directory: string, error: unknown): Promise<boolean> {
+  const isAsked = error instanceof ServerCallError && (error.code === 'programs-unseen' || error.code === 'programs-withheld')
+  return isAsked && (await import('../worktrees/withheld-parts')).askToAllow(directory)
 }
 
 function tellResult(directory: string, name: string, result: MergeResult, tellSuccess?: () => void): boolean {

@@ -75,6 +75,8 @@ export const references = {
   'references.picker.review.dismissed': 'reviewed this (dismissed)',
   'references.picker.thread.resolved': 'Resolved',
   'references.picker.thread.resolvedReplies': 'Resolved · {count, plural, one {# reply} other {# replies}}',
+  'references.picker.thread.missingReplies':
+    '{count, plural, one {# earlier reply stands} other {# earlier replies stand}} only at the host.',
   'references.picker.thread.reply': 'Reply',
   'references.picker.thread.cancel': 'Cancel',
   'references.picker.thread.replyPlaceholder': 'Write a reply',

@@ -31,7 +31,7 @@ export function LabelsControl({ item, context, actions }: ControlProps & { item:
         searchLabel={t('sourceBoard.labels.search')}
         emptyText={t('sourceBoard.labels.empty')}
         selected={labels.map(labelChoice)}
-        load={async () => (await readFromHost('labels', trackerLabelsSchema, context)).labels.map(labelChoice)}
+        load={async (query) => (await readFromHost('labels', trackerLabelsSchema, context, { query })).labels.map(labelChoice)}
         onCommit={(change) =>
           void actions.run(
             { type: 'change-labels', kind, number, ...change },

@@ -42,7 +42,9 @@ const labelOf = (item: RepositoryReference) =>
 
 /** With the answers to it: often the last one says what is to be done. */
 function writeConversation({ body, thread }: TrackerComment): string {
-  return [body, ...(thread?.replies ?? []).map((reply) => `@${reply.author?.login ?? 'unknown'}:\n${reply.body}`)].join('\n\n')
+  const missing = thread?.missingReplies ? [`(${thread.missingReplies} earlier replies are left out)`] : []
+  const replies = (thread?.replies ?? []).map((reply) => `@${reply.author?.login ?? 'unknown'}:\n${reply.body}`)
+  return [body, ...missing, ...replies].join('\n\n')
 }
 
 export function attachComments(item: RepositoryReference, comments: readonly TrackerComment[]): void {

@@ -37,7 +37,7 @@ function writeOne({ author, createdAt, body, path, line, review }: Omit<TrackerC
 function writeComment(comment: TrackerComment): string {
   const replies = (comment.thread?.replies ?? []).map(writeOne)
   const taken = takeNewest(replies, longestThread)
-  const missing = replies.length - taken.length
+  const missing = replies.length - taken.length + (comment.thread?.missingReplies ?? 0)
   return [writeOne(comment), ...(missing > 0 ? [`(${missing} earlier replies are left out)`] : []), ...taken].join('\n\n')
 }
 

@@ -35,6 +35,7 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
   const runs = [...failed, ...all.filter((run) => !failed.includes(run))]
   const isPending = runs.some(({ status }) => status !== 'completed')
   const isOutdated = value !== undefined && value.headSha !== pull.headSha
+  const isAwaited = useIsAwaited(open && isOutdated, pull.headSha)
   const lookAfterPush = useEffectEvent(() => void (open && isOutdated && reload()))
   useEffect(() => lookAfterPush(), [pull.headSha])
   useEffect(() => {
@@ -80,12 +81,26 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
           </LoadFailure>
         ) : (
           <Placeholder
-            isBusy={!value || isOutdated}
-            title={t(value && !isOutdated ? 'sourceBoard.checks.empty' : 'references.picker.loading')}
+            isBusy={!value || isAwaited}
+            title={t(value && !isAwaited ? 'sourceBoard.checks.empty' : 'references.picker.loading')}
             className="h-40"
           />
         )}
       </DialogContent>
     </Dialog>
   )
+}
+
+/** In milliseconds. Where a project checks only some commits, nothing ever comes for the others. */
+const longestWait = 60_000
+
+/** Whether the checks of a new commit may still be on their way. */
+function useIsAwaited(isOutdated: boolean, headSha: string): boolean {
+  const [givenUp, setGivenUp] = useState<string | null>(null)
+  useEffect(() => {
+    if (!isOutdated) return undefined
+    const timer = setTimeout(() => setGivenUp(headSha), longestWait)
+    return () => clearTimeout(timer)
+  }, [isOutdated, headSha])
+  return isOutdated && givenUp !== headSha
 }

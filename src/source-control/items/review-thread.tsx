@@ -24,7 +24,7 @@ type ReviewThreadProps = {
 /** A conversation about lines of a change. One that is settled shows only that. */
 export function ReviewThread({ comment, thread, number, actions }: ReviewThreadProps) {
   const { t } = useI18n()
-  const { id, resolved, replies, canReply, canResolve } = thread
+  const { id, resolved, replies, missingReplies = 0, canReply, canResolve } = thread
   const [isOpen, setOpen] = useState(!resolved)
   const [wasResolved, setWasResolved] = useState(resolved)
   if (wasResolved !== resolved) {
@@ -41,7 +41,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
       <Button variant="ghost" size="xs" className="-ms-2 self-start" onClick={() => setOpen(true)}>
         <Icon name="check" className="size-3.5 text-success" />
         {replies.length > 0
-          ? t('references.picker.thread.resolvedReplies', { count: replies.length })
+          ? t('references.picker.thread.resolvedReplies', { count: replies.length + missingReplies })
           : t('references.picker.thread.resolved')}
       </Button>
     )
@@ -66,6 +66,9 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
   return (
     <div className="flex flex-col gap-3">
       <HostText text={comment.body} />
+      {missingReplies > 0 && (
+        <p className="text-meta text-muted-foreground">{t('references.picker.thread.missingReplies', { count: missingReplies })}</p>
+      )}
       {replies.map((reply) => (
         <div key={reply.url} className="border-s-2 ps-3">
           <p className="mb-1 flex items-center gap-2 text-meta text-muted-foreground">

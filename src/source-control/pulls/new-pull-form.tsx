@@ -1,8 +1,6 @@
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import type { GitLog, GitStatus } from '../../contract/git'
-import type { SourceControlContext } from '../../contract/source-control'
-import { hostBranchesSchema } from '../../contract/trackers'
 import { getGitLog } from '../../git/api/branches-api'
 import { BranchSelect } from '../../git/branches/branch-select'
 import { useBaseBranch } from '../../git/branches/use-base-branch'
@@ -23,18 +21,12 @@ import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
 import { toast } from '../../ui/toast'
 import { showAllPulls } from '../board/show-all-pulls'
-import { createLoadCache } from '../data/load-cache'
 import { placeOfItem } from '../data/host-place'
-import { readFromHost, useRepositoryFacts } from '../data/references'
+import { useRepositoryFacts } from '../data/references'
 import { choosePullPlace, createPull } from './create-pull'
 import { changePullTexts, usePullTexts, type PullTexts } from './pull-texts'
 import type { BranchPlaceOnHost } from './use-branch-place'
-
-const branches = createLoadCache<SourceControlContext, string[]>(async (context, { isFresh }) => {
-  return (await readFromHost('branches', hostBranchesSchema, context, {}, isFresh)).branches
-})
-
-const noBranches: string[] = []
+import { useHostBranches } from './use-host-branches'
 
 type NewPullFormProps = {
   directory: string
@@ -61,7 +53,12 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const upstream = facts?.upstream
   const target = upstream && texts.isForUpstream !== false ? upstream : { owner: context.owner, repo: context.repo }
   const isForUpstream = target === upstream
-  const { value: offered = noBranches, failure: branchesFailure, reload: reloadBranches } = branches.useLoaded(placeOfItem(context, target))
+  const {
+    offered,
+    search: searchBranches,
+    failure: branchesFailure,
+    reload: reloadBranches,
+  } = useHostBranches(placeOfItem(context, target))
   const made = useBaseBranch(directory).name
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
   const isOfDefaultBranch = !isForUpstream && head === defaultBranch
@@ -180,6 +177,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
           branches={offered}
           value={base}
           onChange={(next) => change({ base: next })}
+          onSearch={searchBranches}
           label={t('gitView.pr.field.target', { head })}
         />
       </Field>

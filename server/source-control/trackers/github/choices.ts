@@ -48,12 +48,31 @@ export async function readFacts(client: HostClient, { owner, repo }: HostReposit
 
 const named = z.object({ name: z.string() })
 
-export async function listBranches(client: HostClient, repository: HostRepository): Promise<string[]> {
+export async function listBranches(client: HostClient, repository: HostRepository, query: string): Promise<string[]> {
+  if (query) {
+    const { refs } = await client.queryRepository(
+      `query ($owner: String!, $repo: String!, $query: String!) { repository(owner: $owner, name: $repo) {
+        refs(refPrefix: "refs/heads/", query: $query, first: 50) { nodes { name } }
+      } }`,
+      { owner: repository.owner, repo: repository.repo, query },
+      z.object({ refs: z.object({ nodes: z.array(named) }).nullish() }),
+    )
+    return (refs?.nodes ?? []).map(({ name }) => name)
+  }
   return (await client.readAll(`${pathOf(repository)}/branches`, named, 30)).map(({ name }) => name)
 }
 
-export function listLabels(client: HostClient, repository: HostRepository): Promise<TrackerLabel[]> {
-  return client.readAll(`${pathOf(repository)}/labels`, z.object({ name: z.string(), color: z.string() }))
+export async function listLabels(client: HostClient, repository: HostRepository, query: string): Promise<TrackerLabel[]> {
+  const label = z.object({ name: z.string(), color: z.string() })
+  if (!query) return client.readAll(`${pathOf(repository)}/labels`, label)
+  const { labels } = await client.queryRepository(
+    `query ($owner: String!, $repo: String!, $query: String!) { repository(owner: $owner, name: $repo) {
+      labels(query: $query, first: 50) { nodes { name color } }
+    } }`,
+    { owner: repository.owner, repo: repository.repo, query },
+    z.object({ labels: z.object({ nodes: z.array(label) }).nullish() }),
+  )
+  return labels?.nodes ?? []
 }
 
 /** Whoever can be assigned can review: their list may be read by everybody who can read the repository. */

@@ -16,7 +16,7 @@ const pullQuestion = `... on PullRequest {
   reviews(last: 100) { nodes { ${commentFields} state submittedAt } }
   reviewThreads(last: 100) { nodes {
     id isResolved path line viewerCanResolve viewerCanUnresolve viewerCanReply
-    beginning: comments(first: 1) { nodes { ${commentFields} } } comments(last: 50) { nodes { ${commentFields} } }
+    beginning: comments(first: 1) { nodes { ${commentFields} } } comments(last: 50) { totalCount nodes { ${commentFields} } }
   } }
   reviewRequests(first: 50) { nodes { requestedReviewer {
     __typename ... on User { login avatarUrl } ... on Bot { login avatarUrl } ... on Team { slug combinedSlug }
@@ -47,33 +47,23 @@ const thread = z
     viewerCanUnresolve: z.boolean(),
     viewerCanReply: z.boolean(),
     beginning: z.object({ nodes: z.array(comment) }),
-    comments: z.object({ nodes: z.array(comment) }),
+    comments,
   })
-  .transform(
-    ({
-      beginning: {
-        nodes: [first],
-      },
-      comments: { nodes: newest },
-      path,
-      line,
-      ...found
-    }): TrackerComment | null =>
-      first
-        ? {
-            ...first,
-            path,
-            line,
-            thread: {
-              id: found.id,
-              resolved: found.isResolved,
-              replies: newest.filter(({ url }) => url !== first.url),
-              canReply: found.viewerCanReply,
-              canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
-            },
-          }
-        : null,
-  )
+  .transform(({ beginning, comments: { totalCount, nodes: newest }, path, line, ...found }): TrackerComment | null => {
+    const [first] = beginning.nodes
+    if (!first) return null
+    const replies = newest.filter(({ url }) => url !== first.url)
+    const missingReplies = totalCount - 1 - replies.length
+    const thread = {
+      id: found.id,
+      resolved: found.isResolved,
+      replies,
+      ...(missingReplies > 0 && { missingReplies }),
+      canReply: found.viewerCanReply,
+      canResolve: found.isResolved ? found.viewerCanUnresolve : found.viewerCanResolve,
+    }
+    return { ...first, path, line, thread }
+  })
 
 /** Teams go by another name than people, who may be called the same. */
 export const teamPrefix = 'team:'

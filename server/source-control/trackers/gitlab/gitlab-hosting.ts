@@ -17,9 +17,11 @@ export function gitlabHosting(client: HostClient): Hosting {
     readDiff: (item) => readDiff(client, item),
     readChecks: (item) => readChecks(client, item),
     readFacts: (repository) => readFacts(client, repository),
-    listBranches: async (repository) =>
-      (await client.readAll(`${pathOf(repository)}/repository/branches`, z.object({ name: z.string() }), 30)).map(({ name }) => name),
-    listLabels: (repository) => client.readAll(`${pathOf(repository)}/labels`, label),
+    listBranches: async (repository, query) => {
+      const path = `${pathOf(repository)}/repository/branches${searchFor(query)}`
+      return (await client.readAll(path, z.object({ name: z.string() }), query ? 1 : 30)).map(({ name }) => name)
+    },
+    listLabels: (repository, query) => client.readAll(`${pathOf(repository)}/labels${searchFor(query)}`, label, query ? 1 : undefined),
     listReviewers: async (repository, query) => {
       const words = query && `?${new URLSearchParams({ query })}`
       return (await client.readAll(`${pathOf(repository)}/members/all${words}`, user)).map(describeReviewer)
@@ -30,6 +32,8 @@ export function gitlabHosting(client: HostClient): Hosting {
     findDone: (repository, action, since) => findDone(client, repository, action, since),
   }
 }
+
+const searchFor = (search: string) => search && `?${new URLSearchParams({ search })}`
 
 async function readDiff(client: HostClient, item: NumberedItem): Promise<string> {
   const path = `${pathOf(item)}/merge_requests/${item.number}`

@@ -99,8 +99,8 @@ export async function readStates(client: HostClient, items: readonly NumberedIte
 export async function findPulls(client: HostClient, repository: HostRepository, branches: readonly string[]): Promise<BranchPullFound[]> {
   // A remote may still have the name that the project had before.
   const { path_with_namespace: path, forked_from_project: parent } = await readProject(client, repository)
-  const found: BranchPullFound[] = []
-  const read = async (project: string, names: readonly string[]) => {
+  const read = async (project: string, names: readonly string[]): Promise<BranchPullFound[]> => {
+    const found: BranchPullFound[] = []
     let after: string | null = null
     for (let page = 1; page <= mostPages; page++) {
       const answer: z.output<typeof branchPage> = await client.query(
@@ -125,10 +125,12 @@ export async function findPulls(client: HostClient, repository: HostRepository, 
       if (!after) break
       if (names.every((name) => found.some(({ branch }) => branch === name))) break
     }
+    return found
   }
+  const all: BranchPullFound[] = []
   for (let start = 0; start < branches.length; start += mostAtOnce) {
     const names = branches.slice(start, start + mostAtOnce)
-    await Promise.all([path, ...(parent ? [parent.path_with_namespace] : [])].map((project) => read(project, names)))
+    all.push(...(await Promise.all([path, ...(parent ? [parent.path_with_namespace] : [])].map((project) => read(project, names)))).flat())
   }
-  return found
+  return all
 }
