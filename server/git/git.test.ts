@@ -105,7 +105,7 @@ test('one folder that fails does not fail the others', async () => {
   const { body } = await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, { directories })
   expect(body.projects).toMatchObject([
     { directory: directories[0], repository: { branch: 'main', worktrees: [{ path: room.project, branch: 'main' }] } },
-    { directory: directories[1] },
+    { directory: directories[1], realFolder: directories[1] },
     { error: 'This path lies outside the workspace.' },
   ])
 })
@@ -123,6 +123,8 @@ test('a repository is named by the way that leads to the folder', async () => {
     [link, 'web/app'],
     [room.project, 'web/app'],
   ])
+  const app = join(room.project, 'web/app')
+  expect(body.projects.map(({ realFolder }) => realFolder)).toEqual([room.project, app, app])
 })
 
 test('for a caller who may be any page git looks only into the workspace, and a project that was just added belongs to it', async () => {

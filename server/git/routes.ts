@@ -116,12 +116,14 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   }
   async function describeProject(request: Request, directory: string): Promise<ProjectRepository> {
     try {
-      const checkout = await findCheckout(await findReadableFolder(services, request, readPath(directory)))
-      if (!checkout) return { directory }
+      const folder = await findReadableFolder(services, request, readPath(directory))
+      const [checkout, realFolder] = await Promise.all([findCheckout(folder), resolveLinks(folder).then(writePath)])
+      if (!checkout) return { directory, realFolder }
       const named = await nameFromFolder(checkout, readPath(directory))
       const [location, entries] = await Promise.all([readLocation(checkout), readWorktrees(checkout, named.pathInRoot)])
       return {
         directory,
+        realFolder,
         repository: { ...location, worktrees: entries, worktreeRoot: writePath(named.root), pathInWorktree: writePath(named.pathInRoot) },
       }
     } catch (error) {

@@ -188,6 +188,8 @@ export const projectRepositoriesRequestSchema = z.object({ directories: z.array(
 const projectRepositorySchema = z.object({
   /** Exactly as it was sent. */
   directory: z.string(),
+  /** Where it leads over links. An older server doesn't tell. */
+  realFolder: z.string().optional(),
   /** Missing when the folder lies in no repository. */
   repository: gitLocationSchema
     .extend({

@@ -7,13 +7,11 @@ import { checkIsGitRepository } from '../../git/api/repository-api'
 import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { randomId } from '../../lib/random-id'
-import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import type { MultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
-import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { type NewLane, startLane } from '../launch/launch-run'
 import { findNextIndex, type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
 import { readFirstPrompt } from './first-prompt'
@@ -99,14 +97,14 @@ function copyLane({ source: { session, membership }, content, model, memberships
   return { ...membership, providerID: model.providerID, modelID: model.modelID, index }
 }
 
-/** Where the session began: whoever gets its prompt, too, must not find the work done. */
-async function findStart({ id, directory, time }: SessionRecord): Promise<string> {
-  const [bootstrap, sessions] = await Promise.all([readWorktreeBootstrap(directory), opencodeClient.listSessions(directory)])
-  // A chat that was begun there later builds on what the ones before it have done.
-  const isFirst = sessions.every((other) => other.id === id || other.parentID || other.time.created > time.created)
-  if (bootstrap?.startCommit && isFirst) return bootstrap.startCommit
+/** Where the session began: whoever gets its prompt, too, must find what was done before, and not its own work. */
+async function findStart({ directory, time }: SessionRecord): Promise<string> {
+  // Git knows only the second of a change. What was committed within the one in which the session began may be its own work.
+  const second = Math.floor(time.created / 1000) - 1
+  const [then] = (await getGitLog(directory, { to: `HEAD@{${second}}`, maxCount: 1 }).catch(() => null))?.all ?? []
+  // Git forgets after some months where the folder stood.
+  if (then && Date.parse(then.date) <= time.created) return then.hash
   const { all } = await getGitLog(directory, { maxCount: searchedCommits })
-  // Git knows only the second of a commit. What was committed within the one in which the session began may be its own work.
-  const start = all.find(({ date }) => Date.parse(date) + 1000 <= time.created) ?? all.at(-1)
+  const start = all.find(({ date }) => Date.parse(date) <= second * 1000) ?? all.at(-1)
   return start?.hash ?? 'HEAD'
 }

@@ -62,9 +62,14 @@ function showAgain(messages: Messages): void {
   if (!isElsewhere && !getComposerText(launch.identity).text) useUIStore.getState().setRunOverviewKey(launch.runKey)
 }
 
+/** What the page before has not got done goes on here, and was written before the draft that is there now. */
+const loadedAt = Date.now()
+
 useOutbox.subscribe(({ messages }, before) => {
-  for (const { id, target } of messages)
-    if (target.identity.sessionId === null && !before.messages.some((other) => other.id === id)) forgetStart(target.identity)
+  for (const { id, target, sentAt } of messages) {
+    const isSent = sentAt >= loadedAt && !before.messages.some((other) => other.id === id)
+    if (isSent && target.identity.sessionId === null) forgetStart(target.identity)
+  }
   settleLaunches(messages, before.messages)
   showAgain(messages)
 })

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { WorktreeBootstrap } from '../../contract/git'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { emptyDraft, useSessionUiStore } from '../../sessions/session-ui-store'
-import { recordWorktreeBootstrapStatus } from '../../sessions/worktrees/worktree-bootstrap'
+import { recordWorktreeBootstrapStatus, useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import { awaitProjectFolder } from './session-from-draft'
 
 test.each<[rule: string, state: Partial<WorktreeBootstrap>, answer: string]>([
@@ -18,16 +18,17 @@ test.each<[rule: string, state: Partial<WorktreeBootstrap>, answer: string]>([
   expect([await send(), await send()]).toEqual([answer, answer])
 })
 
-test('after a reload a message waits for the files of its new worktree, too', async () => {
-  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'host:2' })
-  const worktree = { path: '/trees/new', worktreeStatus: 'pending' }
-  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/code', [worktree]]]) as never)
-  const states = ['pending', 'ready']
-  vi.stubGlobal('fetch', async (request: Request | string | URL) => {
-    // The window asks for other things, too.
-    if (!String(request instanceof Request ? request.url : request).includes('bootstrap')) return Response.json({})
-    return Response.json({ bootstrap: { status: states.shift(), setup: 'none', lifecycleVersion: 1 } })
-  })
-  expect(await awaitProjectFolder({ ...emptyDraft, directoryOverride: '/trees/new' }, getRuntimeKey())).toBe('/trees/new')
-  expect(states).toEqual([])
+test.each([
+  ['waits for the files of its new worktree', 'pending', [{ status: 'pending' }, { status: 'ready' }], '/trees/new'],
+  ['stays out of one whose files never came', 'invalid', [{ status: 'failed', error: 'The disk is full' }], 'The disk is full'],
+  ['goes to one whose setup failed', 'invalid', [{ status: 'failed', setup: 'failed' }], '/trees/new'],
+])('after a reload a message %s', async (_rule, worktreeStatus, states, answer) => {
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: `host:${answer}:${worktreeStatus}:${states.length}` })
+  useWorktreeBootstrapStore.setState({ entries: new Map() })
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/code', [{ path: '/trees/new', worktreeStatus }]]]) as never)
+  const told = states.map((state) => ({ setup: 'none', lifecycleVersion: 1, ...state }))
+  vi.stubGlobal('fetch', async () => Response.json({ bootstrap: told.shift() }))
+  const sending = awaitProjectFolder({ ...emptyDraft, directoryOverride: '/trees/new' }, getRuntimeKey())
+  expect(await sending.catch((error: Error) => error.message)).toBe(answer)
+  expect(told).toEqual([])
 })

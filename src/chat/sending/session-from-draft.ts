@@ -106,18 +106,18 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
   if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
   if (!directory) return directory
   const bootstrap = getWorktreeBootstrapState(directory)
-  if (!bootstrap) {
-    // Another window makes it, or this one did before it was loaded anew.
-    if (findWorktreeOf(directory)?.worktreeStatus === 'pending') await waitForWorktreeBootstrap(directory, 'checkout')
-    return directory
-  }
+  // Another window may make it, or this one did before it was loaded anew.
+  const listed = bootstrap ? undefined : findWorktreeOf(directory)
+  const status = bootstrap?.status ?? listed?.worktreeStatus
+  const isNew = bootstrap !== undefined || status === 'pending' || listed?.isBeingSetUp
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const project =
     projects.find(({ id }) => id === draft.selectedProjectId) ??
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
-  if (project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
-  else if (bootstrap.status !== 'ready') await waitForWorktreeBootstrap(directory, 'checkout')
+  if (isNew && project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
+  // The server knows whether only the setup has failed.
+  else if (status === 'pending' || status === 'failed' || status === 'invalid') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
 }
 

@@ -1,27 +1,11 @@
-import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { startQuickWorktree } from '../../git/worktrees/draft-worktree'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
+import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
-
-/** Null: the session is a chat, or works in a folder of a project that was closed. */
-export function selectDraftProject(
-  draft: NewSessionDraft,
-  projects: readonly ProjectRecord[],
-  activeProjectId: string | null,
-): ProjectRecord | null {
-  if (draft.target === 'chat') return null
-  const find = (wanted: string | null) => projects.find(({ id }) => id === wanted)
-  const selected = find(draft.selectedProjectId)
-  const folder = draft.directoryOverride
-  // An isolated space may not be listed yet.
-  if (selected || !folder || spaceIdOfDirectory(folder)) return selected ?? find(activeProjectId) ?? projects[0] ?? null
-  return findProjectForDirectory(projects, useSessionUiStore.getState().availableWorktreesByProject, folder)?.project ?? null
-}
 
 export function selectDraftDirectory(draft: NewSessionDraft, project: ProjectRecord | null): string | null {
   return normalizeCandidatePath(draft.bootstrapPendingDirectory ?? draft.directoryOverride ?? project?.path)

@@ -6,11 +6,12 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { repairDraftDirectory } from '../../sessions/drafts/draft-directory'
+import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import { setDraftBootstrapPendingDirectory, setDraftPreserveDirectoryOverride } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { buildWorktreeOptions, listWorktreesOf, type WorktreeOption } from '../../sessions/worktrees/worktree-records'
-import { isDraftTargetLocked, selectDraftDirectory, selectDraftProject } from './draft-target'
+import { isDraftTargetLocked, selectDraftDirectory } from './draft-target'
 import { useRootBranch } from './use-root-branch'
 
 export type DraftTargetView = {

@@ -1,5 +1,6 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
   draftAwaiting,
   openNewSessionDraft,
@@ -31,8 +32,11 @@ export async function startQuickWorktree(): Promise<string | null> {
   const draft = readDraft()
   // A second press asks for the same one.
   if (draft.open && draft.pendingWorktreeRequestId) return null
-  const { projects, getActiveProject } = useProjectsStore.getState()
-  const project = (draft.open && projects.find(({ id }) => id === draft.selectedProjectId)) || getActiveProject()
+  const { projects, activeProjectId, getActiveProject } = useProjectsStore.getState()
+  const isOfProject = draft.open && draft.target === 'project'
+  const project = isOfProject ? selectDraftProject(draft, projects, activeProjectId) : getActiveProject()
+  // What is half-written for a closed project goes to no other one.
+  if (!project && isOfProject && projects.length > 0) return refuse('worktree.quick.failed', 'worktree.quick.projectClosed')
   if (!project) return refuse('worktree.quick.noProject', 'worktree.quick.noProjectDescription')
   return startDraftWorktree(project, {})
 }

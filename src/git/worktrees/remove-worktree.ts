@@ -3,6 +3,7 @@ import type { GitStatus, IgnoredFiles } from '../../contract/git'
 import { storedFileDrafts } from '../../kit/files/draft-records'
 import { dropFileDraftsWithin, listUnsavedFiles } from '../../kit/files/file-drafts'
 import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
@@ -42,15 +43,17 @@ export async function getWorktreeStatus(path: string): Promise<WorktreeGitStatus
   const { state, ownCommits, submoduleCommits } = await getWorktreeState(path)
   const listing = listTerminalCommands({ below: path }).catch(() => [])
   const [status, ignored, commands] = await Promise.all([getGitStatus(path), getIgnoredFiles(path), listing])
-  const { commit, current, files, isClean, ahead, behind, tracking, waitingPick } = status
+  const { commit, current, files, isClean, pushPlace, waitingPick } = status
+  // What a branch follows may be only where it was begun, and one of the same name there may be somebody else's.
+  const pushed = pushPlace?.isToBeFollowed ? undefined : pushPlace?.distance
   const branch = current === 'HEAD' ? null : current
   await storedFileDrafts
   const unsavedCount = listUnsavedFiles(path).length
   return {
     isDirty: !isClean,
-    ahead,
-    behind,
-    upstream: tracking,
+    ahead: pushed?.ahead ?? 0,
+    behind: pushed?.behind ?? 0,
+    upstream: pushed ? `${pushPlace!.remote}/${pushPlace!.branch}` : null,
     branch,
     commit,
     ignored,
@@ -82,19 +85,25 @@ type WorktreeRemoval = {
   state?: string | null
 }
 
-/** With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. */
+/**
+ * With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. Answers "gone" when
+ * another window, or git itself, has been faster.
+ */
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
   { deleteLocalBranch = false, deleteOwnBranch, onlyIfIdle, state }: WorktreeRemoval = {},
-): Promise<void> {
+): Promise<'removed' | 'gone'> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
     const request = { directory: path, deleteLocalBranch, deleteOwnBranch, onlyIfIdle, state }
-    const { success } = await removeGitWorktree(normalizePath(project.path), request)
-    if (!success) throw new Error('Worktree removal failed')
+    const answer = await removeGitWorktree(normalizePath(project.path), request).catch((error: unknown) => {
+      if (error instanceof ServerCallError && error.code === 'gone') return 'gone' as const
+      throw error
+    })
+    if (answer !== 'gone' && !answer.success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)
     // The next worktree of this name would show it in its files.
@@ -102,6 +111,7 @@ export async function removeWorktree(
     forgetDirectoryConfig(path)
     invalidateWorktreeDiscovery(project.path)
     withdraw(path)
+    return answer === 'gone' ? 'gone' : 'removed'
   } finally {
     clearWorktreeRemoving(path)
   }

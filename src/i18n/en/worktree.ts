@@ -5,6 +5,7 @@ export const worktree = {
 
   'worktree.quick.noProject': 'No active project',
   'worktree.quick.noProjectDescription': 'Choose a project first.',
+  'worktree.quick.projectClosed': 'The project of this new session is closed. Open it again, or choose another one.',
   'worktree.quick.notRepository': 'No git repository',
   'worktree.quick.notRepositoryDescription': 'Only git repositories have worktrees.',
   'worktree.quick.failed': 'The worktree could not be created',

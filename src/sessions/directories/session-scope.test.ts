@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { chatsProjectId } from './chat-directories'
 import { findProjectForDirectory } from '../projects/find-project'
 import type { ProjectRecord } from '../projects/project-records'
+import { useRealFolders } from '../projects/real-folders'
 import { buildSessionOwnership, resolveScopeProject, type ScopeQuestion } from './session-scope'
 import type { WorktreesByProject } from '../worktrees/worktree-records'
 
@@ -54,6 +55,18 @@ test.each([
   const place = findProjectForDirectory(monorepo, listed, directory)
   expect(place?.project.id).toBe(projectId)
   if (place?.kind === 'worktree') expect(directory.startsWith(place.scopeDirectory)).toBe(true)
+})
+
+test('a project behind a link has what works in the folder itself, unless that is a project, too', () => {
+  const linked = [
+    { id: 'link', path: '/link' },
+    { id: 'inner', path: '/real/web' },
+    { id: 'again', path: '/other-link' },
+  ]
+  useRealFolders.setState({ folders: { '/link': '/real', '/other-link': '/real/web' } })
+  onTestFinished(() => useRealFolders.setState({ folders: {} }))
+  const find = (folder: string) => findProjectForDirectory(linked, new Map(), folder)?.project.id
+  expect(['/link/src', '/real/src', '/real/web/src', '/realm'].map(find)).toEqual(['link', 'link', 'inner', undefined])
 })
 
 const question: ScopeQuestion = {

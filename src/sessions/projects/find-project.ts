@@ -1,6 +1,7 @@
 import { normalizePath, parentDirectory, pathComparisonKey } from '../../lib/paths'
 import type { ProjectRecord } from './project-records'
 import { type SessionSpace, useSessionSpaces } from '../spaces/session-spaces'
+import { useRealFolders } from './real-folders'
 import type { WorktreeRecord, WorktreesByProject } from '../worktrees/worktree-records'
 
 // Which project a folder belongs to. Whoever asks that, asks here.
@@ -26,20 +27,24 @@ export type ProjectFinder<Project> = {
 type Space = Pick<SessionSpace, 'id' | 'directory' | 'projectDirectory'>
 
 /**
- * A project has its own folder, its isolated spaces, and the same place in each worktree of its repository. A place of several, and what
- * else is in a worktree, is with the project that lists it. A project's own folder comes before a place of another one.
+ * A project has its own folder, also where a link leads to it, its isolated spaces, and the same place in each worktree of its repository.
+ * A place of several, and what else is in a worktree, is with the project that lists it. A project's own folder comes before a place of
+ * another one.
  */
 export function createProjectFinder<Project extends AnyProject>(
   projects: readonly Project[],
   worktreesByProject: WorktreesByProject,
   spaces: readonly Space[],
+  { folders: realFolders } = useRealFolders.getState(),
 ): ProjectFinder<Project> {
   const places = new Map<string, ProjectPlace<Project>>()
   const offer = (folder: string, place: ProjectPlace<Project>) => {
     const key = pathComparisonKey(folder)
     if (key && !places.has(key)) places.set(key, place)
   }
-  for (const project of projects) offer(project.path, { kind: 'project', project, scopeDirectory: normalizePath(project.path) })
+  const ownFolders = projects.map((project) => [project, normalizePath(project.path)] as const)
+  for (const [project, path] of ownFolders) offer(path, { kind: 'project', project, scopeDirectory: path })
+  for (const [project, path] of ownFolders) offer(realFolders[path] ?? '', { kind: 'project', project, scopeDirectory: path })
   const findByPath = (path: string | null | undefined) => {
     const place = places.get(pathComparisonKey(path))
     return place?.kind === 'project' ? place.project : undefined
@@ -81,7 +86,7 @@ export function createProjectFinder<Project extends AnyProject>(
   return { find, findByPath, countLookups: () => known.size }
 }
 
-type Sources = readonly [projects: readonly AnyProject[], worktreesByProject: WorktreesByProject, spaces: readonly Space[]]
+type Sources = Required<Parameters<typeof createProjectFinder<AnyProject>>>
 
 /** Lists ask for each of their sessions. */
 let latest: { sources: Sources; finder: ProjectFinder<AnyProject> } | null = null
@@ -92,7 +97,7 @@ export function findProjectForDirectory<Project extends AnyProject>(
   worktreesByProject: WorktreesByProject,
   directory: string | null | undefined,
 ): ProjectPlace<Project> | null {
-  const sources: Sources = [projects, worktreesByProject, useSessionSpaces.getState().spaces]
+  const sources: Sources = [projects, worktreesByProject, useSessionSpaces.getState().spaces, useRealFolders.getState()]
   if (!latest || sources.some((source, index) => source !== latest!.sources[index])) {
     latest = { sources, finder: createProjectFinder(...sources) }
   }

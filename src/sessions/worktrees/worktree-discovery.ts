@@ -2,6 +2,7 @@ import type { ProjectRepository, WorktreeEntry } from '../../contract/git'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeMemoryKey } from './persisted-worktrees'
+import { noteRealFolder } from '../projects/real-folders'
 import { useSessionUiStore } from '../session-ui-store'
 import type { ProjectCheckouts, WorktreeMetadata, WorktreeRecord, WorktreeStatus } from './worktree-records'
 import { useWorktreeAttachmentStore } from './worktree-attachment-store'
@@ -51,9 +52,12 @@ export function discoverProjectCheckouts(project: { path: string }, { force = fa
 
   const reading = readRepository(normalizePath(project.path))
     .then(
-      ({ repository }) => {
+      ({ repository, realFolder }) => {
         const checkouts = repository ? describeCheckouts(repository) : null
-        if (isCurrent()) known.set(key, { checkouts, at: Date.now() })
+        if (isCurrent()) {
+          known.set(key, { checkouts, at: Date.now() })
+          if (realFolder) noteRealFolder(project.path, realFolder)
+        }
         return checkouts
       },
       (error: unknown) => {

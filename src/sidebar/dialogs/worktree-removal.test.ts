@@ -1,10 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { getWorktreeStatus } from '../../git/worktrees/remove-worktree'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { ServerCallError } from '../../runtime/call-server'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { dismissQuestion, useSessionQuestion } from './question-store'
-import { listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
+import { findOwnRemoteBranch, listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
 
 const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), getWorktreeState: vi.fn(), removeGitWorktree: vi.fn() }))
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
@@ -99,6 +100,25 @@ test('one with nothing to lose goes at once, and only once', async () => {
     ['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, onlyIfIdle: true, state: 'now' }],
   ])
   expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one', 'helper'])
+})
+
+test('one that another window has just removed counts as removed', async () => {
+  git.removeGitWorktree.mockRejectedValue(new ServerCallError('Gone', 404, 'gone'))
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
+  expect([toast.success.mock.calls.length, toast.error.mock.calls.length]).toEqual([1, 0])
+})
+
+test.each([
+  ['where it is pushed, whatever it follows', { remote: 'origin', branch: 'retry', distance: { ahead: 0, behind: 2 } }, 'origin/retry'],
+  [
+    'none that was never its own',
+    { remote: 'origin', branch: 'retry', distance: { ahead: 0, behind: 2 }, isToBeFollowed: true },
+    undefined,
+  ],
+  ['none that isn’t there', { remote: 'origin', branch: 'retry' }, undefined],
+])('of the remote a removal offers to delete the branch %s', async (_rule, pushPlace, expected) => {
+  git.getGitStatus.mockResolvedValue({ ...clean, current: 'retry', tracking: 'upstream/retry', pushPlace })
+  expect(findOwnRemoteBranch(await getWorktreeStatus('/trees/retry'))).toBe(expected)
 })
 
 test('when it can’t be removed its sessions stay, and the reason is told', async () => {

@@ -4,7 +4,7 @@ import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type Worktre
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
-import { callServer, ServerCallError } from '../../runtime/call-server'
+import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -109,11 +109,12 @@ async function clean(candidate: Candidate): Promise<void> {
       const ownBranch = (await readWorktreeBootstrap(path))?.ownBranch
       runtime.assertCurrent()
       const branches = { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true }
-      await removeWorktree(project, worktree, { ...branches, onlyIfIdle: true, state: status.state })
+      const end = await removeWorktree(project, worktree, { ...branches, onlyIfIdle: true, state: status.state })
+      // The window that has been faster does the rest.
+      if (end === 'gone') return
     } catch (error) {
-      // Another window has been faster, or somebody has come back: then the next look decides.
-      const isGone = error instanceof ServerCallError && error.code === 'gone'
-      if (runtime.isCurrent() && !isGone && !isChangedMeanwhile(error)) tellFailure('failedTitle', error)
+      // Somebody has come back: then the next look decides.
+      if (runtime.isCurrent() && !isChangedMeanwhile(error)) tellFailure('failedTitle', error)
       return
     }
   }

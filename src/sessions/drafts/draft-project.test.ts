@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { emptyDraft, type NewSessionDraft } from '../../sessions/session-ui-store'
-import { selectDraftProject } from './draft-target'
+import { emptyDraft, type NewSessionDraft } from '../session-ui-store'
+import { selectDraftProject } from './draft-project'
 
 const projects = [
   { id: 'first', path: '/first' },
