@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { type BehaviorFileAnswer, behaviorFileChange } from '../../src/contract/config'
-import { withLineEndsOf } from '../../src/lib/line-ends'
+import { withLineEndsOf } from '../../src/lib/keep-line-ends'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'

@@ -246,13 +246,27 @@ describe('single catalogues', () => {
     expect(JSON.parse(room.read(userDocument)).mcp.servers).toEqual({ files: present })
   })
 
+  test('what an older app sends is refused in words that say so, and the file stays', async () => {
+    const text = '{ "providers": { "mill": { "models": { "fast": { "modelID": "large", "cost": { "input": 1 } } } } } }'
+    room.put(userDocument, text)
+    const form = {
+      name: 'Mill',
+      package: 'mill',
+      settings: { baseURL: 'https://mill.test' },
+      models: { large: { modelID: 'large', name: 'L' } },
+    }
+    const answer = await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', formerScope: 'user', config: form })
+    expect(answer).toMatchObject({ status: 400, body: { error: expect.stringContaining('update the app') } })
+    expect(room.read(userDocument)).toBe(text)
+  })
+
   test('a provider that is saved is on again', async () => {
     room.openCode['/api/provider'] = []
     await room.call('PUT', '/api/provider/mill/disabled', { disabled: true })
     const word = { action: 'provider.use', resource: 'mill', effect: 'deny' }
     const rule = { ...word, resource: 'other' }
     room.put(userDocument, JSON.stringify({ ...JSON.parse(room.read(userDocument)), policies: [word, rule] }))
-    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', config: { name: 'Mill' } })
+    await room.call('PUT', '/api/provider', { providerID: 'mill', scope: 'user', isNew: true, config: { name: 'Mill' } })
     expect(JSON.parse(room.read(userDocument))).toEqual({
       policies: [rule],
       experimental: { policies: [] },

@@ -34,9 +34,10 @@ export async function readBody<Schema extends z.ZodType>(
 ): Promise<z.output<Schema>> {
   const result = schema.safeParse(await readJsonBody(request, limit))
   if (result.success) return result.data
-  const issue = result.error.issues[0]
-  const field = issue?.path.join('.')
-  throw new HttpFailure(400, field ? `The field "${field}" is missing or has the wrong form.` : 'The request body has the wrong form.')
+  const field = result.error.issues[0]?.path.join('.')
+  const fault = field ? `The field "${field}" is missing or has the wrong form.` : 'The request body has the wrong form.'
+  // Apps on phones are often older than their server.
+  throw new HttpFailure(400, `${fault} An app or page of another version may have sent it: update the app, or load the page again.`)
 }
 
 /** The body as it came; more than `limit` bytes are refused. */

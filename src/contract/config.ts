@@ -379,8 +379,11 @@ export const providerChange = z.object({
   providerID: providerId,
   scope: configScope,
   formerScope: configScope.optional(),
-  /** One that is switched off may have had the id before. Its headers and models are not those of the new one. */
-  isNew: flag.optional(),
+  /**
+   * One that is switched off may have had the id before. Its headers and models are not those of the new one. Older apps don't send this,
+   * but the whole form, which must not be taken for changes.
+   */
+  isNew: flag,
   config: customProvider,
 })
 export type ProviderChange = z.output<typeof providerChange>

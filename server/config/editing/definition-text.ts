@@ -1,5 +1,7 @@
 import { parse, YAMLParseError } from 'yaml'
 import { isRecord } from '../../../src/lib/is-record'
+import { withLineEndsOf } from '../../../src/lib/keep-line-ends'
+import { withPlainLineEnds } from '../../../src/lib/line-ends'
 import { HttpFailure } from '../../http/failure'
 import { DamagedFile } from './damaged-file'
 import type { Values } from './differences'
@@ -44,7 +46,8 @@ export function changeDefinition(path: string, content: string | null, { fields 
   const dashes = `---${newLine}`
   const [head = '', open = dashes, source = '', close = dashes] = form.exec(present) ?? []
   const changed = changeFields(path, source, fields)
-  const rest = text === undefined || trimLines(text) === old.text ? present.slice(head.length) : writeText(text, newLine)
+  const isSame = text === undefined || withPlainLineEnds(trimLines(text)) === withPlainLineEnds(old.text)
+  const rest = isSame ? present.slice(head.length) : writeText(text, old.text, newLine)
   // Dashes around nothing say nothing. But a text that begins with dashes would be taken for fields.
   const isEmpty = changed === '' && (head === '' || source !== '')
   if (isEmpty && !rest.trimStart().startsWith('---')) return rest.replace(/^\r?\n/, '')
@@ -56,9 +59,10 @@ function trimLines(text: string): string {
   return text.replace(/^(?:[ \t]*\r?\n)+/, '').trimEnd()
 }
 
-function writeText(text: string, newLine: string): string {
-  const trimmed = trimLines(text).replaceAll(/\r?\n/g, newLine)
-  return trimmed && newLine + trimmed + newLine
+function writeText(text: string, old: string, newLine: string): string {
+  const trimmed = withPlainLineEnds(trimLines(text))
+  const written = old.includes('\n') ? withLineEndsOf(old, trimmed) : trimmed.replaceAll('\n', newLine)
+  return written && newLine + written + newLine
 }
 
 function changeFields(path: string, source: string, changes: Values): string {

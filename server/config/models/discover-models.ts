@@ -27,7 +27,9 @@ export async function discoverModels(
   const key = findKey(request, stored)
   // Of the first entry the form shows the headers, and has sent those that are left.
   const hidden = stored === entries[0] ? {} : { ...recordAt(stored, 'settings', 'headers'), ...recordAt(stored, 'headers') }
-  const sent = [...Object.entries(hidden), ...Object.entries(headers)].map(([name, value]) => [name.toLowerCase(), String(value)])
+  const sent = [...Object.entries(hidden), ...Object.entries(headers)].map(([name, value]) => {
+    return [name.toLowerCase(), withVariables(String(value))]
+  })
   const models = readModels(await ask(address, { ...signIn(request, key), ...Object.fromEntries(sent) }, key))
   return Promise.all(
     models.map(async (model) => {
@@ -40,9 +42,9 @@ export async function discoverModels(
 /** Those that OpenCode keeps can't be read. */
 function findKey({ apiKey }: ModelDiscovery, stored: Values): string | undefined {
   const typed = apiKey.trim()
-  if (typed) return readVariable(typed) ?? typed
+  if (typed) return withVariables(typed)
   const { apiKey: held } = recordAt(stored, 'settings')
-  if (typeof held === 'string') return readVariable(held) ?? held
+  if (typeof held === 'string') return withVariables(held)
   const [variable] = Array.isArray(stored.env) ? stored.env : []
   return process.env[String(variable)]
 }
@@ -53,13 +55,13 @@ function signIn({ protocol }: ModelDiscovery, key: string | undefined): Record<s
   return key ? { authorization: `Bearer ${key}` } : {}
 }
 
-/** "{env:NAME}" stands for a variable of this server. */
-function readVariable(text: string): string | undefined {
-  const name = /^\{env:(\w+)\}$/.exec(text)?.[1]
-  if (name === undefined) return undefined
-  const value = process.env[name]
-  if (!value) throw new HttpFailure(400, `The variable ${name} is not set on this server.`)
-  return value
+/** "{env:NAME}" stands for a variable of this server, also within a text such as "Bearer {env:NAME}". */
+function withVariables(text: string): string {
+  return text.replaceAll(/\{env:\s*(\w+)\s*\}/g, (_reference, name: string) => {
+    const value = process.env[name]
+    if (!value) throw new HttpFailure(400, `The variable ${name} is not set on this server.`)
+    return value
+  })
 }
 
 async function ask(address: URL, headers: Record<string, string>, key: string | undefined): Promise<unknown> {

@@ -2,7 +2,7 @@ import type { ModelInfo } from '@opencode/client'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SmallModelRequest } from '../../../src/contract/config'
 import type { SettingsFile } from '../../settings/settings-file'
 import { chooseModel } from './small-model'
@@ -37,7 +37,10 @@ test.each<[string, Partial<SmallModelRequest>, object, string | undefined]>([
 
 let room: TestRoom
 beforeEach(() => void (room = openTestRoom()))
-afterEach(() => room.close())
+afterEach(() => {
+  vi.unstubAllEnvs()
+  room.close()
+})
 
 test('lists the models of a service, and sends a stored key only to its own address', async () => {
   const seen: IncomingHttpHeaders[] = []
@@ -77,11 +80,12 @@ test('lists the models of a service, and sends a stored key only to its own addr
     expect(seen.at(-1)).not.toHaveProperty('authorization')
 
     // The project only adds a model: all else stands in the user's own file, and the form has no headers of that.
-    const headers = { 'X-Token': 'secret' }
+    vi.stubEnv('MORVALEN_TEST_TOKEN', 'secret')
+    const headers = { 'X-Token': 'Token {env:MORVALEN_TEST_TOKEN}' }
     room.put('config/opencode/opencode.json', JSON.stringify({ providers: { mine: { settings, headers } } }))
     room.put('project/opencode.json', JSON.stringify({ providers: { mine: { models: { fast: {} } } } }))
     await ask(`${address}/v1`)
-    expect(seen.at(-1)).toMatchObject({ authorization: 'Bearer stored', 'x-token': 'secret' })
+    expect(seen.at(-1)).toMatchObject({ authorization: 'Bearer stored', 'x-token': 'Token secret' })
     await ask(`${address}/elsewhere`)
     expect(seen.at(-1)).not.toHaveProperty('x-token')
   } finally {

@@ -15,7 +15,7 @@ import {
   type PluginListAnswer,
 } from '../../../src/contract/config'
 import { isRecord } from '../../../src/lib/is-record'
-import { withLineEndsOf } from '../../../src/lib/line-ends'
+import { withLineEndsOf } from '../../../src/lib/keep-line-ends'
 import { fileCall } from '../../files/file-failures'
 import { writePath } from '../../files/paths'
 import { answerJson } from '../../http/answer-json'

@@ -63,11 +63,11 @@ test.each([
   expect([await kept.flush(), kept.store.getState(), save.mock.calls.length]).toEqual([false, { text, status }, 0])
 })
 
-test('what a page could not send is joined with what was written since', async () => {
+test.each(['leave', 'flush'] as const)('what a page could not send is joined with what was written since: %s', async (last) => {
   save.mockRejectedValueOnce(new TypeError('Failed to fetch'))
   kept.type(lines('one', 'two', 'three, mine'))
-  kept.leave()
-  await Promise.resolve()
+  // A page that crashes never leaves.
+  await kept[last]()
   const next = new KeptText(place, write(lines('one, theirs', 'two', 'three')))
   await next.flush()
   expect(held.text).toBe(lines('one, theirs', 'two', 'three, mine'))

@@ -4,9 +4,11 @@ import { createStore } from 'zustand/vanilla'
 import { changedTextSchema } from '../../contract/project-context'
 import { keepAdditions, mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
+import { tellTextWritten } from '../../runtime/browser-storage'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { lastingKey } from '../../runtime/lasting-texts'
 import { getLocalStorage, registerPageHideFlush } from '../../runtime/storage'
 import { followStream } from '../../sync/events/event-followers'
 import { type FormerText, isGone } from './project-context-store'
@@ -168,6 +170,7 @@ export class KeptText {
       await (this.#saving ??= this.#save().finally(() => (this.#saving = null)))
       if (this.store.getState().status === 'failed' && this.#text === before) break
     }
+    this.#keepLeft()
     return this.store.getState().status === 'saved'
   }
 
@@ -194,14 +197,24 @@ export class KeptText {
     }
   }
 
-  /** The page or its server goes away: what can't be sent in this moment is there when the text is opened again. */
-  leave(): void {
+  /** A page that crashes can't do it any more. Answers whether there is something that the server lacks. */
+  #keepLeft(): boolean {
     const { text, status } = this.store.getState()
-    if (status === 'saved' || status === 'empty') return
-    clearTimeout(this.#timer)
+    if (status === 'saved' || status === 'empty') {
+      dropLeftText(this.runtime.runtimeKey, this.place.key)
+      return false
+    }
     // What the user has yet to decide about is theirs to decide also next time.
     const version = status === 'clash' ? '' : this.#known.version
     keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base, version })
+    return true
+  }
+
+  /** The page or its server goes away: what can't be sent in this moment is there when the text is opened again. */
+  leave(): void {
+    const { text } = this.store.getState()
+    if (!this.#keepLeft()) return
+    clearTimeout(this.#timer)
     if (!this.isWaiting || new Blob([text]).size > mostWhenLeaving) return
     const isRepeated = this.#unanswered === text
     this.#unanswered = text
@@ -272,18 +285,24 @@ onRuntimeEndpointWillChange(({ runtimeKey }) => {
 /** `version`: of what the server had when it was left. */
 type LeftText = { text: string; base: string; version: string }
 
-const storageKey = (runtimeKey: string, key: string) => `morvalen.unsaved-text:${runtimeKey}:${key}`
+const prefix = lastingKey('morvalen.unsaved-text:')
+const storageKey = (runtimeKey: string, key: string) => `${prefix}${runtimeKey}:${key}`
 
 function keepLeftText(runtimeKey: string, key: string, left: LeftText): void {
+  const name = storageKey(runtimeKey, key)
   try {
-    getLocalStorage().setItem(storageKey(runtimeKey, key), JSON.stringify(left))
+    getLocalStorage().setItem(name, JSON.stringify(left))
+    tellTextWritten(name)
   } catch (error) {
     console.warn('An unsaved text could not be kept:', error)
   }
 }
 
 function dropLeftText(runtimeKey: string, key: string): void {
-  getLocalStorage().removeItem(storageKey(runtimeKey, key))
+  const name = storageKey(runtimeKey, key)
+  if (getLocalStorage().getItem(name) === null) return
+  getLocalStorage().removeItem(name)
+  tellTextWritten(name)
 }
 
 function takeLeftText(key: string): LeftText | null {

@@ -76,7 +76,9 @@ export function RemovedByAgents(): null {
 function describe(removals: readonly KnowledgeRemoval[]): string {
   const [{ kind, title }] = removals as [KnowledgeRemoval]
   if (removals.length === 1) return translateNow(`rightSidebar.contextNotesTodo.deleted.byAgent.${kind}`, { title })
-  const titles = formatList(removals.slice(0, 5).map((one) => `“${one.title}”`))
+  const titles = formatList(
+    removals.slice(0, 5).map((one) => translateNow('rightSidebar.contextNotesTodo.deleted.title', { title: one.title })),
+  )
   return translateNow('rightSidebar.contextNotesTodo.deleted.byAgent.several', { count: removals.length, titles })
 }
 

@@ -46,6 +46,17 @@ test.each([
   forget()
 })
 
+test('of an isolated space that was deleted no changes are left to commit', async () => {
+  const status = { current: 'main', commit: 'one', tracking: null, ahead: 0, behind: 0, isClean: true, files: [] }
+  useGitStore.getState().changeDirectory('/spaces/s-1', { isGitRepo: true })
+  vi.stubGlobal('fetch', async () => Response.json(status))
+  await fetchStatus('/spaces/s-1')
+  expect(useGitStore.getState().directories.get('/spaces/s-1')?.status).toMatchObject(status)
+  vi.stubGlobal('fetch', async () => Response.json({ error: 'Gone', code: 'space_not_found' }, { status: 404 }))
+  await fetchStatus('/spaces/s-1')
+  expect(useGitStore.getState().directories.get('/spaces/s-1')).toMatchObject({ status: undefined, statusError: expect.any(String) })
+})
+
 test('files that have not changed stay the same objects, whatever comes and goes around them', async () => {
   const shown = () => useGitStore.getState().directories.get('/files')!.status!.files
   const read = async (changes: Record<string, string>) => {

@@ -137,8 +137,11 @@ async function readStatus(directory: string): Promise<void> {
     const status = await getGitStatus(directory)
     storeStatus(directory, reading, { isGitRepo: true, branch: status.current, status, statusError: undefined })
   } catch (error) {
-    const isNone = error instanceof ServerCallError && error.code === 'NOT_A_REPOSITORY'
-    if (isNone) storeStatus(directory, reading, { isGitRepo: false, branch: undefined, status: undefined, statusError: undefined })
+    const code = error instanceof ServerCallError ? error.code : undefined
+    const gone = { branch: undefined, status: undefined }
+    if (code === 'NOT_A_REPOSITORY') storeStatus(directory, reading, { ...gone, isGitRepo: false, statusError: undefined })
+    // There is nothing left to commit.
+    else if (code === 'space_not_found') storeStatus(directory, reading, { ...gone, statusError: explainFailure(error) })
     else reading.store({ statusError: explainFailure(error) })
   }
 }

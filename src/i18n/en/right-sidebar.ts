@@ -12,6 +12,8 @@ export const rightSidebar = {
   'rightSidebar.contextNotesTodo.undo': 'Undo',
   'rightSidebar.contextNotesTodo.deleted.note': 'Note deleted',
   'rightSidebar.contextNotesTodo.deleted.byAgent.several': 'Agents have deleted {count} notes, to-dos, plans or memories: {titles}',
+  /** One of several titles. */
+  'rightSidebar.contextNotesTodo.deleted.title': '“{title}”',
   'rightSidebar.contextNotesTodo.deleted.byAgent.note': 'The agent has deleted the note “{title}”',
   'rightSidebar.contextNotesTodo.deleted.byAgent.todo': 'The agent has deleted the to-do “{title}”',
   'rightSidebar.contextNotesTodo.deleted.byAgent.plan': 'The agent has deleted the plan “{title}”',

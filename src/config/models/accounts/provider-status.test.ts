@@ -35,6 +35,9 @@ test.each([
 test.each([
   ['Incorrect API key provided', true],
   ['invalid x-api-key', true],
+  ['Incorrect API key provided. Get one to use this model.', true],
+  ['API key not valid. Pass a valid one to list models.', true],
+  ['Your API key has no access to this model', false],
   ['Error 401', true],
   ['Your credit balance is too low', false],
   ['Too many requests (429)', false],

@@ -14,7 +14,7 @@ import { changeDraft, discardDraft, useCustomProviderDraft } from './draft-store
 import type { CustomProviderSaveRequest } from './provider-form'
 
 /** Where the provider is written to. `formerScope`: where it was until now. */
-type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope; isNew?: boolean }
+type Place = { directory: string | null; scope: ConfigScope; formerScope?: ConfigScope; isNew: boolean }
 
 /** Writes the provider, then its key. Answers whether both are done; what isn't stands in the draft. */
 export async function saveCustomProvider(request: CustomProviderSaveRequest): Promise<boolean> {
@@ -23,7 +23,7 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
   if (!draft || draft.isSaving) return false
   const { providerID, name, icon, apiKey } = request
   const { directory, edited, form } = draft
-  const place = { directory, scope: form.scope }
+  const place = { directory, scope: form.scope, isNew: false }
   changeDraft({ isSaving: true, keyProblem: null })
   try {
     const needsRestart = await writeProvider(request, { ...place, formerScope: edited?.scope, isNew: !edited })

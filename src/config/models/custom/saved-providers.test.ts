@@ -35,10 +35,10 @@ async function save(files: Files, change: Change, { key = '' } = {}): Promise<vo
   const rules = { existingProviderIDs: ['mill'], disabledProviders: [], editingProviderID: 'mill', initialForm }
   const { result, ...errors } = validateCustomProviderForm({ form, ...rules })
   expect(result, JSON.stringify(errors)).toBeDefined()
-  const request = { providerID: 'mill', scope: form.scope, formerScope: scope, config: result!.config }
+  const request = { providerID: 'mill', scope: form.scope, formerScope: scope, isNew: false, config: result!.config }
   expect(await room.call('PUT', '/api/provider', request, directory)).toMatchObject({ status: 200 })
   if (!key) return
-  const withKey = { providerID: 'mill', scope: form.scope, config: { settings: { apiKey: key } } }
+  const withKey = { providerID: 'mill', scope: form.scope, isNew: false, config: { settings: { apiKey: key } } }
   expect(await room.call('PUT', '/api/provider', withKey, directory)).toMatchObject({ status: 200 })
 }
 
