@@ -5,7 +5,7 @@ import { createMessageId } from '../../lib/message-id'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { toRestoredAttachment } from '../../sessions/drafts/composer-input-store'
-import { listPromptMessages } from '../../sessions/sending/prompt-messages'
+import { listPromptMessages, readHiddenTexts } from '../../sessions/sending/prompt-messages'
 import { readTypedPrompt } from '../../sessions/sending/typed-prompt'
 
 const messagesPerPage = 100
@@ -36,5 +36,6 @@ export async function readFirstPrompt(session: SessionRecord): Promise<{ message
     return draft ? { ...draft, id: createMessageId('draft') } : []
   })
   const attachments = files.map(({ url, mime, filename = 'attachment' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
-  return { messageId: prompt.info.id, content: { ...noContent, text, attachments, drafts } }
+  const syntheticParts = readHiddenTexts(context).map((hidden) => ({ text: hidden, synthetic: true as const }))
+  return { messageId: prompt.info.id, content: { ...noContent, text, attachments, drafts, syntheticParts } }
 }
