@@ -42,6 +42,8 @@ test('a small window shows one session, and hands it back to the main one', asyn
 
   // The next start of the main window begins with what it showed itself.
   expect(await page.evaluate(() => localStorage.getItem('mv.sessions.last'))).toContain(other)
+  // Whoever only wants to think about it finds the same agent there.
+  await chat.field.press('Tab')
   await chat.field.fill('And buy some eggs')
   const closed = small.waitForEvent('close')
   // In Firefox a click that closes its window is never confirmed.
@@ -54,6 +56,7 @@ test('a small window shows one session, and hands it back to the main one', asyn
   ])
   await expect(chatOf(page).prompts).toHaveText([/hello from here/])
   await expect(chatOf(page).field).toHaveText('And buy some eggs')
+  await expect(chatOf(page).card.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
   expect(await callsOf(page, 'desktop_open_session_mini_chat_window')).toMatchObject([{ sessionId: session }])
 
   // What is written for a new session goes along.
@@ -61,6 +64,7 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await page.evaluate(() => void window.dispatchEvent(new CustomEvent('morvalen:open-mini-chat')))
   const draft = await begun
   await chatOf(draft).ready()
+  await chatOf(draft).field.press('Tab')
   await chatOf(draft).field.fill('Paint the fence')
   const handedOver = draft.waitForEvent('close')
   await Promise.all([
@@ -71,6 +75,7 @@ test('a small window shows one session, and hands it back to the main one', asyn
       .catch(() => {}),
   ])
   await expect(chatOf(page).field).toHaveText('Paint the fence')
+  await expect(chatOf(page).card.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
 })
 
 test('the words of a small window are not lost when the main one has yet to open, or stays where it is', async ({

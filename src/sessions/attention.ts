@@ -1,5 +1,6 @@
 import { translateNow } from '../i18n/translate-now'
 import { openInChat } from '../shell/show-chat'
+import { isTerminalElement } from '../ui/terminal-element'
 import { toast } from '../ui/toast'
 import { setCurrentSession } from './current-session'
 import { useSessionUiStore } from './session-ui-store'
@@ -8,7 +9,17 @@ import { useSessionUiStore } from './session-ui-store'
 // chat or with a sentence, must not be moved: the rest of it would land in the wrong place.
 
 let inputCount = 0
-const noteInput = () => void (inputCount += 1)
+const inputEvents = ['input', 'keydown'] as const
+
+function noteInput({ type, target }: Event): void {
+  // A terminal takes its keys before they become text.
+  if (type === 'keydown' && !(target instanceof Element && isTerminalElement(target))) return
+  inputCount += 1
+  for (const event of inputEvents) window.removeEventListener(event, noteInput, true)
+}
+
+/** What is typed into a page inside of this one nobody hears here. */
+const findFrame = () => globalThis.document?.activeElement?.closest('iframe, webview') ?? null
 
 export type Attention = {
   /** The user shows another chat by now, or has written something since. */
@@ -18,14 +29,15 @@ export type Attention = {
 /** Every action that may open a session after a wait takes one of these when it is started. */
 export function noteAttention(): Attention {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
-  const inputsBefore = inputCount
+  const [inputsBefore, frameBefore] = [inputCount, findFrame()]
   // The first input says it all: nobody else has to be asked about each letter.
-  globalThis.window?.addEventListener('input', noteInput, { capture: true, once: true })
+  for (const event of inputEvents) globalThis.window?.addEventListener(event, noteInput, true)
   return {
     hasMoved() {
       const now = useSessionUiStore.getState()
       const isElsewhere = now.currentSessionId !== currentSessionId || now.newSessionDraft.draftId !== newSessionDraft.draftId
-      return isElsewhere || inputCount !== inputsBefore
+      const frame = findFrame()
+      return isElsewhere || inputCount !== inputsBefore || (frame !== null && frame !== frameBefore)
     },
   }
 }

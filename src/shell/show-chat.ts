@@ -27,9 +27,9 @@ let keyInSight = ''
 /** When somebody last went to a chat, whose folder may come on screen only after that. */
 let wentToChatAt = 0
 
-/** No panel lies over the chat any longer, nor over a page in its place. */
-export function uncoverChat(directory?: string): void {
-  if (directory !== undefined) return uncover(contextPanelDirectoryKey(directory))
+/** No panel lies over the chat any longer, nor over a page in its place. `before`: what has changed there since stays as it is. */
+export function uncoverChat(directory?: string, before = Infinity): void {
+  if (directory !== undefined) return uncover(contextPanelDirectoryKey(directory), before)
   wentToChatAt = Date.now()
   uncover(keyInSight)
 }
@@ -39,16 +39,16 @@ export function notePanelsInSight(directory: string): void {
   const key = contextPanelDirectoryKey(directory)
   if (key === keyInSight) return
   keyInSight = key
-  const panel = useUIStore.getState().contextPanelByDirectory[key]
-  if (panel && panel.touchedAt < wentToChatAt) uncover(key)
+  uncover(key, wentToChatAt)
 }
 
-function uncover(key: string): void {
+function uncover(key: string, before = Infinity): void {
   const { contextPanelByDirectory, closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
   const panel = contextPanelByDirectory[key]
+  if (!panel || panel.touchedAt >= before) return
   const isNarrow = isChatRowNarrow()
-  for (const zone of panel ? contextZones : []) {
-    const { isOpen, expanded } = getZoneState(panel!, zone)
+  for (const zone of contextZones) {
+    const { isOpen, expanded } = getZoneState(panel, zone)
     if (!isOpen) continue
     if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
     // The zone gets its former size back.

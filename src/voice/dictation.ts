@@ -7,6 +7,7 @@ import { randomId } from '../lib/random-id'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { getOpenMainSurface } from '../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../shell/ui-store'
+import { useChatCoverStore } from '../sync/activity/chat-cover-store'
 import { toast } from '../ui/toast'
 import { holdReloads } from '../ui/typed-text'
 import { type DictationPlace, placeOf } from './composer-place'
@@ -390,6 +391,12 @@ useUIStore.subscribe((state, before) => {
   const isTurningAway =
     state.isSettingsDialogOpen !== before.isSettingsDialogOpen || getOpenMainSurface(state) !== getOpenMainSurface(before)
   if (isTurningAway) for (const dictation of listDictations()) if (!dictation.place.home.isShown()) dictation.leave()
+})
+
+// A panel may lie over the chat as well, also one that an agent has opened.
+useChatCoverStore.subscribe(({ isCovered }, before) => {
+  if (!isCovered || before.isCovered) return
+  for (const dictation of listDictations()) if (!dictation.place.home.target.isPinned) dictation.leave()
 })
 
 /** Safari doesn't finish what is first written when the page goes. */

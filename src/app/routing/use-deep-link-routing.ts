@@ -9,7 +9,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { enterPlace, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
-import { showChat } from '../../shell/show-chat'
+import { uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
@@ -35,8 +35,9 @@ let isOpening = false
 
 async function openFromAddress(): Promise<void> {
   const link = readDeepLink(location.search)
-  if (link?.sessionId && isNewVisit()) showChat()
-  if (link) await openLink(link)
+  const isToBeSeen = link?.sessionId != null && isNewVisit()
+  if (isToBeSeen) useUIStore.getState().closeMainSurfaces()
+  if (link) await openLink(link, isToBeSeen ? Date.now() : undefined)
   writeAddress({ replace: true })
 }
 
@@ -46,13 +47,15 @@ function isNewVisit(): boolean {
   return visit?.type === 'navigate'
 }
 
-async function openLink(link: DeepLink): Promise<void> {
+/** `uncoversBefore`: no panel that was open until then lies over the session. Its folder is known only once that is found. */
+async function openLink(link: DeepLink, uncoversBefore?: number): Promise<void> {
   const own = (lastLink += 1)
   isOpening = true
   try {
     // At once: what the user opens or closes while the session is looked up stays.
     const isInSettings = openSettings(link)
     if (link.sessionId) await openSessionTarget(link.sessionId, link.messageId)
+    if (own === lastLink && uncoversBefore !== undefined) uncoverChat(getChatDirectory(), uncoversBefore)
     if (own === lastLink && !isInSettings) openPanel(link, () => own === lastLink)
   } finally {
     if (own === lastLink) isOpening = false

@@ -1,9 +1,13 @@
+import { setAgent } from '../../../config/choices/choose-agent'
+import { rememberSessionChoice, type SendChoice } from '../../../config/choices/send-choice'
+import { applyModelChoice } from '../../../kit/pickers/models/apply-model-choice'
+import { readChatChoice } from '../../../kit/pickers/use-session-selection'
 import { createMessageId } from '../../../lib/message-id'
 import { changeRecords, readRecords } from '../../../runtime/draft-database'
-import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
+import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
 import { findMainChat } from '../../../sessions/drafts/content-place'
-import { identityOfNewSession, wishOfNewSession } from '../../../sessions/drafts/session-draft'
-import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { identityOfNewSession, setDraftPermissionMode, wishOfNewSession } from '../../../sessions/drafts/session-draft'
+import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
 import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenText } from './composer-texts'
 import type { HiddenParts } from './hidden-parts'
 
@@ -21,6 +25,10 @@ export type HandedText = {
   mentions: string[]
   inputMode: 'normal' | 'shell'
   hidden?: readonly HiddenParts[]
+  /** With what it would have gone out. */
+  choice?: SendChoice | null
+  /** Of the session that it begins. */
+  permissionMode?: PermissionMode
 }
 
 /** Takes what is written there out of this window. Answers how to take it back; null where the browser keeps nothing: it stays here. */
@@ -29,7 +37,12 @@ export async function handOverText(identity: DraftIdentity): Promise<(() => Prom
   const text = writtenText(written)
   if (!text) return async () => {}
   const { mentions, inputMode, hidden } = written
-  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden }
+  const { sessionId } = identity
+  const chosen = {
+    choice: readChatChoice(sessionId),
+    permissionMode: sessionId === null ? useSessionUiStore.getState().newSessionDraft.permissionMode : undefined,
+  }
+  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden, ...chosen }
   if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null })
   saveComposerTexts()
@@ -49,7 +62,18 @@ export async function goOnWith(handed: HandedText, { runtimeKey, directory, sess
   const { id, text, mentions, inputMode, hidden } = handed
   if (!(await readRecords<HandedText>(owner)).some((waiting) => waiting.id === id)) return
   restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode, hidden)
+  takeOverChoice(handed, { runtimeKey, directory, sessionId })
   await changeRecords(owner, [], [id])
+}
+
+/** Whoever wrote it for an agent that only plans does not want it carried out. */
+function takeOverChoice({ choice, permissionMode }: HandedText, identity: DraftIdentity): void {
+  const { sessionId } = identity
+  if (choice && sessionId) rememberSessionChoice(sessionId, choice, { isModelChosen: true })
+  if (draftKey(findMainChat().identity) !== draftKey(identity)) return
+  if (choice?.agent) setAgent(choice.agent, { keepModel: true })
+  if (choice) applyModelChoice({ providerId: choice.providerID, modelId: choice.modelID }, choice.variant ?? null)
+  if (!sessionId && permissionMode) setDraftPermissionMode(permissionMode)
 }
 
 /** For a window that did not go there: the text waits where its own next session is written. */
