@@ -67,12 +67,9 @@ export function useSessionRecap(sessionId: Id, directory: Id): string | null {
   const isBusy = useSessionBusy(sessionId)
   const [reached, setReached] = useState(() => (dueTime <= Date.now() ? dueTime : 0))
   useEffect(() => {
-    if (dueTime <= Date.now()) {
-      setReached(dueTime)
-      return undefined
-    }
+    const isOld = dueTime <= Date.now()
     // Under the eyes of somebody who still reads, the text would jump.
-    const showUnseen = () => Date.now() >= dueTime && isAway() && setReached(dueTime)
+    const showUnseen = () => Date.now() >= dueTime && (isOld || isAway()) && setReached(dueTime)
     const timer = setTimeout(showUnseen, dueTime - Date.now())
     const stopped = new AbortController()
     window.addEventListener('blur', showUnseen, stopped)
