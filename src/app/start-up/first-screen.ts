@@ -4,6 +4,8 @@ import { pause } from '../../lib/pause'
 import { useConfigStore } from '../../config/config-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useLayoutViews } from '../../shell/layout-views'
+import { useUIStore } from '../../shell/ui-store'
+import { loadUiFont } from '../../theme/fonts/fonts'
 import { fetchViewAhead } from '../../ui/late-view'
 import { fetchPanels } from '../panels/late-panels'
 
@@ -11,9 +13,11 @@ import { fetchPanels } from '../panels/late-panels'
 export async function fetchFirstScreen(): Promise<void> {
   const { header, sidebar, chat, sessionViews } = useLayoutViews.getState()
   const hasSession = useSessionUiStore.getState().currentSessionId !== null
+  const font = loadUiFont(useUIStore.getState().uiFont)
   const views = [header, sidebar, chat, ...(hasSession ? sessionViews : [])].map(async (load) => load && fetchViewAhead(load))
   await Promise.all([...views, fetchPanels(), awaitEntrance()])
-  await awaitNearServer()
+  // In another font all words are of another width.
+  await Promise.all([awaitNearServer(), Promise.race([font, pause(longestWait)])])
 }
 
 /** Less than it takes to draw the first screen a second time. */

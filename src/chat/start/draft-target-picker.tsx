@@ -134,13 +134,17 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
         <TooltipTrigger asChild>
           <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
             <Button variant="ghost" size="sm" className={`${triggerLook} disabled:opacity-100`}>
-              {isLocked ? <Spinner className="size-3.5" /> : <Icon name={isIsolated ? 'box-3' : 'git-branch'} className="size-3.5" />}
-              <bdi className="truncate">{branchLabel}</bdi>
-              {hasUncommittedChanges && (
+              {isLocked ? (
+                <Spinner className="size-3.5" />
+              ) : hasUncommittedChanges ? (
+                // Git tells of them late: in a place of its own it would push the next button aside.
                 <span role="img" aria-label={t('chat.draftDirtyNotice.indicatorAria')}>
                   <Icon name="alert" className="size-3.5 text-warning" />
                 </span>
+              ) : (
+                <Icon name={isIsolated ? 'box-3' : 'git-branch'} className="size-3.5" />
               )}
+              <bdi className="truncate">{branchLabel}</bdi>
               <Icon name="arrow-down-s" className="size-3.5" />
             </Button>
           </SelectTrigger>

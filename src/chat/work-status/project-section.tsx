@@ -9,6 +9,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { relativePath } from '../../lib/paths'
+import { readText, removeText, writeText } from '../../runtime/browser-storage'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -34,7 +36,7 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const branch = useDirectoryBranch(hasNone ? null : repository)
   const { status, changedLines } = useChanges(hasNone ? null : repository)
   const pull = useBranchPull(hasNone ? null : repository, branch)
-  const changedFiles = status?.files.length ?? 0
+  const changedFiles = useChangedFiles(hasNone ? null : repository, status)
   const openGit = useSurfaceOpener('git')
   const openChanges = useSurfaceOpener('diff', 'working')
   const project = findProjectForDirectory(projects, worktrees, directory)?.project
@@ -132,6 +134,17 @@ function useChanges(repository: string | null): GitDirectoryState {
     }
   }, [repository])
   return useGitStore((state) => (repository ? state.directories.get(repository) : undefined)) ?? unknown
+}
+
+/** How many files differ. Until git has answered as many as last time, so that the sections below stay where they are. */
+function useChangedFiles(repository: string | null, status: GitStatus | undefined): number {
+  const count = status?.files.length
+  const key = `morvalen.changedFiles.${JSON.stringify([getRuntimeKey(), repository])}`
+  useEffect(() => {
+    if (count) writeText(key, String(count))
+    else if (count === 0) removeText(key)
+  }, [key, count])
+  return count ?? Number(readText(key))
 }
 
 function sumLines({ staged, working }: ChangedLines): DiffCounts {

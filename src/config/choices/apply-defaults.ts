@@ -98,10 +98,13 @@ export function rederiveSelection(entry: DirectoryConfigEntry, projectDefaults: 
 
 /** Begins anew with the defaults, whatever was chosen before. Without `projectDefaults`: those of the active folder. */
 export function applyDefaultModelAgentSelection(projectDefaults?: ProjectDefaults): void {
-  const { activeDirectoryKey } = useConfigStore.getState()
+  const { activeDirectoryKey, settingsDefaultsLoaded } = useConfigStore.getState()
   const defaults = projectDefaults ?? getProjectDefaults(activeDirectoryKey)
   changeDirectoryConfig(activeDirectoryKey, (entry) => {
     const { agentName, providerId = '', modelId = '', variant } = resolveDefaultSelection(readDefaults(entry, defaults))
+    // What was the default at the last visit hardly ever differs, and a choice that comes later would move the buttons around it.
+    const isKept = !modelId && !settingsDefaultsLoaded && entry.selectionSource === 'auto'
+    if (isKept) return { currentAgentName: agentName ?? entry.currentAgentName, agentSelectionSource: 'auto' }
     return {
       currentAgentName: agentName,
       currentProviderId: providerId,

@@ -155,11 +155,12 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
               : count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}
         </span>
         {running === 'commit' && <StopButton directory={directory} />}
+        {/* It comes once the remotes are known, and must not push the other one from under the pointer. */}
+        <CommitAndPushButton {...{ directory, status }} disabled={!canCommit} commit={() => commitStaged(directory)} />
         <Button size="sm" disabled={!canCommit} onClick={() => void commitStaged(directory)}>
           {running === 'commit' && <Spinner />}
           {running === 'commit' ? t('gitView.commit.committing') : nameAction()}
         </Button>
-        <CommitAndPushButton {...{ directory, status }} disabled={!canCommit} commit={() => commitStaged(directory)} />
       </div>
       {isPicking && (
         <GitmojiPicker onClose={() => setIsPicking(false)} onPick={(gitmoji) => write(message ? `${gitmoji} ${message}` : `${gitmoji} `)} />

@@ -49,6 +49,8 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
       <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full">
         <BranchPicker directory={directory} />
       </span>
+      {/* These come late, and grow: between the branch and the others they move no button. */}
+      <SyncControl directory={directory} />
       <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}
@@ -89,7 +91,6 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
           <WebPageItem directory={directory} />
         </DropdownMenuContent>
       </DropdownMenu>
-      <SyncControl directory={directory} />
     </PanelToolbar>
   )
 })

@@ -188,7 +188,9 @@ async function listSessionsOfDirectories(directories: readonly string[]): Promis
 
 /** Lists that were never complete would take the place of better ones. */
 useGlobalSessions.subscribe((state, previous) => {
-  if (!state.hasLoaded || state.activeSessions === previous.activeSessions) return
+  // The first page may have brought them all: the end of the listing then changes nothing but `hasLoaded`.
+  const isSame = state.activeSessions === previous.activeSessions && state.hasLoaded === previous.hasLoaded
+  if (!state.hasLoaded || isSame) return
   writeGlobalSessionsSnapshot(state.activeSessions)
   if (getChatDirectoryRoot() !== null) writeManagedChatSessions(state.activeSessions)
 })

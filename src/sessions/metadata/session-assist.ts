@@ -4,7 +4,7 @@ import { isRecord } from '../../lib/is-record'
 import { summarizeMarkdown } from '../../lib/markdown-summary'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useUIStore } from '../../shell/ui-store'
-import { useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
+import { useSessionBusy, useSessionRecordSelector, useSessionStatus, useSessionStatusReady } from '../../sync/sync-hooks'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from './session-metadata'
 import { isOfLastTurn } from './session-work'
@@ -41,15 +41,20 @@ export function useSessionIdle(sessionId: Id, directory: Id): boolean {
 
 const selectSuggestion = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.suggestion || null
 
+// Both stand above the message field, and what comes there pushes up the conversation. So they don't wait until it is known that the
+// session rests: it hardly ever works when a window begins with it.
+
 /** The prompt that could come next; none while the session works. */
 export function useSessionSuggestion(sessionId: Id, directory: Id): string | null {
   const suggestion = useSessionRecordSelector(sessionId, directory, selectSuggestion)
   const isEnabled = useUIStore((state) => state.sessionSuggestionEnabled)
-  return useSessionIdle(sessionId, directory) && isEnabled ? suggestion : null
+  return !useSessionBusy(sessionId) && isEnabled ? suggestion : null
 }
 
 /** Whoever has just read the answer needs no recap of it. */
 const recapDelay = 60_000
+
+const isAway = () => document.visibilityState === 'hidden' || !document.hasFocus()
 
 const selectRecap = (session: SessionRecord | undefined) => summarizeMarkdown(getSessionAssistSuggestion(session)?.recap ?? '') || null
 const selectIdleTime = (session: SessionRecord | undefined) => session?.time.idle ?? 0
@@ -59,13 +64,22 @@ export function useSessionRecap(sessionId: Id, directory: Id): string | null {
   const recap = useSessionRecordSelector(sessionId, directory, selectRecap)
   const dueTime = useSessionRecordSelector(sessionId, directory, selectIdleTime) + recapDelay
   const isEnabled = useUIStore((state) => state.sessionRecapEnabled)
-  const isIdle = useSessionIdle(sessionId, directory)
-  const [reached, setReached] = useState(0)
+  const isBusy = useSessionBusy(sessionId)
+  const [reached, setReached] = useState(() => (dueTime <= Date.now() ? dueTime : 0))
   useEffect(() => {
-    const timer = setTimeout(() => setReached(dueTime), dueTime - Date.now())
-    return () => clearTimeout(timer)
+    const isOld = dueTime <= Date.now()
+    // Under the eyes of somebody who still reads, the text would jump.
+    const showUnseen = () => Date.now() >= dueTime && (isOld || isAway()) && setReached(dueTime)
+    const timer = setTimeout(showUnseen, dueTime - Date.now())
+    const stopped = new AbortController()
+    window.addEventListener('blur', showUnseen, stopped)
+    document.addEventListener('visibilitychange', showUnseen, stopped)
+    return () => {
+      clearTimeout(timer)
+      stopped.abort()
+    }
   }, [dueTime])
-  return isIdle && isEnabled && reached === dueTime ? recap : null
+  return !isBusy && isEnabled && reached === dueTime ? recap : null
 }
 
 /** For every window. Rejects when the server refuses. */

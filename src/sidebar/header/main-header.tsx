@@ -187,7 +187,13 @@ function WorkStatusToggle() {
 function Account({ directory }: { directory: string | null }) {
   const branch = useDirectoryBranch(isInChatDirectory(directory) ? null : directory)
   const isSignedIn = useRailFacts(({ hasSourceControl }) => hasSourceControl === true)
-  return directory && branch && isSignedIn ? <AccountSwitcher directory={normalizePath(directory)} /> : null
+  if (!directory || !branch || !isSignedIn) return null
+  // It comes late, and the branch beside it can be pressed.
+  return (
+    <span className="flex min-w-7 shrink-0 @max-xl:hidden">
+      <AccountSwitcher directory={normalizePath(directory)} />
+    </span>
+  )
 }
 
 const branchClasses =
