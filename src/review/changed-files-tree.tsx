@@ -13,7 +13,7 @@ import { Icon } from '../ui/icons/icon'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { CommentCount } from './comments/comment-count'
-import type { ReviewFile } from './files/review-files'
+import { shownPathOf, type ReviewFile } from './files/review-files'
 
 type ChangedFilesTreeProps = {
   files: readonly ReviewFile[]
@@ -30,16 +30,17 @@ export function ChangedFilesTree({ files, directory, selectedPath, onSelect }: C
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
   const rows = useMemo(() => {
     return flattenChangesTree(
-      files.map((file) => ({ path: file.label, file })),
+      files.map((file) => ({ path: shownPathOf(file), file })),
       closed,
     )
   }, [files, closed])
   const [revealed, setRevealed] = useState(selectedPath)
   if (revealed !== selectedPath) {
     setRevealed(selectedPath)
-    const label = files.find(({ path }) => path === selectedPath)?.label
-    if (label && [...closed].some((folder) => label.startsWith(folder)))
-      setClosed(new Set([...closed].filter((folder) => !label.startsWith(folder))))
+    const selected = files.find(({ path }) => path === selectedPath)
+    const shown = selected && shownPathOf(selected)
+    if (shown && [...closed].some((folder) => shown.startsWith(folder)))
+      setClosed(new Set([...closed].filter((folder) => !shown.startsWith(folder))))
   }
 
   const scroller = useRef<HTMLDivElement>(null)
@@ -120,14 +121,15 @@ type FileRowProps = {
 }
 
 function FileRow({ file, directory, depth, isSelected, className, style, onSelect }: FileRowProps) {
-  const { path, label, status, lines, isDeleted } = file
+  const { path, status, lines, isDeleted } = file
+  const shown = shownPathOf(file)
   return (
     <button
       type="button"
       data-row-main
       data-depth={depth}
       aria-current={isSelected || undefined}
-      title={label}
+      title={shown}
       className={`${className} ${isSelected ? 'bg-selection text-selection-foreground' : 'hover:bg-hover'}`}
       style={style}
       onClick={() => onSelect(path)}
@@ -136,9 +138,9 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
         void (currentTarget.closest('[role="list"]')?.contains(relatedTarget) && onSelect(path))
       }
     >
-      <ChangeIcon path={label} nested={file.change?.nested} />
+      <ChangeIcon path={shown} nested={file.change?.nested} />
       <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>
-        {revealHiddenCharacters(changedFileBasename(label))}
+        {revealHiddenCharacters(changedFileBasename(shown))}
       </bdi>
       <CommentCount file={file} folder={directory} />
       {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
@@ -150,7 +152,7 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
 /** As they stand below one another when every folder is open. */
 export function inTreeOrder(files: readonly ReviewFile[]): ReviewFile[] {
   const rows = flattenChangesTree(
-    files.map((file) => ({ path: file.label, file })),
+    files.map((file) => ({ path: shownPathOf(file), file })),
     new Set(),
   )
   return rows.flatMap((row) => (row.kind === 'file' ? row.file.file : []))

@@ -29,7 +29,7 @@ import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
 import { useFilesInSight } from './files-in-sight'
-import type { ReviewFile } from './files/review-files'
+import { shownPathOf, type ReviewFile } from './files/review-files'
 import { changeReading, followPlace, getReading, goToFile, type Reading, setFileOpen, useReading } from './reading-store'
 import { useReviewChoicesStore } from '../kit/diffs/review-choices-store'
 import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
@@ -253,7 +253,7 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
           <FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} />
           {next && (
             <div className="flex justify-center p-4">
-              <Button variant="outline" size="sm" title={next.label} className="max-w-full" onClick={goOn}>
+              <Button variant="outline" size="sm" title={shownPathOf(next)} className="max-w-full" onClick={goOn}>
                 <span className="truncate">
                   {t('diffView.actions.nextFile', { name: revealHiddenCharacters(changedFileBasename(next.label)) })}
                 </span>

@@ -4,7 +4,7 @@ import type { ChooseSideRequest } from '../../../src/contract/git-changes'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import type { Checkout } from '../checkout'
-import { runChange } from '../run/change-checkout'
+import { runChange, withoutHooks } from '../run/change-checkout'
 import { askGit, tryAskGit } from '../run/run-git'
 import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths } from './stage'
@@ -36,7 +36,7 @@ export async function chooseSide(
     return
   }
   const isThere = stages.includes(` ${stage}\t`)
-  const how = isThere ? ['checkout', side === 'current' ? '--ours' : '--theirs'] : ['rm', '--quiet', '--force']
+  const how = isThere ? [...withoutHooks, 'checkout', side === 'current' ? '--ours' : '--theirs'] : ['rm', '--quiet', '--force']
   await runChange(root, [...how, '--', path], { signal })
   if (isThere) await runChange(root, ['update-index', '--add', '--replace', '-z', '--stdin'], { input: joinPaths([file]), signal })
 }

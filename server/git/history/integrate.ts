@@ -11,7 +11,7 @@ import { requireBranchName } from '../branches/branches'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
-import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { changeCheckout, gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
 import { refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
@@ -126,7 +126,7 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
     await mkdir(home, { recursive: true })
     const path = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
     const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits })
-    await runChange(root, ['-c', 'core.hooksPath=/dev/null', 'worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
+    await runChange(root, [...withoutHooks, 'worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
       await pick.strike()
       throw error
     })

@@ -4,7 +4,7 @@ import { joinPaths } from '../changes/stage'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
-import { gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { findPlaces, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork, stashConflict } from './merging'
@@ -97,8 +97,7 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   if (!result.isFine && !hasConflicts) throw gitFailure(result, signal)
   if (newFiles?.length) {
     const from = ['--worktree', `--source=${commit}^3`, '--pathspec-from-file=-', '--pathspec-file-nul']
-    // A hook that fails afterwards would have the stash count as not applied.
-    await runChange(root, ['-c', 'core.hooksPath=/dev/null', 'restore', ...from], { input: newFiles.join('\0') })
+    await runChange(root, [...withoutHooks, 'restore', ...from], { input: newFiles.join('\0') })
   }
   await unmarkStash(checkout, commit)
   if (hasConflicts) {

@@ -131,7 +131,7 @@ test('changes wait for the commit of a merge that git leaves to the user', async
   ])
 })
 
-test('a hook that fails when all files are there holds up neither a switch nor a new worktree nor a stash', async () => {
+test('a hook that fails when all files are there holds up neither a switch nor a new worktree, a stash or the end of a conflict', async () => {
   program('hooks/post-checkout', 'echo "git-lfs was not found" >&2; exit 2')
   for (const request of [{ newBranch: 'next' }, { branch: 'main' }])
     expect((await post('checkout', request)).body).not.toHaveProperty('error')
@@ -141,6 +141,8 @@ test('a hook that fails when all files are there holds up neither a switch nor a
   git('add', '--intent-to-add', 'announced.txt')
   expect((await post('merge', { branch: 'clean', stash: 'Before' })).body).not.toHaveProperty('restoreFailure')
   expect([git('status', '--porcelain'), git('stash', 'list')]).toEqual(['?? announced.txt\n?? new.txt', ''])
+  expect((await post<MergeResult>('merge', { branch: 'conflict' })).body.conflictFiles).toEqual(['both.txt'])
+  expect((await post('choose-side', { path: 'both.txt', side: 'incoming' })).body).not.toHaveProperty('error')
 })
 
 test('a stash is not applied to files in conflict, where git would bring only half of it', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NetworkOperation } from '../../../src/contract/git-network'
@@ -54,6 +54,15 @@ test('a clone in one call answers its folder, and a failure as one', async () =>
   expect(await clone('project')).toMatchObject({ status: 200, body: { success: true, path: join(room.outside, 'project') } })
   expect(await clone('nothing')).toMatchObject({ status: 502, body: { error: expect.stringContaining('does not') } })
   expect(readdirSync(room.outside)).toEqual(['project'])
+})
+
+test('a clone stays when a hook fails that runs after it', async () => {
+  room.put({ 'hooks/post-checkout': '#!/bin/sh\nexit 2\n' })
+  chmodSync(join(room.disk, 'hooks/post-checkout'), 0o755)
+  room.git(room.disk, 'config', '--file', 'git.config', 'core.hooksPath', join(room.disk, 'hooks'))
+  const destination = join(room.outside, 'copy')
+  expect((await act('execute', await plan('https://code.example/project', destination))).state).toBe('succeeded')
+  expect(existsSync(join(destination, 'a.txt'))).toBe(true)
 })
 
 test('a clone that hangs is cancelled, and one that a restart cut off has failed once its git has ended', async () => {

@@ -10,6 +10,7 @@ import type { Services } from '../../services'
 import { readRegularFile } from '../../storage/regular-file'
 import { requireCheckout } from '../checkout'
 import { chooseIdentity, requireFitting } from '../identities/choose-identity'
+import { isCheckedOut } from '../run/change-checkout'
 import { changedHost, describeMessages, remoteFailureOf, tryGit } from '../run/run-git'
 import { hydrate } from './hydrate'
 import { readProgress } from './read-progress'
@@ -64,7 +65,7 @@ export async function clone(
     onMessage: (text: string) => readProgress(text).forEach((progress) => watch.onProgress(progress as NetworkOperation['progress'])),
   }
   const cloned = await tryGit(destination, ['clone', '--progress', `--config=${mark}=${watch.id}`, '--', remoteUrl, '.'], options)
-  if (!cloned.isFine) {
+  if (!cloned.isFine && !(await isCheckedOut(destination, signal))) {
     await takeBack(destination, firstMade)
     return signal.aborted ? cancelled : { state: 'failed', error: errorOf(cloned.messages) }
   }

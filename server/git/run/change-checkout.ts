@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { GitFailureCode } from '../../../src/contract/git-changes'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
@@ -19,6 +21,15 @@ export function changeCheckout<Result>({ ownData }: Checkout, change: (signal: A
     underWay.set(ownData, stop)
     return change(stop.signal).finally(() => underWay.delete(ownData))
   })
+}
+
+/** Where files are only put in their place: a hook that fails after that would have git fail, too. */
+export const withoutHooks = ['-c', 'core.hooksPath=/dev/null'] as const
+
+/** Whether all files of a new checkout are there, although git has failed: a hook may have, as that of Git LFS where this is missing. */
+export async function isCheckedOut(root: string, signal?: AbortSignal): Promise<boolean> {
+  if (signal?.aborted || !existsSync(join(root, '.git'))) return false
+  return (await tryGit(root, ['diff', '--quiet', 'HEAD', '--'], { signal })).isFine
 }
 
 /** Ends the change that is under way. Those that wait behind it go on. */

@@ -4,6 +4,7 @@ import type { WithheldParts } from '../../../src/contract/git-worktrees'
 import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout } from '../checkout'
 import { listWorktrees } from '../repository'
+import { withoutHooks } from '../run/change-checkout'
 import { refuseEndless } from '../run/endless-trees'
 import { askGit, runGit, tryGit } from '../run/run-git'
 
@@ -91,6 +92,6 @@ function describeParts(lines: readonly string[], besides: StartedBesides): Withh
 }
 
 export async function bringWithheld(path: string): Promise<void> {
-  await runGit(path, ['-c', 'core.hooksPath=/dev/null', 'sparse-checkout', 'disable'])
+  await runGit(path, [...withoutHooks, 'sparse-checkout', 'disable'])
   for (const name of Object.keys(settings)) await tryGit(path, ['config', '--worktree', '--unset', name])
 }

@@ -27,6 +27,7 @@ import type { Credentials } from '../network/remote-credentials'
 import { followRemote, followWhenPushed } from '../network/remotes'
 import { remember } from '../remember'
 import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
+import { isCheckedOut, withoutHooks } from '../run/change-checkout'
 import { refuseEndless } from '../run/endless-trees'
 import { describeMessages, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
@@ -232,10 +233,9 @@ export class Worktrees implements WorktreeKeeper {
 
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
-    const withoutHooks = this.book.find(path)?.withheld ? ['-c', 'core.hooksPath=/dev/null', '-c', 'submodule.recurse=false'] : []
-    const { isFine: hasPassed, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
-    // Git also fails with a hook that runs when all files are there.
-    const isFine = hasPassed || (!signal.aborted && (await tryGit(path, ['diff', '--quiet', 'HEAD', '--'], { signal })).isFine)
+    const options = this.book.find(path)?.withheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
+    const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal })
+    const isFine = hasPassed || (await isCheckedOut(path, signal))
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine

@@ -4,6 +4,7 @@ import { fetchBranches } from '../../git/state/git-state'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { useAwaited } from '../../ui/use-awaited'
 import { baseBranchOverrideKey, useBaseBranchOverrideStore } from './base-branch-override-store'
 import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
 import { fetchBranchCreatedFromBase } from '../../git/history/comparison-api'
@@ -17,6 +18,9 @@ export type ComparisonBase = {
   /** Everything was asked. */
   isResolved: boolean
 }
+
+/** In milliseconds. A host that doesn't answer keeps nobody from reading. */
+const longestWait = 3_000
 
 /** What a branch is compared with: what somebody chose, else where its open pull request leads, else where it began, else the branch that all others meet in. */
 export function useComparisonBase(path: string, branch: string | null, isWanted: boolean): ComparisonBase {
@@ -42,12 +46,15 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
   }, [directory, branch, isWanted])
 
   const place = useBranchPlace(directory, isWanted ? branch : null, isWanted)
+  const isPullAwaited = useAwaited(isWanted && branch !== null && place.state === 'loading', branch, longestWait)
   const merged = place.state === 'ready' && place.pull?.state === 'open' ? place.pull.base : undefined
 
   const all = branches?.all ?? []
   const asRef = (name: string) => (name.startsWith('remotes/') ? `refs/${name}` : `refs/heads/${name}`)
   const chosen = override && all.some((name) => asRef(name) === override) ? override : null
   if (chosen) return { ref: chosen, refs: [chosen], isChosen: true, isResolved: true }
+  // Another base would soon take the place of this one.
+  if (isPullAwaited) return { ref: null, refs: [], isChosen: false, isResolved: false }
   const began = origin?.branch === branch ? origin?.base?.replace(/^refs\/(heads\/)?/, '') : undefined
   // A colleague's branch begins as its copy on the remote, which has all the same commits.
   const isOwn = (name: string) => name.replace(/^remotes\/[^/]+\//, '') === branch

@@ -21,7 +21,7 @@ import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { type ComparedPoint, readFileDiff } from './diff-source'
 import { rememberFocus } from './remember-focus'
-import type { RepositoryScope, ReviewFile } from './review-files'
+import { shownPathOf, type RepositoryScope, type ReviewFile } from './review-files'
 
 /** What the files of a list have in common. */
 export type SectionPlace = {
@@ -52,7 +52,8 @@ type FileSectionProps = SectionPlace & {
 /** A changed file: its name sticks at the top for as long as its lines are on screen. */
 export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const { file, directory, panelDirectory, scope, compared, isOpen, onToggle, isVisible } = props
-  const { path, label, place, isDeleted } = file
+  const { path, place, isDeleted } = file
+  const shown = shownPathOf(file)
   const ownLayout = useUIStore(({ diffFileLayouts }) => diffFileLayouts[place])
   const isSplit = props.canSplit && (ownLayout ? ownLayout === 'side-by-side' : props.isSplit)
   const [section, isNear] = useIsNear(isOpen)
@@ -65,8 +66,8 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   const title = (
     <>
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
-      <ChangeIcon path={label} nested={file.change?.nested} />
-      <FileNameAndFolder path={label} nameClassName={`font-medium ${isDeleted ? 'text-muted-foreground line-through' : ''}`} />
+      <ChangeIcon path={shown} nested={file.change?.nested} />
+      <FileNameAndFolder path={shown} nameClassName={`font-medium ${isDeleted ? 'text-muted-foreground line-through' : ''}`} />
     </>
   )
   const titleClass = 'flex h-full min-w-0 flex-1 items-center gap-1.5 text-start'
@@ -75,13 +76,13 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
       ref={section}
       data-row
       data-review-file={path}
-      aria-label={label}
+      aria-label={shown}
       className="border-b [content-visibility:auto]"
       style={{ containIntrinsicBlockSize: `auto ${headerHeight + height}px` }}
     >
       <h2
         className={`sticky top-0 z-20 flex h-9 pointer-coarse:h-touch items-center gap-1.5 bg-background px-2 text-ui font-normal ${isOpen ? 'border-b border-border/60' : ''}`}
-        title={label}
+        title={shown}
       >
         {onToggle ? (
           <button

@@ -11,7 +11,7 @@ import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
 export type ReviewFile = {
   /** As its source names it: git from the top of the repository, the last turn from the project. */
   path: string
-  /** As the reader sees it, from the folder of the chat. */
+  /** From the folder of the chat, as its agent finds it. */
   label: string
   /** On the disk. */
   place: string
@@ -23,6 +23,9 @@ export type ReviewFile = {
   change?: ChangedFile
   patch?: string
 }
+
+/** As the reader sees it. What lies beside the folder of the chat reads as in the view of git. */
+export const shownPathOf = ({ path, label }: ReviewFile): string => (label.startsWith('../') ? path : label)
 
 /** What a diff must know of it. */
 export type FileChange = Omit<ReviewFile, 'label' | 'place'>
@@ -52,7 +55,7 @@ function listFiles(
   isInIndex: boolean,
   repository: RepositoryPlace,
 ): ReviewFile[] {
-  return sortByLabel(
+  return sortByName(
     changes.map((change): ReviewFile => {
       const { path } = change
       return {
@@ -70,7 +73,7 @@ function listFiles(
 const turnLetters: Record<FileDiffInfo['status'], string> = { added: 'A', deleted: 'D', modified: 'M' }
 
 export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string): ReviewFile[] {
-  return sortByLabel(
+  return sortByName(
     diffs
       .filter(({ file }) => file)
       .map(({ file, status, additions, deletions, patch }): ReviewFile => {
@@ -89,8 +92,8 @@ export function listTurnFiles(diffs: readonly FileDiffInfo[], directory: string)
   )
 }
 
-function sortByLabel(files: ReviewFile[]): ReviewFile[] {
-  return files.sort((one, other) => compareNames(one.label, other.label))
+function sortByName(files: ReviewFile[]): ReviewFile[] {
+  return files.sort((one, other) => compareNames(shownPathOf(one), shownPathOf(other)))
 }
 
 /** `path` may be relative to the folder of the chat. */

@@ -6,6 +6,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
+import { useAwaited } from '../../ui/use-awaited'
 import { usePullChecks } from '../data/references'
 import { itemLabel } from '../items/item-looks'
 import { ChecksSummary } from '../items/item-parts'
@@ -14,6 +15,8 @@ import { isFailedConclusion } from './failed-conclusion'
 
 /** In milliseconds, after an answer. */
 const lookingAgain = 10_000
+/** Where a project checks only some commits, nothing ever comes for the others. */
+const longestWait = 60_000
 
 type ChecksDialogProps = {
   open: boolean
@@ -35,7 +38,7 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
   const runs = [...failed, ...all.filter((run) => !failed.includes(run))]
   const isPending = runs.some(({ status }) => status !== 'completed')
   const isOutdated = value !== undefined && value.headSha !== pull.headSha
-  const isAwaited = useIsAwaited(open && isOutdated, pull.headSha)
+  const isAwaited = useAwaited(open && isOutdated, pull.headSha, longestWait)
   const lookAfterPush = useEffectEvent(() => void (open && isOutdated && reload()))
   useEffect(() => lookAfterPush(), [pull.headSha])
   useEffect(() => {
@@ -89,18 +92,4 @@ export function ChecksDialog({ open, onOpenChange, pull, context, onAttachFailed
       </DialogContent>
     </Dialog>
   )
-}
-
-/** In milliseconds. Where a project checks only some commits, nothing ever comes for the others. */
-const longestWait = 60_000
-
-/** Whether the checks of a new commit may still be on their way. */
-function useIsAwaited(isOutdated: boolean, headSha: string): boolean {
-  const [givenUp, setGivenUp] = useState<string | null>(null)
-  useEffect(() => {
-    if (!isOutdated) return undefined
-    const timer = setTimeout(() => setGivenUp(headSha), longestWait)
-    return () => clearTimeout(timer)
-  }, [isOutdated, headSha])
-  return isOutdated && givenUp !== headSha
 }
