@@ -166,6 +166,7 @@ async function openClaimed(
         return identity.serverId
       },
       isNamed: identity.isNamed,
+      firstServerId: identity.firstId,
       log,
       journal: log,
       authority,

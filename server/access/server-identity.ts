@@ -5,6 +5,7 @@ import { JsonFile } from '../storage/json-file'
 
 const signingKey = z.object({ kty: z.literal('EC'), crv: z.literal('P-256'), x: z.string(), y: z.string(), d: z.string() })
 type SigningKey = z.output<typeof signingKey>
+const storedIdentity = signingKey.extend({ formerIds: z.array(z.string()).default([]) })
 
 /** What tells this server from all others wherever it can be reached: its signing key, kept in the data folder. */
 export type ServerIdentity = {
@@ -14,18 +15,20 @@ export type ServerIdentity = {
   renew(): Promise<void>
   /** Whether this server is meant. Its open windows know it by the id that it had when they began. */
   isNamed(serverId: string): boolean
+  /** The id that its data had first, and keeps: what browsers have for this server stays its own. */
+  readonly firstId: string
 }
 
 export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
-  const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
-  const names = new Set<string>()
+  const path = join(dataDirectory, 'identity.json')
+  const file = await JsonFile.open<z.output<typeof storedIdentity> | null>(path, null, (raw) => storedIdentity.parse(raw))
+  const listIds = () => (file.value ? [...file.value.formerIds, thumbprintOf(file.value)] : [])
   const renew = async () => {
-    file.value = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
-    names.add(thumbprintOf(file.value))
+    const key = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
+    file.value = { ...key, formerIds: listIds() }
     await file.save()
   }
-  if (file.value) names.add(thumbprintOf(file.value))
-  else await renew()
+  if (!file.value) await renew()
   return {
     get serverId() {
       return thumbprintOf(file.value!)
@@ -34,7 +37,10 @@ export async function openServerIdentity(dataDirectory: string): Promise<ServerI
       return file.value!
     },
     renew,
-    isNamed: (serverId) => names.has(serverId),
+    isNamed: (serverId) => listIds().includes(serverId),
+    get firstId() {
+      return listIds()[0]!
+    },
   }
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { brotliCompressSync, brotliDecompressSync } from 'node:zlib'
+import { brotliCompressSync, brotliDecompressSync, gunzipSync } from 'node:zlib'
 import { Hono } from 'hono'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { servedProviderLogos } from '../../src/contract/provider-logos'
@@ -12,11 +12,13 @@ import { findProviderLogo } from './provider-logos'
 import { pagesRoom } from './routes'
 
 const inlineScript = "\n  document.title = 'ready'\n"
-const page = `<!doctype html><script>${inlineScript}</script><script type="module" src="/assets/main-abcdefgh.js"></script>`
+const page = `<!doctype html><head></head><script>${inlineScript}</script><script type="module" src="/assets/main-abcdefgh.js"></script>`
 const program = 'export const answer = 42'
 
 let folder: string
 const http = new Hono()
+const services = { serverId: 'office', firstServerId: 'office' } as Services
+const named = (ids: string) => page.replace('</head>', `<meta name="morvalen-server" content="${ids}" /></head>`)
 const get = (path: string, headers: Record<string, string> = {}) => http.request(path, { headers })
 
 beforeAll(async () => {
@@ -27,15 +29,16 @@ beforeAll(async () => {
   await writeFile(join(folder, 'client', 'manifest.webmanifest'), '{}')
   await writeFile(join(folder, 'client', 'assets', 'main-abcdefgh.js'), program)
   await writeFile(join(folder, 'client', 'assets', 'main-abcdefgh.js.br'), brotliCompressSync(program))
+  services.environment = { pagesDirectory: join(folder, 'client') } as Services['environment']
   http.onError((error) => (error as HttpFailure).toResponse())
-  pagesRoom({ http, socket: () => {} }, { environment: { pagesDirectory: join(folder, 'client') } } as Services)
+  pagesRoom({ http, socket: () => {} }, services)
 })
 afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
 
 describe('pages', () => {
   it('run only their own inline scripts and cannot be framed elsewhere', async () => {
     const response = await get('/?session=ses_1')
-    expect(await response.text()).toBe(page)
+    expect(await response.text()).toBe(named('office office'))
     expect(response.headers.get('content-type')).toBe('text/html; charset=utf-8')
     const policy = response.headers.get('content-security-policy') ?? ''
     const hash = createHash('sha256').update(inlineScript).digest('base64')
@@ -51,6 +54,14 @@ describe('pages', () => {
     await writeFile(join(folder, 'client', 'index.html'), `${page}<p>new</p>`)
     expect((await get('/', { 'if-none-match': etag })).status).toBe(200)
     await writeFile(join(folder, 'client', 'index.html'), page)
+  })
+
+  it('say whose they are, also to a browser that has them from another server at this address', async () => {
+    const etag = (await get('/')).headers.get('etag') ?? ''
+    Object.assign(services, { serverId: 'renewed', firstServerId: 'home' })
+    const other = await get('/', { 'if-none-match': etag, 'accept-encoding': 'gzip' })
+    expect(gunzipSync(await other.arrayBuffer()).toString()).toBe(named('renewed home'))
+    Object.assign(services, { serverId: 'office', firstServerId: 'office' })
   })
 })
 

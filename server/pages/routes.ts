@@ -1,17 +1,21 @@
 import { readFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import { pageHostPath } from '../../src/contract/agent-tools'
 import { extensionHostPath } from '../../src/contract/extensions'
+import { pageServerMeta } from '../../src/contract/meant-server'
 import { longestAppName } from '../../src/contract/settings'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { extensionHostHeaders, ownPageHeaders, pageHostHeaders } from './content-policy'
 import { findProviderLogo } from './provider-logos'
-import { answerWithFile } from './static-file'
+import { answerWithContent, answerWithFile } from './static-file'
 
 const oneYear = 'public, max-age=31536000, immutable'
 const askEachTime = 'no-cache'
+const pack = promisify(gzip)
 
 /** Of the documents that stand around pages of others. */
 const hostHeaders: Record<string, (page: string, address: URL) => Record<string, string>> = {
@@ -20,7 +24,8 @@ const hostHeaders: Record<string, (page: string, address: URL) => Record<string,
 }
 
 /** The built pages with all they load, the fonts of the installed font packages, and the logos of providers. */
-export const pagesRoom: Room = ({ http }, { environment }) => {
+export const pagesRoom: Room = ({ http }, services) => {
+  const { environment } = services
   http.get('/npm/*', async (context) => {
     const path = findFont(context.req.path)
     const headers = { 'access-control-allow-origin': '*', 'cache-control': 'public, max-age=604800' }
@@ -35,15 +40,27 @@ export const pagesRoom: Room = ({ http }, { environment }) => {
   const folder = environment.pagesDirectory
   if (folder === null) return
 
-  const answerWithPage = async (name: string, request: Request) => {
-    const page = await readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
+  const readPage = (name: string) => readFile(join(folder, name), 'utf8').catch(() => noSuchFile())
+  const headersOf = (name: string, page: string, request: Request) => {
     const policy = (hostHeaders[`/${name}`] ?? ownPageHeaders)(page, new URL(request.url))
-    const headers = { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
+    return { 'cache-control': askEachTime, 'referrer-policy': 'same-origin', ...policy }
+  }
+  const answerWithPage = async (name: string, request: Request) => {
+    const headers = headersOf(name, await readPage(name), request)
     return (await answerWithFile(join(folder, name), request, headers)) ?? noSuchFile()
+  }
+  /** The page has to know whose drafts it may show before it can ask anybody. */
+  const answerWithApplication = async (request: Request) => {
+    const page = await readPage('index.html')
+    const ids = [services.serverId, services.firstServerId].join(' ')
+    const named = Buffer.from(page.replace('</head>', `<meta name="${pageServerMeta}" content="${ids}" /></head>`))
+    const isPacked = /\bgzip\b/.test(request.headers.get('accept-encoding') ?? '')
+    const file = isPacked ? { content: new Uint8Array(await pack(named)), encoding: 'gzip' } : { content: new Uint8Array(named) }
+    return answerWithContent(file, 'index.html', request, headersOf('index.html', page, request))
   }
 
   // A small window of the desktop shell is the same page, which sees by its address that it shows one chat.
-  for (const path of ['/', '/mini-chat.html']) http.get(path, (context) => answerWithPage('index.html', context.req.raw))
+  for (const path of ['/', '/mini-chat.html']) http.get(path, (context) => answerWithApplication(context.req.raw))
   http.get('/:name{[\\w-]+\\.html}', (context) => answerWithPage(context.req.param('name'), context.req.raw))
 
   // Names below /assets carry a hash of their content.

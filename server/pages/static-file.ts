@@ -11,7 +11,13 @@ const packedForms = [
 /** Answers with the file, packed if possible, or 304 when the browser has it already. Null when there is none. */
 export async function answerWithFile(path: string, request: Request, headers: Record<string, string>): Promise<Response | null> {
   const file = await readPacked(path, request.headers.get('accept-encoding') ?? '')
-  if (!file) return null
+  return file && answerWithContent(file, path, request, headers)
+}
+
+type Content = { content: Uint8Array<ArrayBuffer>; encoding?: string }
+
+/** The same for what no file holds in this form. Its name tells the type. */
+export function answerWithContent(file: Content, name: string, request: Request, headers: Record<string, string>): Response {
   const etag = `"${createHash('sha256').update(file.content).digest('base64url').slice(0, 22)}"`
   const common = { ...headers, etag, vary: 'Accept-Encoding' }
   if (matches(request.headers.get('if-none-match'), etag)) return new Response(null, { status: 304, headers: common })
@@ -19,13 +25,13 @@ export async function answerWithFile(path: string, request: Request, headers: Re
     headers: {
       ...common,
       ...(file.encoding ? { 'content-encoding': file.encoding } : {}),
-      'content-type': getMimeType(path) ?? 'application/octet-stream',
+      'content-type': getMimeType(name) ?? 'application/octet-stream',
       'x-content-type-options': 'nosniff',
     },
   })
 }
 
-async function readPacked(path: string, accepted: string): Promise<{ content: Uint8Array<ArrayBuffer>; encoding?: string } | null> {
+async function readPacked(path: string, accepted: string): Promise<Content | null> {
   for (const { encoding, ending } of packedForms) {
     if (!new RegExp(`\\b${encoding}\\b`).test(accepted)) continue
     const content = await readIfThere(path + ending)

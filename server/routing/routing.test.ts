@@ -202,7 +202,9 @@ describe('the automatic model', () => {
     expect(await choiceAfter(sessionID, 'a second design')).toMatchObject({ agent: 'plan' })
     expect(await choiceAfter(sessionID, 'anything else')).toMatchObject({ agent: 'build' })
     await choiceAfter(sessionID, 'a third design')
+    const settled = noticesOf('agent-settled').length
     await client.session.switchAgent({ sessionID, agent: 'plan' })
+    expect(noticesOf('agent-settled').slice(settled)).toEqual([{ sessionId: sessionID }])
     expect(await choiceAfter(sessionID, 'anything else')).toMatchObject({ agent: 'plan' })
     await client.session.switchAgent({ sessionID, agent: 'build' })
     await choiceAfter(sessionID, 'a fourth design')

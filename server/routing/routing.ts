@@ -62,11 +62,14 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
     })
   }
 
-  function setLent(sessionId: string, agent: LentAgent | null): Promise<void> {
-    return lent.change((all) => {
+  async function setLent(sessionId: string, agent: LentAgent | null): Promise<void> {
+    const isSettled = !agent && sessionId in lent.value
+    await lent.change((all) => {
       const { [sessionId]: former, ...others } = all
       return agent ? { ...others, [sessionId]: agent } : former ? others : all
     })
+    // All windows take it for a lent one until they hear of it.
+    if (isSettled) notices.publish('morvalen:routing.agent-settled', { sessionId })
   }
 
   openCode.onEvent(({ type, data }) => {

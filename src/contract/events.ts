@@ -60,6 +60,8 @@ export type AppEvents = {
   'morvalen:file-open-request': { path: string; directory?: string }
   'morvalen:routing.updated': { available: boolean; autoReady: boolean }
   'morvalen:routing.decision': RoutingDecision
+  /** The session's agent is its own again. */
+  'morvalen:routing.agent-settled': { sessionId: string }
   /** `score` goes from 0 to 1, `kind` is shown as it is. */
   'morvalen:routing.permission-held': { permissionId: string; score: number; kind: string }
   'morvalen:routing.safety-skipped': { error: string }

@@ -3,3 +3,6 @@
  * carries out nothing, and refuses with its own id in the same header.
  */
 export const meantServerHeader = 'x-morvalen-server'
+
+/** Names the server in the page that it sends: its id, and the first one that its data had, which never changes. */
+export const pageServerMeta = 'morvalen-server'

@@ -11,8 +11,8 @@ import type { BrowserTabPlace } from './browser/tab-place'
 if (!isVSCodeWebView()) {
   registerContextSurface<BrowserTabPlace>('browser', {
     load: () => import('./browser/browser-tab').then((module) => module.BrowserTab),
-    props: ({ directory, tab: { id: tabId, targetPath: initialUrl, ownerSessionId }, visible }) => {
-      return { directory, tabId, initialUrl, ownerSessionId, visible }
+    props: ({ directory: panel, tab: { id: tabId, targetPath: initialUrl, targetDirectory, ownerSessionId }, visible }) => {
+      return { panel, directory: targetDirectory ?? panel, tabId, initialUrl, ownerSessionId, visible }
     },
   })
   registerBackgroundWork('main', () => import('./agent/agent-browser').then((module) => module.AgentBrowser))

@@ -121,7 +121,10 @@ function useDomCacheKey({
 function usePreviewOpener(directory: string): ((url: string) => void) | undefined {
   const isMobile = useUIStore((state) => state.isMobile)
   const hasBrowser = useContextSurfaceViews(({ surfaces }) => surfaces.browser !== undefined)
-  const open = useCallback((url: string) => useUIStore.getState().openContextPreview(getChatDirectory() ?? directory, url), [directory])
+  const open = useCallback(
+    (url: string) => useUIStore.getState().openContextPreview(getChatDirectory() ?? directory, url, directory),
+    [directory],
+  )
   return directory && hasBrowser && !isMobile ? open : undefined
 }
 

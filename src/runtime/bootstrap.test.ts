@@ -83,3 +83,22 @@ test('a host that never answers holds the page for ten seconds only, and from th
   expect(settled).toBe(true)
   await vi.waitFor(() => expect(keepRoute).toHaveBeenCalledOnce())
 })
+
+test('what the browser keeps for one server is not taken for that of another at the same address', () => {
+  vi.stubGlobal('location', new URL('http://home.test:4780'))
+  const startFrom = (ids: string) => {
+    vi.stubGlobal('document', { querySelector: () => ({ content: ids }) })
+    start({})
+    return getRuntimeKey()
+  }
+  const values = new Map<string, string>()
+  const localStorage = {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => values.set(key, value),
+  }
+  vi.stubGlobal('window', { localStorage })
+  expect(startFrom('home home')).toBe('url:http://home.test:4780')
+  expect(startFrom('office office')).toBe('url:http://home.test:4780#office')
+  // It has taken a new identity since.
+  expect(startFrom('renewed home')).toBe('url:http://home.test:4780')
+})

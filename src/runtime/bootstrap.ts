@@ -5,7 +5,8 @@ import { deriveRuntimeKey, disconnectedRuntimeKey, setClientToken, setRuntimeHea
 import { changeRuntimeState } from './endpoint-state'
 import { readHostGlobal, readHostText } from './host-globals'
 import { opencodeClient } from './opencode/client'
-import { isDesktopShell, isPhoneShell } from './platform'
+import { noteServer, readPageServer } from './page-server'
+import { isDesktopShell, isPhoneShell, isWebRuntime } from './platform'
 import { installRuntimeFetchPatch } from './request'
 import { nowhere, originOf } from './server-address'
 import { watchSessionAuth } from './session-auth-store'
@@ -67,7 +68,9 @@ export function bootstrapRuntimeApis(): RuntimeApis {
   const hostId = injected.relayHostId || remoteHostOfBoot()
   const urls = createRuntimeUrlBuilder({ apiBaseUrl, realtimeBaseUrl: apiBaseUrl })
 
-  changeRuntimeState({ apiBaseUrl, runtimeKey: initialRuntimeKey(injected, hostId) })
+  const pageServer = isWebRuntime() && !apiBaseUrl ? readPageServer() : null
+  changeRuntimeState({ apiBaseUrl, runtimeKey: initialRuntimeKey(injected, hostId) + (pageServer?.mark ?? '') })
+  if (pageServer) noteServer(pageServer.serverId)
   setClientToken(injected.clientToken)
   setRuntimeHeaders(injected.runtimeHeaders)
   opencodeClient.reconnectToRuntimeBaseUrl()

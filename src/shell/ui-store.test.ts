@@ -353,6 +353,17 @@ describe('the context panel', () => {
   })
 })
 
+test('beside a chat, an address of an isolated space keeps leading into that space', async () => {
+  const { getState } = await openWindow()
+  getState().openContextPreview('/p', 'localhost:3000', '/p/other')
+  getState().openContextPreview('/p', 'localhost:3000', '/spaces/s-1')
+  const places = getState().contextPanelByDirectory['/p']?.tabs.map(({ targetPath, targetDirectory }) => [targetPath, targetDirectory])
+  expect(places).toEqual([
+    ['http://localhost:3000/', null],
+    ['http://localhost:3000/', '/spaces/s-1'],
+  ])
+})
+
 test('of the pages in place of the chat one is open at most', async () => {
   const { getState } = await openWindow()
   getState().setSpacesPageProjectId('p1')

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { toBase64Url } from '../../lib/base64url'
 import { hashToken, proveToken } from '../../lib/token-proof'
+import { writeHostGlobal } from '../../runtime/host-globals'
 import { type DesktopHost, readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
 import { installPhone } from '../../runtime/hosts/test-phone'
@@ -71,6 +72,16 @@ test('a server that is saved already gets another address, or a second entry wit
   shell.config.hosts = [saved]
   await save({ known: saved })
   expect(shell.config.hosts).toEqual([{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }])
+  shell.remove()
+})
+
+test('this computer is not saved as another server', async () => {
+  const shell = installDesktopShell({ hosts: [saved], defaultHostId: 'a' })
+  writeHostGlobal('__MORVALEN_LOCAL_ORIGIN__', 'http://127.0.0.1:4780')
+  vi.stubGlobal('fetch', async () => Response.json({ serverId: 'own' }))
+  expect(await saveServerByAddress(another, '', () => true, { isSeparate: true })).toMatchObject({ kind: 'problem' })
+  expect(shell.config.hosts).toEqual([saved])
+  writeHostGlobal('__MORVALEN_LOCAL_ORIGIN__', undefined)
   shell.remove()
 })
 

@@ -1,13 +1,14 @@
 import type { TranslationKey, TranslationParams } from '../../i18n/translate'
 import { translateNow } from '../../i18n/translate-now'
 import { randomId } from '../../lib/random-id'
+import { readHostText } from '../../runtime/host-globals'
 import { parseConnectLink } from '../../runtime/hosts/connect-link'
 import { type DesktopHost, readDesktopHosts, replaceDesktopHost, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { saveWithDoubles } from '../../runtime/hosts/doubles'
 import { hostDisplayLabel, hostServerId, listHostAddresses } from '../../runtime/hosts/host-addresses'
 import { isUsableStatus, probeDesktopHost, type HostProbeResult } from '../../runtime/hosts/probes'
 import { describePairedHost, redeemInvitation, type Redemption, withoutClaimed } from '../../runtime/hosts/redeem-pairing'
-import { findServer } from '../../runtime/hosts/server-id'
+import { findServer, readServerId } from '../../runtime/hosts/server-id'
 import { parseServerAddress, redeemTunnelLink } from '../../runtime/hosts/tunnel-link'
 import { thisDevice } from '../../runtime/hosts/this-device'
 import { isPhoneShell } from '../../runtime/platform'
@@ -38,6 +39,7 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
   if (parseServerAddress(text)?.redeemUrl) return saveServerByAddress(text, '', isWanted, { isSeparate: true })
   const link = parseConnectLink(text)
   if (!link) return { kind: 'problem', text: ['settings.remoteInstances.direct.error.invalidConnectLink'] }
+  if (await isThisComputer(link.fingerprint)) return thisComputer
   const redemption = await redeemInvitation(link, thisDevice())
   if (redemption.kind !== 'success') return { kind: 'problem', text: describeRedemption(redemption) }
   const { hosts } = await readDesktopHosts()
@@ -48,6 +50,14 @@ export async function saveServerByLink(text: string, isWanted: IsWanted): Promis
     (other) => other.id !== host.id && hostServerId(other) !== undefined && hostServerId(other) === hostServerId(host),
   )
   return { kind: 'saved', host: await saveWithDoubles(host, doubles) }
+}
+
+const thisComputer: SaveAnswer = { kind: 'problem', text: ['onboarding.remoteConnection.thisComputer'] }
+
+/** Its own server is there without being saved. By one more entry its windows would be taken for those of another one. */
+async function isThisComputer(serverId: string | undefined): Promise<boolean> {
+  const address = (await readDesktopHosts().catch(() => null))?.localOrigin ?? readHostText('__MORVALEN_LOCAL_ORIGIN__')
+  return Boolean(serverId && address) && (await readServerId(address)) === serverId
 }
 
 /** As the window calls the computer's own server, which is in no list. */
@@ -105,6 +115,7 @@ export async function saveServerByAddress(
     const isThere = (host: DesktopHost) => listHostAddresses(host).some((other) => other === address || other === typed)
     const isIt = (host: DesktopHost) => (serverId && hostServerId(host) ? hostServerId(host) === serverId : isThere(host))
     same = (edited ? [edited] : [...saved.filter(isThere), ...(known ? [known] : [])]).find(isIt)
+    if (!same && (await isThisComputer(serverId))) return thisComputer
     const double = same || isSeparate ? undefined : saved.find(isIt)
     if (double) {
       const text = ['onboarding.remoteConnection.double.text', { server: hostDisplayLabel(double.label) }] as const

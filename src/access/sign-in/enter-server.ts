@@ -50,7 +50,10 @@ export async function enterServer(password: string, trustDevice: boolean): Promi
 /** No browser's rules hold the shell back. Null: it could not say. */
 async function signInByShell(password: string, trustDevice: boolean): Promise<SignInAnswer | null> {
   if (!needsToken() || getRelayTunnel()) return null
-  const request = { url: getApiBaseUrl(), password, trustDevice, requestHeaders: runtimeState().headers }
+  const { headers, clientToken } = runtimeState()
+  // The former token shows that this device has been let in before: what others guess doesn't lock it out.
+  const requestHeaders = { ...headers, ...(clientToken && { Authorization: `Bearer ${clientToken}` }) }
+  const request = { url: getApiBaseUrl(), password, trustDevice, requestHeaders }
   const answer = await hostKeeper()
     .signIn(request)
     .catch(() => null)
@@ -70,14 +73,17 @@ export async function keepClientToken(given: GivenToken): Promise<void> {
   const { clientToken } = given
   if (!clientToken || !needsToken()) return
   const runtime = captureRuntime()
-  const { hosts } = await readDesktopHosts().catch(() => ({ hosts: [] }))
+  const tellNotKept = () => void toast.info(t('sessionAuth.toast.notKept'))
+  const list = await readDesktopHosts().catch(() => null)
   if (!runtime.isCurrent()) return
+  if (!list) tellNotKept()
+  const hosts = list?.hosts ?? []
   const current = resolveCurrentInstance(withLocalInstance(hosts, initialLocalOrigin()))
   const host = hosts.find(({ id }) => id === current.id)
   const saved =
     host &&
     (await keepWith(host, { ...given, clientToken }, hosts).catch(() => {
-      toast.info(t('sessionAuth.toast.notKept'))
+      tellNotKept()
       return host
     }))
   if (!runtime.isCurrent()) return

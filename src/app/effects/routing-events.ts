@@ -28,12 +28,14 @@ export function useRoutingEvents(): void {
 }
 
 function applyNotice(notice: AppEvent): void {
-  const { applyAvailability, recordDecision, holdPermission } = useRoutingStore.getState()
+  const { applyAvailability, recordDecision, forgetLentAgent, holdPermission } = useRoutingStore.getState()
   switch (notice.type) {
     case 'routing-updated':
       return applyAvailability(notice)
     case 'routing-decision':
       return recordDecision(notice.decision)
+    case 'routing-agent-settled':
+      return forgetLentAgent(notice.sessionId)
     case 'routing-permission-held': {
       const { permissionId, score, kind } = notice
       return holdPermission({ permissionId, score, kind })

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { cutOff, isCutOff } from '../../runtime/hosts/host-routes'
-import { keepToPageServer } from '../../runtime/page-server'
+import { keepToPageServer, noteServerChange } from '../../runtime/page-server'
 import { isWebRuntime } from '../../runtime/platform'
 import { askServerId } from '../../runtime/server-identity'
 import { toast } from '../../ui/toast'
@@ -12,6 +12,8 @@ export function PageServerFollower() {
   const { t } = useI18n()
   useEffect(() => {
     if (!isWebRuntime()) return
+    if (noteServerChange())
+      toast.info(t('startup.otherServerHere.title'), { description: t('startup.otherServerHere.kept'), duration: 10_000 })
     const stop = keepToPageServer(() => {
       if (isCutOff()) return
       cutOff()

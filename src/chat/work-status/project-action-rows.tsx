@@ -49,7 +49,7 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
             <RowButton
               icon="global"
               label={t('projectActions.serves', { address: liveRun.address })}
-              onClick={() => openServedPage(liveRun.address!)}
+              onClick={() => openServedPage(liveRun.address!, folderOfRuns(place, action))}
             />
           )}
           {liveRun && (

@@ -31,6 +31,7 @@ export type RoutingState = ServerFields & {
   resetForRuntime(): void
   applyAvailability(notice: AppEvents['morvalen:routing.updated']): void
   recordDecision(decision: RoutingDecision): void
+  forgetLentAgent(sessionId: string): void
   holdPermission(held: HeldPermission): void
   releasePermission(permissionId: string): void
 
@@ -86,6 +87,7 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
         lentAgents: agent && own && agent !== own ? { ...others, [sessionId]: { agent, own } } : others,
       }
     }),
+  forgetLentAgent: (sessionId) => set(({ lentAgents }) => ({ lentAgents: withoutKeys(lentAgents, [sessionId]) })),
   holdPermission: (permission) => set(({ held }) => ({ held: { ...held, [permission.permissionId]: permission } })),
   releasePermission: (permissionId) => set(({ held }) => ({ held: withoutKeys(held, [permissionId]) })),
 

@@ -11,6 +11,9 @@ afterEach(() => {
 
 test('while the server is elsewhere a port that an action forwards is opened on this device, any other one on the machine of the server', async () => {
   vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+  const values = new Map<string, string>()
+  const sessionStorage = { getItem: (key: string) => values.get(key), setItem: (key: string, value: string) => values.set(key, value) }
+  vi.stubGlobal('window', { sessionStorage })
   const hosts = [undefined, '0.0.0.0', '::1', 'localhost']
   const portForwards = hosts.map((localHost, index) => ({ id: `${index}`, localHost, localPort: 15_170 + index, remotePort: 5173 }))
   writeHostGlobal('__MORVALEN_DESKTOP__', {
@@ -27,4 +30,12 @@ test('while the server is elsewhere a port that an action forwards is opened on 
   forwards.forEach(noteOpenedForward)
   expect([openDevTunnelUrl(page, '/work'), isOfWrongMachine(page, '/work')]).toEqual([page, false])
   expect(isOfWrongMachine('http://127.0.0.1:5173', '/work')).toBe(true)
+  vi.resetModules()
+  const reloaded = await import('../../runtime/hosts/ssh-forwards')
+  const { changeRuntimeState } = await import('../../runtime/endpoint-state')
+  const isKnownAt = (runtimeKey: string) => {
+    changeRuntimeState({ runtimeKey })
+    return reloaded.isOpenedForward(page)
+  }
+  expect([isKnownAt('host:home'), isKnownAt('host:office')]).toEqual([true, false])
 })

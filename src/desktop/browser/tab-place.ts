@@ -1,5 +1,8 @@
 /** Which tab of which panel a view shows. */
 export type BrowserTabPlace = {
+  /** The folder whose panel has the tab. */
+  panel: string
+  /** Mostly the same. "localhost" is the machine on which its programs run. */
   directory: string
   tabId: string
   /** Where the tab was when its view was made. */

@@ -3,11 +3,11 @@ import { contextPanelDirectoryKey } from '../../shell/context-panel/context-pane
 import { clearPendingBrowserNavigation, subscribeToBrowserNavigation } from '../../shell/context-panel/pending-browser-navigation'
 
 /** Follows links of the application that lead to a tab which is there already. */
-export function useOpenRequests(directory: string, tabId: string, open: (address: string) => void): void {
+export function useOpenRequests(panel: string, tabId: string, open: (address: string) => void): void {
   const follow = useEffectEvent(open)
   useEffect(() => {
-    const key = contextPanelDirectoryKey(directory)
+    const key = contextPanelDirectoryKey(panel)
     clearPendingBrowserNavigation(key, tabId)
     return subscribeToBrowserNavigation(key, tabId, ({ url }) => follow(url))
-  }, [directory, tabId])
+  }, [panel, tabId])
 }

@@ -68,6 +68,7 @@ function Recording({ name, text, height = 450, onInput = ignore }: RecordingProp
         fontSize={13}
         onInput={onInput}
         onResize={ignore}
+        onOpenLink={ignore}
       />
     </div>
   )

@@ -14,6 +14,7 @@ export const onboarding = {
   'onboarding.savedServersUnread': 'Your saved servers could not be read.',
   'onboarding.remoteConnection.actions.testConnection': 'Test',
   'onboarding.remoteConnection.actions.testing': 'One moment…',
+  'onboarding.remoteConnection.thisComputer': 'This is the server of this computer. It is in your list already, as “This computer”.',
   'onboarding.remoteConnection.double.text': 'You have saved this server already, as “{server}”.',
   'onboarding.remoteConnection.double.changeAddress': 'Use the new address for it',
   'onboarding.remoteConnection.double.saveSeparately': 'Save it once more',

@@ -30,6 +30,7 @@ export const startup = {
 
   'startup.connection.serverUnreachable': 'The server does not answer',
   'startup.connection.openCodeUnavailable': 'OpenCode does not answer',
+  'startup.otherServerHere.kept': 'What you have written for the former one is kept for it, and has not been sent to this one.',
   'startup.otherServerHere.title': 'Another server answers at this address now',
   'startup.otherServerHere.description':
     'Nothing of this page is sent to it. Copy what you still need from half-filled forms, then reload the window.',

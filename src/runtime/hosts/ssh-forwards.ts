@@ -1,8 +1,10 @@
+import { z } from 'zod'
 import { isRecord } from '../../lib/is-record'
+import { readJson, writeText } from '../browser-storage'
 import { invokeDesktopCommand } from '../desktop-bridge'
+import { getRuntimeKey } from '../endpoint'
 import { isDesktopShell } from '../platform'
 import { originOf } from '../server-address'
-import { registerRuntimeReset } from '../switch-reset'
 
 /** A port of a machine that the desktop shell reaches over SSH, opened on this computer. */
 export type SshForward = { id: string; label: string; address: string }
@@ -30,16 +32,23 @@ function nameToOpen(host: unknown): string {
   return host.includes(':') ? `[${host}]` : host
 }
 
-/** Their origins. Elsewhere "127.0.0.1" is the machine of the window's server. */
-const opened = new Set<string>()
-registerRuntimeReset('caches', () => opened.clear())
+const openedKey = 'morvalen.ssh.openedForwards'
+const storedOpened = z.object({ runtimeKey: z.string(), origins: z.array(z.string()) })
+
+/** Their origins, also after a reload. Elsewhere "127.0.0.1" is the machine of the window's server. */
+function readOpened(): string[] {
+  const { data } = storedOpened.safeParse(readJson(openedKey, 'sessionStorage'))
+  return data?.runtimeKey === getRuntimeKey() ? data.origins : []
+}
 
 /** An action of the user opens this forward: from now on its address is one of this device. */
 export function noteOpenedForward({ address }: SshForward): void {
   const origin = originOf(address)
-  if (origin) opened.add(origin)
+  const opened = readOpened()
+  if (!origin || opened.includes(origin)) return
+  writeText(openedKey, JSON.stringify({ runtimeKey: getRuntimeKey(), origins: [...opened, origin] }), 'sessionStorage')
 }
 
 export function isOpenedForward(address: string): boolean {
-  return opened.has(originOf(address) ?? '')
+  return readOpened().includes(originOf(address) ?? '')
 }

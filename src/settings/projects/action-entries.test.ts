@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ProjectSetup } from '../../contract/project-setup'
-import { type ActionEntry, moveAction, offerAction, type ProjectAction } from './action-entries'
+import { type ActionEntry, listActions, moveAction, offerAction, type ProjectAction } from './action-entries'
 
 const action: ProjectAction = { id: 'serve', name: 'Serve', command: 'npm start' }
 const entry: ActionEntry = { scope: 'personal', action, isHidden: false }
@@ -28,4 +28,5 @@ test('an action that is shared again replaces the shared one, and never one of t
     return added?.lists.projectActions?.map(({ command }) => command)
   }
   expect([move('personal'), move('shared')]).toEqual([['npm start'], ['npm start', 'other']])
+  expect(listActions(setup as unknown as ProjectSetup)).toEqual([entry])
 })

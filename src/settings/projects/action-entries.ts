@@ -11,11 +11,15 @@ export type ProjectAction = SharedConfig['projectActions'][number]
 /** `isHidden`: a shared one that the user doesn't want to see. */
 export type ActionEntry = { scope: SetupScope; action: ProjectAction; isHidden: boolean }
 
+/** One of the user's own takes the place of the shared one with its id. */
 export function listActions({ shared, personal }: ProjectSetup): ActionEntry[] {
+  const isReplaced = ({ id }: ProjectAction) => personal.projectActions.some((own) => own.id === id)
   return [
-    ...shared.projectActions.map((action) => {
-      return { scope: 'shared' as const, action, isHidden: personal.hiddenSharedActionIds.includes(action.id) }
-    }),
+    ...shared.projectActions
+      .filter((action) => !isReplaced(action))
+      .map((action) => {
+        return { scope: 'shared' as const, action, isHidden: personal.hiddenSharedActionIds.includes(action.id) }
+      }),
     ...personal.projectActions.map((action) => ({ scope: 'personal' as const, action, isHidden: false })),
   ]
 }

@@ -38,7 +38,7 @@ export type ContextPanelTabInput = Partial<Omit<ContextPanelTab, 'id' | 'mode' |
 const mostTabsOf = (mode: ContextSurfaceMode) => (mode === 'file' ? 50 : 12)
 const longestLabel = 120
 
-const modesWithDirectory: readonly ContextSurfaceMode[] = ['terminal', 'chat', 'pr', 'diff', 'walkthrough']
+const modesWithDirectory: readonly ContextSurfaceMode[] = ['terminal', 'chat', 'pr', 'diff', 'walkthrough', 'browser']
 const modesKnownByTarget: readonly ContextSurfaceMode[] = ['file', 'browser', 'pr']
 
 function canTargetDirectory(mode: ContextSurfaceMode): boolean {

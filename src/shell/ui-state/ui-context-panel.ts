@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizePath } from '../../lib/paths'
 import {
   contextPanelDirectoryKey,
@@ -107,7 +108,8 @@ export type ContextPanelActions = {
   openProjectKnowledgePlan(directory: string, projectRef: string, planId: string, options?: { label?: string; reveal?: boolean }): void
   /** Answers the tab's id; null without a folder or an address. */
   openTrackerItem(directory: string, item: TrackerItem): string | null
-  openContextPreview(directory: string, url: string): void
+  /** `machine`: a folder of the program that serves the page. An isolated space has another "localhost" than the chat beside it. */
+  openContextPreview(directory: string, url: string, machine?: string): void
   /** A tab of the agent's own. It stays behind what the user looks at unless it is to be revealed, and only other agents' tabs make room for it. */
   openAgentBrowserTab(directory: string, url: string, sessionId: string | null, options?: { reveal?: boolean }): string | null
   /** Remembers where the tab's page has gone. */
@@ -289,12 +291,20 @@ export function createContextPanelSlice(change: Change<Fields>, get: () => Conte
       return contextTabId('pr', dedupeKey)
     },
 
-    openContextPreview(directory, url) {
+    openContextPreview(directory, url, machine = directory) {
       const address = normalizePreviewUrl(url)
       if (address === 'about:blank' || !keyOf(directory)) return
+      const spaceId = spaceIdOfDirectory(machine)
+      const isElsewhere = spaceId !== spaceIdOfDirectory(directory)
+      const dedupeKey = isElsewhere ? `${spaceId ?? ''} ${address}` : address
       const hasTab = (id: string) => getPanel(directory)?.tabs.some((tab) => tab.id === id) ?? false
-      requestBrowserNavigation(keyOf(directory), address, { url: address }, hasTab)
-      get().openContextPanelTab(directory, { mode: 'browser', targetPath: address })
+      requestBrowserNavigation(keyOf(directory), dedupeKey, { url: address }, hasTab)
+      get().openContextPanelTab(directory, {
+        mode: 'browser',
+        targetPath: address,
+        dedupeKey,
+        targetDirectory: isElsewhere ? machine : null,
+      })
     },
     openAgentBrowserTab(directory, url, sessionId, { reveal = false } = {}) {
       if (!keyOf(directory)) return null

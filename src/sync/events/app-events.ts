@@ -94,6 +94,8 @@ const readers = {
         ownAgent: z.string().nullable(),
       })
       .transform((decision) => ({ type: 'routing-decision' as const, decision })),
+  'morvalen:routing.agent-settled': () =>
+    z.object({ sessionId: text }).transform((settled) => ({ type: 'routing-agent-settled' as const, ...settled })),
   'morvalen:routing.permission-held': () =>
     z
       .object({ permissionId: text, score: z.number(), kind: z.string() })

@@ -140,6 +140,6 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
-  const open = { label: t('projectActions.open'), onClick: () => openServedPage(address) }
+  const open = { label: t('projectActions.open'), onClick: () => openServedPage(address, directory) }
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })
 }

@@ -10,6 +10,7 @@ import { useTerminalConnection } from '../sessions/terminal-connection'
 import type { TerminalTab } from '../sessions/terminal-store'
 
 type TerminalNoticeProps = {
+  directory: string
   tab: TerminalTab
   /** Missing while the terminal needs no new start. */
   onRestart?: () => void
@@ -18,7 +19,7 @@ type TerminalNoticeProps = {
 }
 
 /** Says below a terminal why nothing happens in it, and what to do. */
-export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) {
+export function TerminalNotice({ directory, tab, onRestart, onStop }: TerminalNoticeProps) {
   const { t } = useI18n()
   const isLost = useTerminalConnection((state) => state.isLost)
   const { address, status } = tab
@@ -32,7 +33,7 @@ export function TerminalNotice({ tab, onRestart, onStop }: TerminalNoticeProps) 
     const actions = (
       <>
         {address && (
-          <Button variant="outline" size="xs" onClick={() => openServedPage(address)}>
+          <Button variant="outline" size="xs" onClick={() => openServedPage(address, directory)}>
             {t('projectActions.open')}
           </Button>
         )}

@@ -8,6 +8,7 @@ import { monoFontStack } from '../../theme/fonts/font-options'
 import { useThemeSystem } from '../../theme/theme-system'
 import { isActionLive } from '../actions/action-folders'
 import { useActionPlaceOf } from '../actions/action-place'
+import { openTerminalLink } from '../actions/open-served-page'
 import { runAction, stopAction } from '../actions/run-action'
 import { startShell } from '../sessions/start-shell'
 import { clearTerminal } from '../sessions/clear-terminal'
@@ -81,6 +82,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           sessionKey={tab.id}
           onScreen={setScreen}
           theme={theme}
+          onOpenLink={(link) => openTerminalLink(link, directory)}
           monoFont={monoFont}
           fontFamily={monoFontStack(monoFont, customMonoFont)}
           fontSize={fontSize}
@@ -100,7 +102,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           }}
         />
       </div>
-      <TerminalNotice tab={tab} onRestart={hasEnded ? restart : undefined} onStop={stop} />
+      <TerminalNotice directory={directory} tab={tab} onRestart={hasEnded ? restart : undefined} onStop={stop} />
     </div>
   )
 }

@@ -1,7 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { copyTextToClipboard } from '../../runtime/clipboard'
-import { openExternalLink } from '../../ui/external-link'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
@@ -12,6 +11,7 @@ export type MenuRequest = { x: number; y: number; link: string | null; selection
 type TerminalMenuProps = {
   request: MenuRequest | null
   onClose: () => void
+  onOpenLink: (link: string) => void
   onPaste: () => void
   onFind: () => void
   onClear?: () => void
@@ -20,7 +20,7 @@ type TerminalMenuProps = {
   findFocus: () => HTMLElement | null
 }
 
-export function TerminalMenu({ request, onClose, onPaste, onFind, onClear, onAddToChat, findFocus }: TerminalMenuProps) {
+export function TerminalMenu({ request, onClose, onOpenLink, onPaste, onFind, onClear, onAddToChat, findFocus }: TerminalMenuProps) {
   const { t } = useI18n()
   const shown = useLastShown(request)
   const anchor = useMemo(() => shown && { getBoundingClientRect: () => DOMRect.fromRect({ x: shown.x, y: shown.y }) }, [shown])
@@ -42,7 +42,7 @@ export function TerminalMenu({ request, onClose, onPaste, onFind, onClear, onAdd
     <DropdownMenu open={request !== null} onOpenChange={(isOpen, { reason }) => !isOpen && close(reason)}>
       <DropdownMenuContent anchor={anchor ?? undefined} finalFocus={() => (isLeaving.current ? false : findFocus())} className="min-w-40">
         {shown?.link && (
-          <DropdownMenuItem title={shown.link} onSelect={() => void openExternalLink(shown.link!)}>
+          <DropdownMenuItem title={shown.link} onSelect={() => onOpenLink(shown.link!)}>
             {t('terminalView.actions.openLink')}
           </DropdownMenuItem>
         )}

@@ -6,7 +6,6 @@ import { settleFocus } from '../../shell/awaited-focus'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { spellShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
-import { openExternalLink } from '../../ui/external-link'
 import { toast } from '../../ui/toast'
 import { measureTerminalGrid } from '../canvas/cell-metrics'
 import type { HeldModifiers } from '../canvas/keyboard-input'
@@ -20,7 +19,7 @@ import type { TerminalViewportHandle, TerminalViewportProps } from './viewport-p
 
 /** Shows the output of one tab and takes what is typed for it. */
 export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<TerminalViewportHandle> }) {
-  const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onAddToChat, onClear } = props
+  const { ref, sessionKey, onScreen, onInput, onResize, theme, monoFont, fontFamily, fontSize, onOpenLink, onAddToChat, onClear } = props
   const { enableTouchScroll = false, hasQuickKeys = false, isVisible = true } = props
   const { t } = useI18n()
   const container = useRef<HTMLDivElement>(null)
@@ -60,6 +59,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   const sendInput = useEffectEvent((text: string) => onInput(text))
   const sendSize = useEffectEvent((cols: number, rows: number) => onResize(cols, rows))
+  const openLink = useEffectEvent((link: string) => onOpenLink(link))
   const openMenu = useEffectEvent((event: MouseEvent) => {
     if (!isVisible) return
     event.preventDefault()
@@ -93,7 +93,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       handleTouchPointer: !enableTouchScroll,
       onData: sendInput,
       onResize: sendSize,
-      onLinkActivate: (link) => void openExternalLink(link),
+      onLinkActivate: openLink,
       onContextMenu: openMenu,
       beforeKey: startFinding,
       onModifiersUsed: () => setHeld({}),
@@ -181,6 +181,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
       <TerminalMenu
         request={isVisible && menu?.sessionKey === sessionKey ? menu : null}
         onClose={() => setMenu(null)}
+        onOpenLink={onOpenLink}
         onPaste={() => void paste()}
         onFind={() => setFindRequest((count) => count + 1)}
         onClear={onClear}

@@ -18,6 +18,7 @@ export type TerminalViewportProps = {
   monoFont: string
   fontFamily: string
   fontSize: number
+  onOpenLink: (link: string) => void
   /** Empties the scrollback. The menu offers it. */
   onClear?: () => void
   /** The menu offers it for the selected text, or for the last output. */

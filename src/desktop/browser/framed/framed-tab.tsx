@@ -24,7 +24,7 @@ const readAddress = (text: string | null) => {
  * A page in a frame of this one, for windows in a browser. What happens in the frame nobody learns, so the tab knows only the
  * addresses that it was told.
  */
-export function FramedTab({ directory, tabId, initialUrl, visible }: BrowserTabPlace) {
+export function FramedTab({ panel, directory, tabId, initialUrl, visible }: BrowserTabPlace) {
   const { t } = useI18n()
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
   const [reloads, setReloads] = useState(0)
@@ -35,7 +35,7 @@ export function FramedTab({ directory, tabId, initialUrl, visible }: BrowserTabP
   const show = (next: VisitedList) => {
     setVisited(next)
     const url = next.addresses[next.index]
-    if (url) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
+    if (url) useUIStore.getState().setBrowserTabAddress(panel, tabId, url)
   }
   const open = (text: string) => {
     const url = readAddress(text)
@@ -44,7 +44,7 @@ export function FramedTab({ directory, tabId, initialUrl, visible }: BrowserTabP
     if (url === address) setReloads((count) => count + 1)
     show(visit(visited, url))
   }
-  useOpenRequests(directory, tabId, open)
+  useOpenRequests(panel, tabId, open)
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">

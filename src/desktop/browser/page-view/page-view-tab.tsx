@@ -29,13 +29,13 @@ import { PageTab } from './page-tab'
 const longestKept = 8_000
 
 /** Lives as long as the view. */
-function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: BrowserTabPlace): PageTab {
+function usePageTab({ panel, directory, tabId, initialUrl, ownerSessionId, visible }: BrowserTabPlace): PageTab {
   const [tab] = useState(
     () =>
       new PageTab({
         initialUrl,
         onVisit(url, title) {
-          if (url.length <= longestKept) useUIStore.getState().setBrowserTabAddress(directory, tabId, url)
+          if (url.length <= longestKept) useUIStore.getState().setBrowserTabAddress(panel, tabId, url)
           if (ownerSessionId === null) recordVisit(directory, url, title)
         },
         findPage: (url) => openDevTunnelUrl(url, directory),
@@ -46,14 +46,14 @@ function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: B
   useEffect(() => {
     tab.begin()
     const live = { work: createWorkInPage(tab), readTitle: () => tab.state.getState().title }
-    const leave = registerLiveTab(contextPanelDirectoryKey(directory), tabId, live)
+    const leave = registerLiveTab(contextPanelDirectoryKey(panel), tabId, live)
     return () => {
       leave()
       tab.close()
     }
-  }, [tab, directory, tabId])
+  }, [tab, panel, tabId])
   useEffect(() => tab.setSeen(visible), [tab, visible])
-  const isElsewhere = contextPanelDirectoryKey(useChatDirectory() ?? '') !== contextPanelDirectoryKey(directory)
+  const isElsewhere = contextPanelDirectoryKey(useChatDirectory() ?? '') !== contextPanelDirectoryKey(panel)
   useEffect(() => {
     // Nothing on the screen could stop the sound. Agents go on working in their own pages.
     if (isElsewhere && ownerSessionId === null) tab.pausePlayers()
@@ -64,14 +64,14 @@ function usePageTab({ directory, tabId, initialUrl, ownerSessionId, visible }: B
 /** A page in the desktop shell: the user has all tools for it, and agents can work in it. */
 export function PageViewTab(place: BrowserTabPlace) {
   const tab = usePageTab(place)
-  const { directory, tabId, ownerSessionId, visible } = place
+  const { panel, directory, tabId, ownerSessionId, visible } = place
   const { t } = useI18n()
   const { url, isLoading, failure, canGoBack, canGoForward, viewport, hasDeviceBar, colorScheme, zoom } = useStore(tab.state)
   const mark = useAddressMark(directory, url)
   const obstacle = url ? findObstacle(url, directory) : null
   const [scale, setScale] = useState(1)
   const open = (address: string) => void tab.open(address)
-  useOpenRequests(directory, tabId, open)
+  useOpenRequests(panel, tabId, open)
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">
