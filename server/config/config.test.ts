@@ -296,6 +296,22 @@ describe('single catalogues', () => {
     expect(room.read('project/.opencode/skills/copy/recipe')).toBe('there')
   })
 
+  test('an agent that the project only adds to shows what the user has written, and that stays where it is', async () => {
+    const deny = { action: 'edit', resource: '*', effect: 'deny' }
+    const ask = { action: 'shell', resource: '*', effect: 'ask' }
+    const own = { system: 'Bake.', mode: 'subagent', hidden: true, permissions: [deny], request: { headers: { token: 's3cret' } } }
+    const text = JSON.stringify({ agents: { baker: own } })
+    room.put(userDocument, text)
+    room.put('project/opencode.json', JSON.stringify({ agents: { baker: { model: 'a/b', permissions: [ask] } } }))
+    expect((await room.call('GET', '/api/config/agents/baker/config')).body).toEqual({
+      scope: 'project',
+      config: { system: 'Bake.', mode: 'subagent', hidden: true, model: 'a/b', permissions: [deny, ask] },
+    })
+    expect((await room.call('PATCH', '/api/config/agents/baker', { hidden: false })).status).toBe(200)
+    expect(room.read(userDocument)).toBe(text)
+    expect(JSON.parse(room.read('project/opencode.json')).agents.baker).toEqual({ model: 'a/b', permissions: [ask], hidden: false })
+  })
+
   test('a changed letter leaves Windows line ends as they are', async () => {
     room.put('config/opencode/AGENTS.md', 'a\r\nb\r\n')
     room.put('project/.opencode/plugins/own.ts', 'a\r\nb\r\n')

@@ -65,10 +65,11 @@ export const agentsRoom: Room = ({ http }, services) => {
     fileCall(async (context) => {
       const target = await readTarget(context.req.raw, workspace)
       const name = readName(context)
-      const [definition] = await findDefinitions(kind, target.places, name)
+      const definitions = await findDefinitions(kind, target.places, name)
+      const [definition] = definitions
       // What is written about a built-in agent says only how it differs.
       const isWhole = definition && !builtInAgents.has(name)
-      const config = isWhole ? readConfig(definition.fields) : await readPresent(openCode, target, name)
+      const config = isWhole ? readConfig(joinFields(definitions)) : await readPresent(openCode, target, name)
       return answerJson({ scope: definition?.scope ?? null, config } satisfies AgentConfigAnswer)
     }),
   )
@@ -129,7 +130,7 @@ export const agentsRoom: Room = ({ http }, services) => {
         const [definition] = definitions
         if (disabled) await forgetDefaultAgent(target.places, name)
         if (disabled === null || disabled === false) await enable(definitions)
-        const changes = { ...readChanges(patch, definition?.fields), ...(disabled && { disabled }) }
+        const changes = { ...readChanges(patch, joinFields(definitions)), ...(disabled && { disabled }) }
         if (!definition) {
           // Refused when nobody knows this agent.
           if (!builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
@@ -206,6 +207,16 @@ function describeOrigin(definitions: Definition[], name: string): AgentOriginAns
 
 function readRules(value: unknown): AgentPermissionRule[] {
   return Array.isArray(value) ? value.filter((rule): rule is AgentPermissionRule => permissionRule.safeParse(rule).success) : []
+}
+
+/**
+ * OpenCode lays all definitions of an agent over each other, with the rules of each behind those below. The request may hold keys, which
+ * must not come from one file into another: it is that of the first one alone.
+ */
+function joinFields(definitions: readonly Definition[]): Values {
+  const rules = definitions.toReversed().flatMap(({ fields }) => readRules(fields.permissions))
+  const fields = Object.assign({}, ...definitions.toReversed().map((definition) => definition.fields)) as Values
+  return { ...fields, request: definitions[0]?.fields.request, permissions: rules.length > 0 ? rules : undefined }
 }
 
 /** The fields that the application knows, as they are written. */

@@ -47,7 +47,7 @@ export function changeDefinition(path: string, content: string | null, { fields 
   const [head = '', open = dashes, source = '', close = dashes] = form.exec(present) ?? []
   const changed = changeFields(path, source, fields)
   const isSame = text === undefined || withPlainLineEnds(trimLines(text)) === withPlainLineEnds(old.text)
-  const rest = isSame ? present.slice(head.length) : writeText(text, old.text, newLine)
+  const rest = isSame ? present.slice(head.length) : writeText(text, present.slice(head.length), newLine)
   // Dashes around nothing say nothing. But a text that begins with dashes would be taken for fields.
   const isEmpty = changed === '' && (head === '' || source !== '')
   if (isEmpty && !rest.trimStart().startsWith('---')) return rest.replace(/^\r?\n/, '')
@@ -59,10 +59,15 @@ function trimLines(text: string): string {
   return text.replace(/^(?:[ \t]*\r?\n)+/, '').trimEnd()
 }
 
-function writeText(text: string, old: string, newLine: string): string {
+/** `rest`: the present text with what surrounds it, which stays. */
+function writeText(text: string, rest: string, newLine: string): string {
   const trimmed = withPlainLineEnds(trimLines(text))
-  const written = old.includes('\n') ? withLineEndsOf(old, trimmed) : trimmed.replaceAll('\n', newLine)
-  return written && newLine + written + newLine
+  const old = trimLines(rest)
+  if (!trimmed) return ''
+  if (!old) return newLine + trimmed.replaceAll('\n', newLine) + newLine
+  const start = rest.indexOf(old)
+  const written = rest.slice(0, start) + trimmed + (rest.slice(start + old.length) || '\n')
+  return rest.includes('\n') ? withLineEndsOf(rest, written) : written.replaceAll('\n', newLine)
 }
 
 function changeFields(path: string, source: string, changes: Values): string {

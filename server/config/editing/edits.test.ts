@@ -130,8 +130,8 @@ Look for   holes.
   test.each([
     ['', { fields: { a: 1 }, text: 'Text' }, '---\na: 1\n---\n\nText\n'],
     ['Only text\n', { fields: { a: 1 } }, '---\na: 1\n---\nOnly text\n'],
-    ['---\r\na: 1\r\n---\r\nOld', { fields: { b: 'x' }, text: 'One\nTwo' }, '---\r\na: 1\r\nb: x\r\n---\r\n\r\nOne\r\nTwo\r\n'],
-    ['---\na: 1\n---\n\nOne\r\nTwo\nThree\r\n', { text: 'One\nTwo\nFour' }, '---\na: 1\n---\n\r\nOne\r\nTwo\nFour\r\n'],
+    ['---\r\na: 1\r\n---\r\nOld', { fields: { b: 'x' }, text: 'One\nTwo' }, '---\r\na: 1\r\nb: x\r\n---\r\nOne\r\nTwo\r\n'],
+    ['---\na: 1\n---\n\nOne\r\nTwo\nThree\r\n', { text: 'One\nTwo\nFour' }, '---\na: 1\n---\n\nOne\r\nTwo\nFour\r\n'],
     ['', { text: '---\nno: field\n---' }, '---\n---\n\n---\nno: field\n---\n'],
     ['---\na: 1\n---\n\nText\n', { text: '' }, '---\na: 1\n---\n'],
     ['---\na: 1\n---\n\nText\n', { fields: { a: undefined } }, 'Text\n'],
