@@ -1,8 +1,9 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
+import { useIsArmed } from '../../ui/deliberate-press'
 import { DialogFooter } from '../../ui/dialogs/dialog'
 
 export function Option({ label, ...checkbox }: { label: string; checked: boolean; disabled?: boolean; onChange(checked: boolean): void }) {
@@ -32,9 +33,14 @@ type AnswersProps = {
   onCancel(): void
 }
 
-/** Enter confirms what can be taken back. For what can't, the focus begins on the way out. */
+/**
+ * Enter confirms what can be taken back. For what can't, the focus begins on the way out. The second press of a double click would answer
+ * a question that came in the place of the first one.
+ */
 export function Answers({ action, isDestructive, isChecking = false, option, onConfirm, onCancel }: AnswersProps) {
   const { t } = useI18n()
+  const confirmRef = useRef<HTMLButtonElement>(null)
+  const isArmed = useIsArmed(confirmRef)
   return (
     <DialogFooter className="sm:items-center">
       {option && <div className="max-sm:order-last sm:me-auto">{option}</div>}
@@ -42,12 +48,15 @@ export function Answers({ action, isDestructive, isChecking = false, option, onC
         {t('sessions.sidebar.dialogs.cancel')}
       </Button>
       <Button
+        ref={confirmRef}
         // Not disabled: that would drop the focus.
-        aria-disabled={isChecking || undefined}
+        aria-disabled={isChecking || !isArmed || undefined}
+        className={isChecking ? undefined : 'enabled:aria-disabled:opacity-100'}
         variant={isDestructive ? 'destructive' : 'default'}
         size="sm"
         data-first-focus={!isDestructive || undefined}
-        onClick={() => !isChecking && onConfirm()}
+        // A key has no place that another question could slip under.
+        onClick={({ detail }) => (isArmed || detail === 0) && !isChecking && onConfirm()}
       >
         {action}
       </Button>

@@ -6,18 +6,19 @@ import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
 import { Answers, NeverAskOption, Option } from './dialog-parts'
 import { QuestionFrame, SessionList, type QuestionProps } from './question-frame'
-import { dismissQuestion, useSessionQuestion } from './question-store'
+import { dismissQuestion, useIsItsTurn, useSessionQuestion } from './question-store'
 import { confirmRemoval, exportSession } from './session-questions'
 import { WorktreeQuestion } from './worktree-question'
 
 /** Asks before a session, a selection, a folder or a worktree goes, and before an export with sub-sessions. The window has one. */
 export function SessionQuestionDialog() {
   const asked = useSessionQuestion()
-  const shown = useLastShown(asked.question && asked)
+  const isItsTurn = useIsItsTurn()
+  const shown = useLastShown(isItsTurn && asked.question ? asked : null)
   if (!shown?.question) return null
   // Each question gets a dialog of its own, with nothing ticked and nothing known of the one before.
   const { question, count } = shown
-  const isOpen = asked.question !== null
+  const isOpen = isItsTurn && asked.question !== null
   if (question.kind === 'worktree') return <WorktreeQuestion key={count} {...{ question, isOpen }} />
   if (question.kind === 'export') return <ExportQuestion key={count} {...{ question, isOpen }} />
   return <RemovalQuestion key={count} {...{ question, isOpen }} />

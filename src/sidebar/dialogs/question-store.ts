@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { registerRuntimeReset } from '../../runtime/switch-reset'
 import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
+import { createQuestion } from '../../ui/dialogs/question'
 import type { FindFocus } from '../../ui/row-focus'
 
 export type RemovalMode = 'archive' | 'delete'
@@ -40,9 +40,23 @@ export type SessionQuestion = {
  */
 export const useSessionQuestion = create<{ question: SessionQuestion | null; count: number }>()(() => ({ question: null, count: 0 }))
 
+/** Its place among all that the window asks: no other question lies down over it, nor it over another one. */
+const turn = createQuestion<string, null>(null)
+export const useIsItsTurn = (): boolean => turn.useRequest() !== null
+let place: AbortController | null = null
+
+/** In the place of the one that is open, if any. */
 export function askQuestion(question: SessionQuestion): void {
   useSessionQuestion.setState(({ count }) => ({ question, count: count + 1 }))
+  if (place) return
+  const own = new AbortController()
+  place = own
+  void turn.ask(question.kind, own.signal).then(() => place === own && dismissQuestion())
 }
 
-export const dismissQuestion = () => useSessionQuestion.setState({ question: null })
-registerRuntimeReset('caches', dismissQuestion)
+export function dismissQuestion(): void {
+  const left = place
+  place = null
+  useSessionQuestion.setState({ question: null })
+  left?.abort()
+}

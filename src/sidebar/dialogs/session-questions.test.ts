@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { pause } from '../../lib/pause'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { dismissQuestion, useSessionQuestion } from './question-store'
 import { confirmRemoval, requestBulkRemoval, requestSessionRemoval } from './session-questions'
@@ -97,4 +99,14 @@ test('without questions a selection goes at once, and what failed stays selected
   requestBulkRemoval('archive', ['root', 'other'])
   expect(question()).toBeNull()
   await vi.waitFor(() => expect([...useSidebarSelectionStore.getState().selectedIds]).toEqual(['other']))
+})
+
+test('no other question of the window lies down over this one', async () => {
+  requestSessionRemoval('delete', root)
+  const other = confirmQuestion.ask({ title: 'Push to another server?', action: 'Push' })
+  confirmQuestion.answer(true)
+  dismissQuestion()
+  await pause(300)
+  confirmQuestion.answer(false)
+  expect(await other).toBe(false)
 })
