@@ -153,6 +153,40 @@ export function srgbToOklab(color: RgbaColor): OklabColor {
   }
 }
 
+function oklabToSrgb({ l, a, b }: OklabColor): RgbaColor {
+  const [long, medium, short] = [
+    (l + 0.3963377774 * a + 0.2158037573 * b) ** 3,
+    (l - 0.1055613458 * a - 0.0638541728 * b) ** 3,
+    (l - 0.0894841775 * a - 1.291485548 * b) ** 3,
+  ]
+  const channel = (value: number) => 255 * (value <= 0.0031308 ? 12.92 * value : 1.055 * value ** (1 / 2.4) - 0.055)
+  return {
+    r: channel(4.0767416621 * long - 3.3077115913 * medium + 0.2309699292 * short),
+    g: channel(-1.2684380046 * long + 2.6097574011 * medium - 0.3413193965 * short),
+    b: channel(-0.0041960863 * long - 0.7034186147 * medium + 1.707614701 * short),
+    a: 1,
+  }
+}
+
+/** In degrees. */
+const hueOf = ({ a, b }: OklabColor) => (Math.atan2(b, a) * 180) / Math.PI
+
+/** The first colour that people would call by the name of this hue, else the last one turned to it. */
+export function findColorOfHue(hue: number, texts: readonly string[]): string {
+  const isNear = (text: string) => {
+    const color = parseColor(text)
+    const distance = color ? Math.abs(hueOf(srgbToOklab(color)) - hue) % 360 : 180
+    return Math.min(distance, 360 - distance) <= 20
+  }
+  const last = texts.at(-1) ?? ''
+  const near = texts.find(isNear)
+  const color = parseColor(last)
+  if (near || !color) return near ?? last
+  const { l, a, b } = srgbToOklab(color)
+  const [strength, angle] = [Math.hypot(a, b), (hue * Math.PI) / 180]
+  return toHexColor(oklabToSrgb({ l, a: strength * Math.cos(angle), b: strength * Math.sin(angle) }))
+}
+
 /** How different two colours look when `background` lies behind them over `base`; null when one can't be read. */
 export function colorDistance(one: string, other: string, background: string, base: string): number | null {
   const [first, second, area, ground] = [one, other, background, base].map(parseColor)

@@ -39,8 +39,8 @@ export function MiniChatHeader() {
   return (
     <header
       className={mergeClassNames(
-        'app-region-drag flex shrink-0 items-center gap-1 border-b pr-2 pl-[calc(0.5rem+var(--mv-wco-left-inset,0px))] [&_button]:[-webkit-app-region:no-drag]',
-        'has-[>[data-in-corner]]:pr-0 *:data-in-corner:self-start',
+        'app-region-drag flex shrink-0 items-center gap-0.5 border-b pr-2 pl-[calc(0.5rem+var(--mv-wco-left-inset,0px))] [&_button]:[-webkit-app-region:no-drag]',
+        'has-[>[data-in-corner]]:pr-0 *:data-in-corner:h-full',
         headerHeight(),
       )}
     >

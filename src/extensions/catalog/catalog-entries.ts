@@ -17,6 +17,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['code'],
     homepage: 'https://context7.com',
     icon: 'book-open',
+    color: '#059669',
     components: [
       {
         kind: 'mcp',
@@ -36,6 +37,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['code'],
     homepage: 'https://shopify.dev',
     icon: 'code-box',
+    color: '#5e8e3e',
     components: [{ kind: 'mcp', type: 'local', package: '@shopify/dev-mcp' }],
   },
   {
@@ -48,6 +50,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['design'],
     homepage: 'https://chakra-ui.com',
     icon: 'palette',
+    color: '#2b8a88',
     components: [{ kind: 'mcp', type: 'local', package: '@chakra-ui/react-mcp' }],
   },
   {
@@ -61,6 +64,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['design'],
     homepage: 'https://mui.com',
     icon: 'layout-column',
+    color: '#0073e6',
     components: [{ kind: 'mcp', type: 'local', package: '@mui/mcp' }],
   },
   {
@@ -73,7 +77,8 @@ export const catalogEntries: readonly CatalogEntry[] = [
     isBeta: true,
     categories: ['data'],
     homepage: 'https://supabase.com/docs/guides/ai-tools/mcp',
-    icon: 'database-2',
+    icon: 'supabase-fill',
+    color: '#1f9d63',
     inputs: [{ id: 'projectRef', labelKey: 'integrationsCatalog.input.projectRef', placeholder: 'abcdefghijklmnopqrst' }],
     components: [
       {
@@ -95,6 +100,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['data'],
     homepage: 'https://www.sanity.io',
     icon: 'file-list-2',
+    color: '#f03e2f',
     components: [{ kind: 'mcp', type: 'remote', url: 'https://mcp.sanity.io', hasSignIn: true }],
   },
   {
@@ -108,6 +114,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['quality'],
     homepage: 'https://playwright.dev',
     icon: 'global',
+    color: '#248a2a',
     components: [{ kind: 'mcp', type: 'local', package: '@playwright/mcp' }],
   },
   {
@@ -120,6 +127,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['quality'],
     homepage: 'https://github.com/getsentry/sentry-mcp',
     icon: 'bug',
+    color: '#6c5fc7',
     components: [{ kind: 'mcp', type: 'remote', url: 'https://mcp.sentry.dev/mcp', hasSignIn: true }],
   },
   {
@@ -132,6 +140,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['quality'],
     homepage: 'https://github.com/ChromeDevTools/chrome-devtools-mcp',
     icon: 'tools',
+    color: '#1a73e8',
     components: [
       { kind: 'mcp', type: 'local', package: 'chrome-devtools-mcp' },
       { kind: 'skill', source: 'ChromeDevTools/chrome-devtools-mcp', subpath: 'skills/chrome-devtools' },
@@ -150,6 +159,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['quality'],
     homepage: 'https://github.com/vercel-labs/agent-browser',
     icon: 'terminal-box',
+    color: '#3f3f46',
     components: [{ kind: 'skill', source: 'vercel-labs/agent-browser', subpath: 'skills/agent-browser' }],
   },
   {
@@ -162,6 +172,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['cloud'],
     homepage: 'https://developers.cloudflare.com',
     icon: 'cloud',
+    color: '#e06a0c',
     components: [{ kind: 'mcp', type: 'remote', url: 'https://docs.mcp.cloudflare.com/mcp' }],
   },
   {
@@ -174,6 +185,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['cloud'],
     homepage: 'https://docs.stripe.com/mcp',
     icon: 'money-dollar-circle',
+    color: '#635bff',
     components: [{ kind: 'mcp', type: 'remote', url: 'https://mcp.stripe.com', hasSignIn: true }],
   },
 ]

@@ -46,6 +46,8 @@ export type CatalogEntry = {
   categories: readonly CatalogCategory[]
   homepage: string
   icon: IconName
+  /** What people know its maker by, dark enough for a white icon. */
+  color: string
   inputs?: readonly CatalogInput[]
   components: readonly CatalogComponent[]
 }

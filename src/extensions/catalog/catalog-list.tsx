@@ -1,6 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
-import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { SearchInput } from '../../ui/search-input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -10,12 +9,15 @@ import { catalogCategories, type CatalogCategory, type CatalogEntry } from './ca
 import { catalogInputsComplete } from './catalog-servers'
 import { answersFor, openCatalogEntry, useCatalogStore } from './catalog-store'
 import type { EntryState } from './entry-state'
+import { EntryIcon } from './entry-icon'
 import { EntryStatus, type StatusOfServers } from './entry-status'
 import { installCatalogParts } from './install-entry'
 
 type Choice = { query: string; category: CatalogCategory | 'all' }
 
 export const showsAll: Choice = { query: '', category: 'all' }
+
+const columns = 'grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))]'
 
 type CatalogListProps = {
   choice: Choice
@@ -49,6 +51,7 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
           onValueChange={(query) => onChoose({ ...choice, query })}
         />
         <SettingsSegmentedControl
+          className="max-sm:w-full max-sm:*:grow"
           aria-label={t('integrationsCatalog.info.category')}
           value={category}
           options={(['all', ...catalogCategories] as const).map((value) => ({ value, label: t(`integrationsCatalog.category.${value}`) }))}
@@ -60,19 +63,26 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
           {t('integrationsCatalog.empty.noMatches', { query: wanted })}
         </p>
       )}
-      {sections.map(
-        ({ id, entries }) =>
-          entries.length > 0 && (
-            <section key={id} aria-label={t(`integrationsCatalog.category.${id}`)} className="flex flex-col gap-2.5 pt-7">
-              <h2 className="font-semibold">{t(`integrationsCatalog.category.${id}`)}</h2>
-              <ul className="grid grid-cols-[repeat(auto-fill,minmax(min(100%,20rem),1fr))] gap-2.5">
-                {entries.map((entry) => (
-                  <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} servers={servers} directory={directory} />
-                ))}
-              </ul>
-            </section>
-          ),
-      )}
+      {/* Short categories share a row. */}
+      <div className={`${columns} gap-x-2.5`}>
+        {sections.map(
+          ({ id, entries }) =>
+            entries.length > 0 && (
+              <section
+                key={id}
+                aria-label={t(`integrationsCatalog.category.${id}`)}
+                className={`flex min-w-0 flex-col gap-2.5 pt-7 ${entries.length > 1 ? 'col-span-full' : ''}`}
+              >
+                <h2 className="font-semibold">{t(`integrationsCatalog.category.${id}`)}</h2>
+                <ul className={`${columns} grow gap-2.5`}>
+                  {entries.map((entry) => (
+                    <CatalogCard key={entry.id} entry={entry} state={stateOf(entry)} servers={servers} directory={directory} />
+                  ))}
+                </ul>
+              </section>
+            ),
+        )}
+      </div>
     </>
   )
 }
@@ -92,7 +102,7 @@ type CatalogCardProps = { entry: CatalogEntry; state: EntryState; servers: Statu
 
 function CatalogCard({ entry, state, servers, directory }: CatalogCardProps) {
   const { t } = useI18n()
-  const { id, name, descriptionKey, icon } = entry
+  const { id, name, descriptionKey } = entry
   return (
     <li className="flex min-w-0 items-start rounded-lg border bg-elevated hover:border-border-strong">
       <button
@@ -100,9 +110,7 @@ function CatalogCard({ entry, state, servers, directory }: CatalogCardProps) {
         className="flex min-w-0 grow gap-3 rounded-lg p-3 text-start active:bg-active"
         onClick={() => openCatalogEntry(id)}
       >
-        <span className="grid size-8 shrink-0 place-items-center rounded-md bg-active text-muted-foreground">
-          <Icon name={icon} />
-        </span>
+        <EntryIcon entry={entry} className="size-10 rounded-lg" iconClassName="size-5" />
         <span className="flex min-w-0 flex-col gap-0.5">
           <span className="flex flex-wrap items-center gap-x-2 gap-y-1">
             <bdi className="font-semibold">{name}</bdi>
@@ -136,7 +144,7 @@ function AddButton({ entry, state, directory }: Omit<CatalogCardProps, 'servers'
       icon="add"
       label={t('integrationsCatalog.action.installNamed', { name: entry.name })}
       disabled={installingId !== null}
-      className="m-2 pointer-coarse:m-0 pointer-coarse:size-touch"
+      className="m-3 border border-border pointer-coarse:m-0 pointer-coarse:size-touch pointer-coarse:border-0"
       onClick={add}
     />
   )

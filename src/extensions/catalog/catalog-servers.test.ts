@@ -22,6 +22,7 @@ const tides: CatalogEntry = {
   categories: ['data'],
   homepage: 'https://tides.example',
   icon: 'bug',
+  color: '#6c5fc7',
   inputs: [{ id: 'port', labelKey: 'integrationsCatalog.input.projectRef', placeholder: '' }],
   components: [near],
 }

@@ -76,6 +76,7 @@ const lamps: CatalogEntry = {
   categories: ['data'],
   homepage: 'https://lamps.example',
   icon: 'bug',
+  color: '#6c5fc7',
   components: [
     { kind: 'mcp', type: 'remote', url: 'https://mcp.lamps.example' },
     { kind: 'skill', source: 'ada/lamps', subpath: 'skills/trim-lamps' },

@@ -6,11 +6,11 @@ import { ConnectionCard } from '../../settings/agent/mcp/connection-card'
 import { StatusBadge } from '../../ui/badges'
 import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
-import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
 import type { CatalogEntry, CatalogServer } from './catalog-entry'
 import { forgetSignIn, useCatalogStore } from './catalog-store'
 import { ComponentRow } from './component-row'
+import { EntryIcon } from './entry-icon'
 import { EntrySetup } from './entry-setup'
 import type { EntryState } from './entry-state'
 import type { StatusOfServers } from './entry-status'
@@ -23,7 +23,7 @@ const kinds = ['mcp', 'skill', 'plugin', 'extension'] as const
 /** All about one entry: what it needs before it is set up, and how it does afterwards. */
 export function EntryPage({ entry, state, servers: { statusOf, statusError }, directory }: EntryPageProps) {
   const { t } = useI18n()
-  const { id, descriptionKey, detailsKey, publisher, isOfficial, isBeta, categories, homepage, icon, components } = entry
+  const { id, descriptionKey, detailsKey, publisher, isOfficial, isBeta, categories, homepage, components } = entry
   const { kind, parts } = state
   const mcp = components.find((component) => component.kind === 'mcp')
   const startsSignIn = useCatalogStore((catalog) => catalog.signInId === id)
@@ -34,9 +34,7 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
   return (
     <>
       <div className="flex flex-wrap items-center gap-x-4 gap-y-3">
-        <span className="grid size-12 shrink-0 place-items-center rounded-lg bg-active text-muted-foreground">
-          <Icon name={icon} className="size-6" />
-        </span>
+        <EntryIcon entry={entry} className="size-14 rounded-xl" iconClassName="size-7" />
         <div className="flex min-w-0 flex-[1_1_14rem] flex-col items-start gap-1.5">
           <p>{t(descriptionKey)}</p>
           {(isOfficial || isBeta) && (

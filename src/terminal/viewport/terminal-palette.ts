@@ -1,4 +1,4 @@
-import { parseColor, withAlpha } from '../../theme/colors'
+import { findColorOfHue, parseColor, withAlpha } from '../../theme/colors'
 import type { ExpandedTheme } from '../../theme/theme-definition'
 import type { RgbColor, SurfaceTheme } from '../core/terminal-records'
 
@@ -7,6 +7,10 @@ export type TerminalPalette = ReturnType<typeof themeToTerminalPalette>
 
 export function themeToTerminalPalette({ colors }: ExpandedTheme, background = colors.surface.background) {
   const { primary, surface, interactive, status, syntax } = colors
+  // Programs tell things apart by these names, and a theme may colour code in oranges alone.
+  const blue = findColorOfHue(255, [syntax.base.function])
+  const magenta = findColorOfHue(330, [syntax.base.keyword, syntax.base.number, syntax.base.function])
+  const cyan = findColorOfHue(200, [syntax.base.type, syntax.base.function])
   return {
     background,
     foreground: syntax.base.foreground,
@@ -17,17 +21,17 @@ export function themeToTerminalPalette({ colors }: ExpandedTheme, background = c
     red: status.error,
     green: status.success,
     yellow: status.warning,
-    blue: syntax.base.function,
-    magenta: syntax.base.keyword,
-    cyan: syntax.base.type,
+    blue,
+    magenta,
+    cyan,
     white: syntax.base.foreground,
     brightBlack: syntax.base.comment,
     brightRed: status.error,
     brightGreen: status.success,
     brightYellow: status.warning,
-    brightBlue: syntax.base.function,
-    brightMagenta: syntax.base.keyword,
-    brightCyan: syntax.base.type,
+    brightBlue: blue,
+    brightMagenta: magenta,
+    brightCyan: cyan,
     brightWhite: surface.elevatedForeground,
   }
 }

@@ -199,6 +199,7 @@ export const iconNames = [
   'stop',
   'stop-circle',
   'subtract',
+  'supabase-fill',
   'survey',
   'target',
   'target-fill',

@@ -33,7 +33,8 @@ export function ContextMeter() {
             <circle cx="12" cy="12" r="9" opacity="0.3" />
             <ContextUsageArc />
           </svg>
-          {value}
+          {/* In the narrowest windows the title needs the room. */}
+          <span className="max-[30rem]:hidden">{value}</span>
         </span>
       </TooltipTrigger>
       <TooltipContent>

@@ -1,5 +1,5 @@
 import { type Extension, Prec } from '@codemirror/state'
-import { EditorView, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
+import { EditorView, highlightActiveLine, highlightActiveLineGutter, keymap, type ViewUpdate } from '@codemirror/view'
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
@@ -81,6 +81,7 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
       past,
       quoting,
       language,
+      highlightActiveLine(),
       highlightActiveLineGutter(),
       clashChoices(file),
       isSmall ? [gitGutter, folding] : [],
