@@ -41,8 +41,8 @@ export type Services = {
   serverId: string
   /** Whether a call that names the server it is for means this one. */
   isNamed(serverId: string): boolean
-  /** Stays the same when the server takes a new identity. */
-  firstServerId: string
+  /** All of them: its own, and those that it had before. */
+  listServerIds(): string[]
   log: Log
   journal: Journal
   authority: Authority

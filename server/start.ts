@@ -120,7 +120,7 @@ async function openClaimed(
   const tunnel = await Tunnel.open({ environment, settings, access: authority, reach, log, openPort: listener.openPort })
 
   const variables = await openVariables(dataDirectory)
-  const push = await openPush({ ...environment, serverId: identity.serverId, log, authority })
+  const push = await openPush({ ...environment, identity, log, authority })
   const ownOpenCode = createOpenCodeLink({ environment, log, variables, settings })
   const openCode = new JoinedLink(ownOpenCode, log)
   const stream = createMessageStream(openCode)
@@ -166,7 +166,7 @@ async function openClaimed(
         return identity.serverId
       },
       isNamed: identity.isNamed,
-      firstServerId: identity.firstId,
+      listServerIds: identity.listIds,
       log,
       journal: log,
       authority,

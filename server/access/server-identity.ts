@@ -5,7 +5,6 @@ import { JsonFile } from '../storage/json-file'
 
 const signingKey = z.object({ kty: z.literal('EC'), crv: z.literal('P-256'), x: z.string(), y: z.string(), d: z.string() })
 type SigningKey = z.output<typeof signingKey>
-const storedIdentity = signingKey.extend({ formerIds: z.array(z.string()).default([]) })
 
 /** What tells this server from all others wherever it can be reached: its signing key, kept in the data folder. */
 export type ServerIdentity = {
@@ -15,20 +14,20 @@ export type ServerIdentity = {
   renew(): Promise<void>
   /** Whether this server is meant. Its open windows know it by the id that it had when they began. */
   isNamed(serverId: string): boolean
-  /** The id that its data had first, and keeps: what browsers have for this server stays its own. */
-  readonly firstId: string
+  /** All these, the present one first. */
+  listIds(): string[]
 }
 
 export async function openServerIdentity(dataDirectory: string): Promise<ServerIdentity> {
-  const path = join(dataDirectory, 'identity.json')
-  const file = await JsonFile.open<z.output<typeof storedIdentity> | null>(path, null, (raw) => storedIdentity.parse(raw))
-  const listIds = () => (file.value ? [...file.value.formerIds, thumbprintOf(file.value)] : [])
+  const file = await JsonFile.open<SigningKey | null>(join(dataDirectory, 'identity.json'), null, (raw) => signingKey.parse(raw))
+  const names = new Set<string>()
   const renew = async () => {
-    const key = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
-    file.value = { ...key, formerIds: listIds() }
+    file.value = signingKey.parse(generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey.export({ format: 'jwk' }))
+    names.add(thumbprintOf(file.value))
     await file.save()
   }
-  if (!file.value) await renew()
+  if (file.value) names.add(thumbprintOf(file.value))
+  else await renew()
   return {
     get serverId() {
       return thumbprintOf(file.value!)
@@ -37,10 +36,8 @@ export async function openServerIdentity(dataDirectory: string): Promise<ServerI
       return file.value!
     },
     renew,
-    isNamed: (serverId) => listIds().includes(serverId),
-    get firstId() {
-      return listIds()[0]!
-    },
+    isNamed: (serverId) => names.has(serverId),
+    listIds: () => [...names].toReversed(),
   }
 }
 

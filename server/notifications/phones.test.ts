@@ -45,6 +45,7 @@ test('a closed phone hears what the agent asks, its sender does not, and one tha
     expect(await call('POST', 'phones', { ...phone, pushKey: 'short' })).toBe(400)
     expect(await call('POST', 'phones', phone)).toBe(200)
     expect(await call('POST', 'activity', { installId: 'phone', active: false, at: 1 })).toBe(204)
+    await server.services.relay.resetIdentity()
     tell()
     await eventually(() => sender.deliveries.length).toBe(1)
     const text = sender.deliveries.splice(0)[0]!.body.toString()

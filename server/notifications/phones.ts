@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { z } from 'zod'
 import { phoneRegistration, type PhonePush, type PushPayload } from '../../src/contract/push'
 import type { Holder } from '../access/caller'
+import type { ServerIdentity } from '../access/server-identity'
 import { JsonFile } from '../storage/json-file'
 
 // Phones whose application is closed. Only the maker of an application can reach them, so one sender does it for all servers.
@@ -16,11 +17,11 @@ const patience = 20_000
 export async function openPhones({
   dataDirectory,
   phonePushUrl,
-  serverId,
+  identity,
 }: {
   dataDirectory: string
   phonePushUrl: string | null
-  serverId: string
+  identity: Pick<ServerIdentity, 'serverId'>
 }) {
   const file = await JsonFile.open<HeldPhone[]>(join(dataDirectory, 'push-phones.json'), [], (raw) => z.array(heldPhone).parse(raw))
   const remove = (token: string) =>
@@ -40,7 +41,7 @@ export async function openPhones({
       const response = await fetch(phonePushUrl, {
         method: 'POST',
         headers: { 'content-type': 'application/json' },
-        body: JSON.stringify(describe(phone, payload, serverId)),
+        body: JSON.stringify(describe(phone, payload, identity.serverId)),
         signal: AbortSignal.timeout(patience),
       })
       if (response.status === 404 || response.status === 410) await remove(phone.token)

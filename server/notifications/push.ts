@@ -15,6 +15,7 @@ import {
 } from '../../src/contract/push'
 import type { Locale } from '../../src/lib/locales'
 import type { Authority, Holder } from '../access/caller'
+import type { ServerIdentity } from '../access/server-identity'
 import type { Log } from '../log'
 import { JsonFile } from '../storage/json-file'
 import { writeIn } from '../texts'
@@ -43,7 +44,7 @@ type Options = {
   dataDirectory: string
   pushServiceUrl: string | null
   phonePushUrl: string | null
-  serverId: string
+  identity: Pick<ServerIdentity, 'serverId'>
   log: Log
   authority: Pick<Authority, 'isValid'>
 }
@@ -68,12 +69,12 @@ export type Push = {
 }
 
 /** Sends notices to the browsers and phones that asked for them and have no window in sight. */
-export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, serverId, log, authority }: Options): Promise<Push> {
+export async function openPush({ dataDirectory, pushServiceUrl, phonePushUrl, identity, log, authority }: Options): Promise<Push> {
   const keys = await openKeys(dataDirectory)
   const file = await JsonFile.open<HeldSubscription[]>(join(dataDirectory, 'push-subscriptions.json'), [], (raw) =>
     z.array(heldSubscription).parse(raw),
   )
-  const phones = await openPhones({ dataDirectory, phonePushUrl, serverId })
+  const phones = await openPhones({ dataDirectory, phonePushUrl, identity })
   const attention = createAttention()
   const isKnown = (installId: string) =>
     [...file.value, ...phones.list()].some((one) => one.installId === installId && authority.isValid(one.holder))

@@ -17,7 +17,8 @@ const program = 'export const answer = 42'
 
 let folder: string
 const http = new Hono()
-const services = { serverId: 'office', firstServerId: 'office' } as Services
+let serverIds = ['office']
+const services = { listServerIds: () => serverIds } as Services
 const named = (ids: string) => page.replace('</head>', `<meta name="morvalen-server" content="${ids}" /></head>`)
 const get = (path: string, headers: Record<string, string> = {}) => http.request(path, { headers })
 
@@ -38,7 +39,7 @@ afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
 describe('pages', () => {
   it('run only their own inline scripts and cannot be framed elsewhere', async () => {
     const response = await get('/?session=ses_1')
-    expect(await response.text()).toBe(named('office office'))
+    expect(await response.text()).toBe(named('office'))
     expect(response.headers.get('content-type')).toBe('text/html; charset=utf-8')
     const policy = response.headers.get('content-security-policy') ?? ''
     const hash = createHash('sha256').update(inlineScript).digest('base64')
@@ -58,10 +59,10 @@ describe('pages', () => {
 
   it('say whose they are, also to a browser that has them from another server at this address', async () => {
     const etag = (await get('/')).headers.get('etag') ?? ''
-    Object.assign(services, { serverId: 'renewed', firstServerId: 'home' })
+    serverIds = ['renewed', 'home']
     const other = await get('/', { 'if-none-match': etag, 'accept-encoding': 'gzip' })
     expect(gunzipSync(await other.arrayBuffer()).toString()).toBe(named('renewed home'))
-    Object.assign(services, { serverId: 'office', firstServerId: 'office' })
+    serverIds = ['office']
   })
 })
 

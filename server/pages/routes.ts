@@ -52,7 +52,7 @@ export const pagesRoom: Room = ({ http }, services) => {
   /** The page has to know whose drafts it may show before it can ask anybody. */
   const answerWithApplication = async (request: Request) => {
     const page = await readPage('index.html')
-    const ids = [services.serverId, services.firstServerId].join(' ')
+    const ids = services.listServerIds().join(' ')
     const named = Buffer.from(page.replace('</head>', `<meta name="${pageServerMeta}" content="${ids}" /></head>`))
     const isPacked = /\bgzip\b/.test(request.headers.get('accept-encoding') ?? '')
     const file = isPacked ? { content: new Uint8Array(await pack(named)), encoding: 'gzip' } : { content: new Uint8Array(named) }

@@ -4,5 +4,5 @@
  */
 export const meantServerHeader = 'x-morvalen-server'
 
-/** Names the server in the page that it sends: its id, and the first one that its data had, which never changes. */
+/** Names the server in the page that it sends: its id, then those that it had before. */
 export const pageServerMeta = 'morvalen-server'

@@ -97,8 +97,9 @@ test('what the browser keeps for one server is not taken for that of another at 
     setItem: (key: string, value: string) => values.set(key, value),
   }
   vi.stubGlobal('window', { localStorage })
-  expect(startFrom('home home')).toBe('url:http://home.test:4780')
-  expect(startFrom('office office')).toBe('url:http://home.test:4780#office')
+  expect(startFrom('home')).toBe('url:http://home.test:4780')
+  expect(startFrom('office')).toBe('url:http://home.test:4780#office')
   // It has taken a new identity since.
   expect(startFrom('renewed home')).toBe('url:http://home.test:4780')
+  expect(startFrom('renewed')).toBe('url:http://home.test:4780')
 })

@@ -1,5 +1,6 @@
 import { pageServerMeta } from '../contract/meant-server'
-import { readText, writeText } from './browser-storage'
+import { isRecord } from '../lib/is-record'
+import { readJson, readText, writeText } from './browser-storage'
 import { runtimeState } from './endpoint-state'
 
 // In a browser the page knows its server by the address alone. Another one may answer there later: with other data, or another machine in
@@ -12,40 +13,47 @@ let isNamed = false
 /** Another server has refused a call before there was a follower. */
 let hasMissed = false
 
-const ownerKey = 'morvalen.pageServer'
-const lastKey = 'morvalen.pageServer.last'
+/** What the browser keeps is found by the page's address. The first server that was known there has it so, each further one with a mark. */
+const marksKey = 'morvalen.pageServers'
+const lastMarkKey = 'morvalen.pageServers.last'
+let ownMark = ''
 
-/**
- * Who sent the page, which the browser may have had for a while. What it keeps is found by the page's address, and belongs to the server
- * that was first known there: another one has a `mark` to be kept apart by.
- */
-export function readPageServer(): { serverId: string; mark: string } | null {
-  const { serverId, firstId } = readIds()
-  if (!serverId || !firstId) return null
-  isNamed = true
-  const owner = readText(ownerKey)
-  if (owner === null) writeText(ownerKey, firstId)
-  return { serverId, mark: owner === null || owner === firstId ? '' : `#${firstId}` }
+function readMarks(): Record<string, string> {
+  const stored = readJson(marksKey)
+  return isRecord(stored) ? (stored as Record<string, string>) : {}
 }
 
-function readIds() {
+/** Who sent the page, which the browser may have had for a while. `mark` belongs to the key of the window's server. */
+export function readPageServer(): { serverId: string; mark: string } | null {
   const meta = globalThis.document?.querySelector<HTMLMetaElement>(`meta[name="${pageServerMeta}"]`)
-  const [serverId, firstId] = meta?.content.split(' ') ?? []
-  return { serverId, firstId }
+  const [serverId, ...formerIds] = meta?.content.split(' ') ?? []
+  if (!serverId) return null
+  const marks = readMarks()
+  const known = [serverId, ...formerIds].find((id) => id in marks)
+  ownMark = known ? marks[known]! : Object.keys(marks).length === 0 ? '' : `#${serverId}`
+  isNamed = true
+  keepMark(serverId)
+  return { serverId, mark: ownMark }
+}
+
+function keepMark(serverId: string): void {
+  const marks = readMarks()
+  if (marks[serverId] !== ownMark) writeText(marksKey, JSON.stringify({ ...marks, [serverId]: ownMark }))
 }
 
 /** Whether this tab, or the last one, had another server at this address. Says so once. */
 export function noteServerChange(): boolean {
-  const { firstId } = readIds()
-  if (!firstId) return false
-  const last = readText(lastKey, 'sessionStorage') ?? readText(lastKey) ?? readText(ownerKey)
-  writeText(lastKey, firstId, 'sessionStorage')
-  writeText(lastKey, firstId)
-  return last !== null && last !== firstId
+  if (!isNamed) return false
+  const last = readText(lastMarkKey, 'sessionStorage') ?? readText(lastMarkKey) ?? ''
+  writeText(lastMarkKey, ownMark, 'sessionStorage')
+  writeText(lastMarkKey, ownMark)
+  return last !== ownMark
 }
 
 export function noteServer(serverId: string): void {
   last = { runtimeKey: runtimeState().runtimeKey, serverId }
+  // Only the page's own server answers. It may have taken another identity.
+  if (isNamed) keepMark(serverId)
 }
 
 /** Who answered last, and is meant by what is written while nobody does. */

@@ -60,7 +60,9 @@ function openLink(url: string): void {
 async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
   const list = typeof serverId === 'string' ? await readDesktopHosts().catch(() => null) : null
   if (list) {
-    const sender = findOldest(list.hosts.filter((host) => hostServerId(host) === serverId))
+    const named = list.hosts.filter((host) => hostServerId(host) === serverId)
+    // It may have taken another identity since.
+    const sender = findOldest(named.length > 0 ? named : list.hosts.filter((host) => host.formerServerId === serverId))
     const current = list.hosts.find(({ id }) => id === currentHostId())
     // A server may not have said yet who it is, and this may be one of its own.
     if (!sender && !(current && hostServerId(current) === undefined)) return void toast.info(t('mobile.notice.unknownServer'))

@@ -3,6 +3,7 @@ import { pause } from '../../lib/pause'
 import { getApiBaseUrl, isSshForwarded, onRuntimeEndpointChanged, onRuntimeRouteChanged } from '../endpoint'
 import { runtimeFetch } from '../request'
 import { captureRuntime } from '../runtime-guard'
+import { askServerId } from '../server-identity'
 import { relayOf } from './connect-link'
 import { findCurrentHost, isCurrentHost, noteCurrentHost } from './current-host'
 import { updateDesktopHost } from './desktop-hosts'
@@ -27,7 +28,7 @@ export function learnServerIds(): () => void {
 /** The window's server has a new identity. By the former one the window would take it for another server. */
 export async function learnNewIdentity(): Promise<void> {
   const host = await findCurrentHost()
-  if (!host) return
+  if (!host) return void (await askServerId())
   for (const end = Date.now() + timeToReturn; ; await pause(pauseBetweenLooks)) {
     const answer = await runtimeFetch('/api/client-auth/connection/candidates', { signal: AbortSignal.timeout(longestAnswer) })
     const { serverId, candidates } = connectionCandidates.parse(await answer.json())
