@@ -2,6 +2,7 @@
 export type ErrorCode =
   | 'server-changed'
   | 'folder-unknown'
+  | 'folder-gone'
   | 'unusable-answer'
   | 'agent-stopped'
   | 'provider-gone'

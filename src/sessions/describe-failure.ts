@@ -12,6 +12,7 @@ import { explainFailuresBy } from '../ui/failure-words'
 const ownFailures: [ErrorCode, TranslationKey][] = [
   ['server-changed', 'common.failure.serverChanged'],
   ['folder-unknown', 'common.failure.folderUnknown'],
+  ['folder-gone', 'common.failure.folderGone'],
   ['unusable-answer', 'common.failure.server'],
   ['agent-stopped', 'common.failure.agentStopped'],
   ['provider-gone', 'common.failure.providerGone'],

@@ -188,6 +188,8 @@ test('a commit stays off a branch that somebody has checked out meanwhile', asyn
   expect([(await commit()).body.code, git('log', '--format=%s'), porcelain()]).toEqual(['changed', 'First', ['?? b.txt']])
   git('switch', 'main')
   expect((await commit()).status).toBe(200)
+  // Another window sends the same a moment later.
+  expect((await commit()).body.code).toBe('changed')
 })
 
 test('a commit takes the place of the last one, unless that is another one by now', async () => {

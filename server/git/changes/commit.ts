@@ -29,6 +29,9 @@ export async function commit(
     if ((!stage && staged.length !== seen.size) || staged.some((path) => !seen.has(path))) {
       throw new HttpFailure(409, 'Other files have been staged meanwhile. Look at the list again, then commit.', { code: 'changed' })
     }
+    if (staged.length === 0 && !unfinished && !amend) {
+      throw new HttpFailure(409, 'Somebody else has committed or taken back these changes.', { code: 'changed' })
+    }
     const text = message.trim()
     if (!text && !unfinished) throw new HttpFailure(400, 'A commit needs a message.', { code: 'message-missing' })
     const how = text ? ['--file=-'] : ['--no-edit', '--cleanup=strip']

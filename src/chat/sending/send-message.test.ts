@@ -1,3 +1,5 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -5,6 +7,8 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { setCurrentSession } from '../../sessions/current-session'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { archiveSession } from '../../sessions/operations/session-lifecycle'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { comeToRest, makeSession, openSessionWindow, readTranscript } from '../../sessions/test-session-window'
@@ -73,6 +77,18 @@ test.each(['Explain this', '/show markdown'])('the context of a refused "%s" sta
   setTrouble(noTrouble)
   await send(session, text, ['A quote'])
   expect(await received(session.id)).toEqual(['synthetic', 'user'])
+})
+
+test('what is sent to an archived session whose folder is gone works nowhere else', async () => {
+  const lost = join(server.project, 'lost')
+  await mkdir(lost)
+  useProjectsStore.setState({ projects: [{ id: 'p', path: server.project }] })
+  const session = await makeSession('Stranded', { directory: lost })
+  await archiveSession(session.id)
+  await rm(lost, { recursive: true })
+  await expect(send(session, 'Go on')).rejects.toThrow('gone')
+  expect(await received(session.id)).toEqual([])
+  expect((await server.agent.session.get({ sessionID: session.id })).location.directory).toBe(lost)
 })
 
 test('a prompt that runs although the answer was an error counts as sent', async () => {

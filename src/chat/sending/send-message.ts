@@ -11,10 +11,12 @@ import { createMessageId } from '../../lib/message-id'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
+import { getDirectoryAvailability } from '../../runtime/opencode/directory-availability'
 import { NotSentError } from '../../runtime/opencode/errors'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../sessions/drafts/prompt-history-store'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
+import { findSessionProjectRoot } from '../../sessions/directories/session-project'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { returnFromArchive } from '../../sessions/operations/return-from-archive'
@@ -142,7 +144,14 @@ function beforeSessionSend(sessionId: string, isUnseen: boolean): void {
 async function leaveArchive(sessionId: string): Promise<void> {
   // A session comes back with those that worked for it, and these never alone.
   const session = findSession([...listAncestors(sessionId)].at(-1) ?? sessionId)
-  if (session?.time.archived) await returnFromArchive(session)
+  if (!session?.time.archived) return
+  const root = normalizeCandidatePath(findSessionProjectRoot(session))
+  const isElsewhere = root !== null && root !== normalizeCandidatePath(session.directory)
+  // It would come back in the project's own folder, for which this message was not written.
+  if (isElsewhere && (await getDirectoryAvailability(session.directory)) === 'missing') {
+    throw withCode(new NotSentError('The folder of this session is gone.'), 'folder-gone')
+  }
+  await returnFromArchive(session)
 }
 
 function toFilePart({ mimeType, dataUrl, filename }: SendAttachment): FileToSend {

@@ -15,9 +15,10 @@ import { editChangedFile } from '../changes/change-files'
 import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
+import { CommitFailure } from '../changes/commit-failure'
 import { endMessageOfCommit } from '../changes/commit-staged'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
-import { useCommitWork } from '../changes/commit-store'
+import { changeCommitWork, commitKey, useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
 import { SubmodulesNotice } from '../network/submodules-notice'
 import { WithheldNotice } from '../worktrees/withheld-notice'
@@ -52,7 +53,7 @@ function Repository({ directory, visible }: GitViewProps) {
     visible && !isBeingMade && !isOfChat,
   )
   const [dialog, setDialog] = useState<GitDialogName | null>(null)
-  const { amended, success } = useCommitWork(directory)
+  const { amended, success, failure } = useCommitWork(directory)
   const isAmending = amended !== null
   const commit = status?.commit
   useEffect(() => void (commit && endMessageOfCommit(directory)), [directory, commit])
@@ -102,6 +103,7 @@ function Repository({ directory, visible }: GitViewProps) {
     )
   }
   if (!status) return <LoadingRepository />
+  const canWriteCommit = canCommit(status) || (isAmending && !status.attentionReason)
   return (
     // In a window that a keyboard leaves low it scrolls as a whole.
     <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
@@ -153,8 +155,16 @@ function Repository({ directory, visible }: GitViewProps) {
           <CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} />
         </div>
       )}
-      {(canCommit(status) || (isAmending && !status.attentionReason)) && (
-        <CommitComposer directory={directory} status={status} isVisible={visible} />
+      {canWriteCommit && <CommitComposer directory={directory} status={status} isVisible={visible} />}
+      {/* Another window may have committed the same files in that moment. */}
+      {!canWriteCommit && failure && (
+        <div className="m-2.5 mt-1">
+          <CommitFailure
+            directory={directory}
+            failure={failure}
+            onDismiss={() => changeCommitWork(commitKey(directory), { failure: null })}
+          />
+        </div>
       )}
       {/* Who sees the history sees the commit in it. */}
       <p aria-live="polite" className="sr-only">

@@ -54,6 +54,7 @@ export const common = {
   'common.failure.noAnswer': 'The server does not answer.',
   'common.failure.server': 'The server answered with an error.',
   'common.failure.agentStopped': 'OpenCode is not running.',
+  'common.failure.folderGone': 'The folder of this session is gone. Move the session to its project first, then send again.',
   'common.failure.providerGone': 'The provider of this model is no longer connected. Choose another model, or connect it again.',
   'common.failure.serverChanged': 'You switched to another server meanwhile.',
   'common.failure.sessionGone': 'The session was deleted.',

@@ -1,6 +1,6 @@
 import { spaceIdOfDirectory, spaceDirectory } from '../../contract/space-folders'
 import { translateNow } from '../../i18n/translate-now'
-import { normalizeCandidatePath, normalizePath } from '../../lib/paths'
+import { isPathWithin, normalizeCandidatePath, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
@@ -29,6 +29,7 @@ import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-tar
 import { readLastDraftFolder, readLastDraftTarget, writeLastDraftFolder, writeLastDraftTarget } from './last-draft-target'
 import { findProjectForDirectory } from '../projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'
+import { useRealFolders } from '../projects/real-folders'
 import { tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
@@ -58,18 +59,26 @@ export function createDraftId(): number {
   return lastDraftId
 }
 
-/** The chats of a deleted space can only be read: what comes next goes into its project. */
-function leaveDeletedSpace(directory: string | null): string | null {
+/** Where whatever comes next in the window's folder begins. */
+function findNextFolder(): string | null {
+  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const id = spaceIdOfDirectory(directory)
   const space = id === null ? undefined : useDeletedSpaces.getState().spaces[spaceDirectory(id)]
-  return normalizeCandidatePath(space?.projectDirectory) ?? directory
+  // The chats of a deleted space can only be read.
+  if (space) return normalizeCandidatePath(space.projectDirectory) ?? directory
+  // Of a project that is opened by a link, sessions from elsewhere may name the folder itself.
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
+  if (owner?.kind !== 'project' || isPathWithin(directory, owner.scopeDirectory)) return directory
+  const real = useRealFolders.getState().folders[owner.scopeDirectory] ?? ''
+  return owner.scopeDirectory + directory!.slice(real.length)
 }
 
 /** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
 export function wishOfNewSession(): DraftWish {
   const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
   if (currentSessionId === null) return {}
-  const directory = leaveDeletedSpace(normalizeCandidatePath(useDirectoryStore.getState().currentDirectory))
+  const directory = findNextFolder()
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
   const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
   // On another device the session may have been archived, and its worktree removed.
@@ -104,12 +113,12 @@ useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: befo
 /** Where a draft with this wish would go now. */
 export function findDraftTarget(wish: DraftWish): DraftTarget {
   const { projects, activeProjectId } = useProjectsStore.getState()
-  const { currentDirectory, homeDirectory } = useDirectoryStore.getState()
+  const { homeDirectory } = useDirectoryStore.getState()
   return chooseDraftTarget(wish, {
     projects,
     activeProjectId,
     worktrees: useSessionUiStore.getState().availableWorktreesByProject,
-    currentDirectory: leaveDeletedSpace(normalizeCandidatePath(currentDirectory)),
+    currentDirectory: findNextFolder(),
     lastTarget: readLastDraftTarget(),
     isInEditor: isVSCodeWebView(),
     isChatFolder: (path) => isChatDirectoryPath(path, homeDirectory),
