@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { isMiniChatWindow } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
@@ -12,7 +13,8 @@ import { useCoveringZone } from '../panels/zones/zone-view'
 
 /** Says whether something hides the chat: a panel that has no room beside it, a page, the settings, and on phones the list of sessions. */
 export function CoverOfChat() {
-  const isBelowPanel = useCoveringZone(usePanelDirectory()) !== null
+  // A small window has no panels. Those that it knows are open in the main one.
+  const isBelowPanel = useCoveringZone(usePanelDirectory()) !== null && !isMiniChatWindow()
   const isBelowPage = useUIStore((state) => getOpenMainSurface(state) !== null || state.isSettingsDialogOpen)
   const isBelowList = useUIStore((state) => state.isMobile && state.isSessionSwitcherOpen)
   const isCovered = isBelowPanel || isBelowPage || isBelowList

@@ -6,6 +6,7 @@ import type { MultirunMetadata } from '../../contract/sessions'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
+import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { createSessionId } from '../../lib/message-id'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getMultiRunIndex, type MultiRunGroup, type MultiRunMember } from '../../sessions/attempts/run-index'
@@ -97,6 +98,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
       selectedProjectId: project?.id,
       title: [run.title, labelOfMember({ membership })].join(' · '),
       metadata: { multirun: membership },
+      permissionMode: resolveCopyPermissionMode(...finished.map(({ source }) => source.sessionId)),
       ...(isCode && {
         ownWorktree: {
           requestId: createWorktreeRequestId(),

@@ -3,6 +3,7 @@ import { generateWorktreeName } from '../../git/worktrees/worktree-names'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { translateNow } from '../../i18n/translate-now'
 import { usualBudget } from '../../kit/pickers/goal-offer'
+import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { setWorktreeMetadata } from '../../sessions/current-session'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
@@ -30,12 +31,13 @@ export type SourceAnswer = { sessionId: string; text: string; directory: string 
 /** Opens a new session whose first prompt is the instructions and the answer. Settles when there is one, or the prompt is back in a composer. */
 export async function startFromAnswer(answer: SourceAnswer, choices: ForkSessionChoices): Promise<void> {
   const attention = noteAttention()
+  const permissionMode = resolveCopyPermissionMode(answer.sessionId)
   const source = normalizeCandidatePath(answer.directory)
   if (!source) throw new Error('Source session directory is unavailable')
   const { providerID, modelID, agent, variant, instructions, isGoal } = choices
   const made = choices.createWorktree ? await makeWorktree(answer.sessionId, source) : null
   const { sessionId, placed } = startWork({
-    place: { directory: made ? folderInWorktree(made.worktree) : source, selectedProjectId: made?.project.id },
+    place: { directory: made ? folderInWorktree(made.worktree) : source, selectedProjectId: made?.project.id, permissionMode },
     choice: { providerID, modelID, agent, variant: variant || undefined },
     prompt: {
       text: `${instructions.trim()}\n\n---\n\n${answer.text.trim()}`,

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 
 /** Main windows listen to it (app/effects/mini-chat-presence.ts). */
 const channelName = 'morvalen:mini-chat-presence'
@@ -16,7 +17,7 @@ export function useReportViewed(): void {
     const send = (viewed: boolean) => channel.postMessage({ type: 'mini-chat-session-presence', sessionId, directory, viewed })
     let wasViewed = false
     const report = () => {
-      const isViewed = document.visibilityState === 'visible' && document.hasFocus()
+      const isViewed = document.visibilityState === 'visible' && document.hasFocus() && !useChatCoverStore.getState().isCovered
       if (isViewed || wasViewed) send(isViewed)
       wasViewed = isViewed
     }
@@ -30,7 +31,9 @@ export function useReportViewed(): void {
       [window, 'pagehide', leave],
     ]
     for (const [target, event, listener] of events) target.addEventListener(event, listener)
+    const stopFollowingCover = useChatCoverStore.subscribe(report)
     return () => {
+      stopFollowingCover()
       clearInterval(timer)
       for (const [target, event, listener] of events) target.removeEventListener(event, listener)
       leave()

@@ -27,11 +27,11 @@ export async function applyNewSessionPermissionMode(sessionId: string, chosen?: 
 
 const fromCareful: readonly PermissionMode[] = ['ask', 'safety', 'auto']
 
-/** What is made of a session does nothing unasked that the session itself would ask for, nor what a new one would. */
-export function resolveCopyPermissionMode(sourceId: string): PermissionMode {
-  const ofSource = usePermissionStore.getState().getSessionMode(sourceId)
+/** What is made of sessions does nothing unasked that one of them would ask for, nor what a new one would. */
+export function resolveCopyPermissionMode(...sourceIds: string[]): PermissionMode {
+  const ofSources = sourceIds.map((id) => usePermissionStore.getState().getSessionMode(id))
   const ofNew = resolveNewSessionPermissionMode(null, useUIStore.getState().permissionDefaultMode) ?? 'ask'
-  return fromCareful.find((one) => one === ofSource || one === ofNew)!
+  return fromCareful.find((one) => ofSources.includes(one) || one === ofNew)!
 }
 
 /** Answers whether that could be done. If not, the user is told. */

@@ -165,3 +165,9 @@ it.each([
   useUIStore.setState({ permissionDefaultMode })
   expect(resolveCopyPermissionMode('source')).toBe(mode)
 })
+
+it('what is made of several sessions is as careful as the most careful of them', () => {
+  usePermissionStore.setState({ modes: { bold: 'auto', careful: 'ask' } })
+  useUIStore.setState({ permissionDefaultMode: 'auto' })
+  expect([resolveCopyPermissionMode('bold'), resolveCopyPermissionMode('bold', 'careful')]).toEqual(['auto', 'ask'])
+})

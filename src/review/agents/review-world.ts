@@ -1,5 +1,5 @@
 import { hiddenMark } from '../../contract/message-queue'
-import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
+import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { rememberSessionChoice, resolveSendSelection } from '../../config/choices/send-choice'
 import { renderMagicPrompt } from '../../config/magic-prompts'
@@ -14,7 +14,6 @@ import { createSession } from '../../sessions/operations/create-session'
 import { deleteSession } from '../../sessions/operations/session-lifecycle'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { useUIStore } from '../../shell/ui-store'
 import { clearRecordedSessionError } from '../../sync/activity/session-errors'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { listAncestors } from '../../sync/session-family'
@@ -70,8 +69,9 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
         const { model, agent } = resolveSendSelection(choice)
         const metadata = withMorvalenMetadata({}, { kind: 'review', originalSessionID })
         await createSession({ id, title, directory, metadata, model, agent, mode: 'background' })
-        const mode = resolveNewSessionPermissionMode(null, useUIStore.getState().permissionDefaultMode)
-        if (mode) await usePermissionStore.getState().setSessionMode(id, mode)
+        const mode = resolveCopyPermissionMode(originalSessionID)
+        // Without a mode of its own a session asks.
+        if (mode !== 'ask') await usePermissionStore.getState().setSessionMode(id, mode)
       }
       assertRuntimeUnchanged(runtimeKey)
       await updateSessionMetadata(originalSessionID, directory, (held) => withMorvalenMetadata(held, { reviewSessionID: id }), runtimeKey)

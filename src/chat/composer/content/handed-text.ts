@@ -9,6 +9,7 @@ import { findMainChat } from '../../../sessions/drafts/content-place'
 import { identityOfNewSession, setDraftPermissionMode, wishOfNewSession } from '../../../sessions/drafts/session-draft'
 import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
 import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenText } from './composer-texts'
+import type { GoalWish } from '../../sending/send-types'
 import type { HiddenParts } from './hidden-parts'
 
 // What is written in two windows may be two texts, so that the words of one don't show in the other by themselves. When another
@@ -25,6 +26,7 @@ export type HandedText = {
   mentions: string[]
   inputMode: 'normal' | 'shell'
   hidden?: readonly HiddenParts[]
+  goal?: GoalWish
   /** With what it would have gone out. */
   choice?: SendChoice | null
   /** Of the session that it begins. */
@@ -36,15 +38,15 @@ export async function handOverText(identity: DraftIdentity): Promise<(() => Prom
   const written = getComposerText(identity)
   const text = writtenText(written)
   if (!text) return async () => {}
-  const { mentions, inputMode, hidden } = written
+  const { mentions, inputMode, hidden, goal } = written
   const { sessionId } = identity
   const chosen = {
     choice: readChatChoice(sessionId),
     permissionMode: sessionId === null ? useSessionUiStore.getState().newSessionDraft.permissionMode : undefined,
   }
-  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden, ...chosen }
+  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden, goal, ...chosen }
   if (!(await changeRecords(owner, [handed]))) return null
-  changeComposerText(identity, { text: '', recall: null })
+  changeComposerText(identity, { text: '', recall: null, goal: undefined })
   saveComposerTexts()
   return () => goOnWith(handed)
 }
@@ -62,6 +64,7 @@ export async function goOnWith(handed: HandedText, { runtimeKey, directory, sess
   const { id, text, mentions, inputMode, hidden } = handed
   if (!(await readRecords<HandedText>(owner)).some((waiting) => waiting.id === id)) return
   restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode, hidden)
+  if (handed.goal) changeComposerText({ runtimeKey, directory, sessionId }, { goal: handed.goal })
   takeOverChoice(handed, { runtimeKey, directory, sessionId })
   await changeRecords(owner, [], [id])
 }
