@@ -11,7 +11,7 @@ const typeset = new Map<string, string | null>()
 const mostTypeset = 2_000
 
 /** In characters. What is longer stays text: typesetting it would hold up the whole window. */
-const longestFormula = 5_000
+const longestFormula = 3_000
 const longestTogether = 20_000
 
 const marked = /<span data-md-math="(inline|display)">([^<]*)<\/span>/g

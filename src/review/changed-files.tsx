@@ -47,7 +47,7 @@ const leastForLayouts = 480
 /** In pixels. */
 const nameHeight = 36
 /** The most files that are open at first. Where there are more, only their names show. */
-const mostOpenAtFirst = 30
+export const mostOpenAtFirst = 30
 
 type ChangedFilesProps = Omit<SectionPlace, 'isSplit' | 'canSplit' | 'canChange'> & {
   /** Tells it from others. */

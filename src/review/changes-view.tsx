@@ -13,7 +13,7 @@ import { Button } from '../ui/button'
 import { LoadFailure } from '../ui/load-failure'
 import { Placeholder } from '../ui/placeholder'
 import { useHostPlace } from '../source-control/data/host-place'
-import { ChangedFiles } from './changed-files'
+import { ChangedFiles, mostOpenAtFirst } from './changed-files'
 import { ChangesOfPull } from './comments/changes-of-pull'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useCommentsFollowRenames } from './comments/follow-renames'
@@ -61,11 +61,12 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
   const scope = hasRepository ? readReviewScope(tab.diffScope) : 'turn'
+  const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {
-    if (!status || !place) return null
+    if (!status || !place || !isCounted) return null
     const list = (side: 'working' | 'staged') => listRepositoryFiles(status, changedLines, side, place)
     return { working: list('working'), staged: list('staged') }
-  }, [status, changedLines, place])
+  }, [status, changedLines, place, isCounted])
   const host = useHostPlace(repository, isGitRepo === true)
   const hasHost = hasRepository && host.state === 'ready'
   const checkedOut = branch && branch !== 'HEAD' ? branch : null
@@ -201,6 +202,24 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
       <WaitingComments directory={directory} />
     </div>
   )
+}
+
+/** In milliseconds. */
+const longestCount = 3_000
+
+/**
+ * From their changed lines it is known how high open files will be. Without these the first ones would push the others down as they
+ * come. Of many files only the names show.
+ */
+function useIsCounted(hasCounts: boolean, fileCount: number | undefined): boolean {
+  const [isLate, setLate] = useState(false)
+  const isListed = fileCount !== undefined
+  useEffect(() => {
+    if (!isListed) return undefined
+    const timer = setTimeout(() => setLate(true), longestCount)
+    return () => clearTimeout(timer)
+  }, [isListed])
+  return hasCounts || isLate || (isListed && fileCount > mostOpenAtFirst)
 }
 
 const noFiles: readonly ReviewFile[] = []

@@ -4,7 +4,6 @@ import type { PullStatus } from '../../contract/trackers'
 import { fetchStatus, watchStatus } from '../../git/state/git-state'
 import { type GitDirectoryState, useGitStore } from '../../git/state/git-store'
 import { useProjectRepository } from '../../git/state/repository-place'
-import { useDirectoryBranch } from '../../git/state/use-branches'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
@@ -24,6 +23,7 @@ import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import type { DiffCounts } from '../../kit/diffs/tool-changes'
 import { WorkStatusRow, WorkStatusSection, WorkStatusText } from '../../kit/panels/panel-parts'
 import { ProjectActionRows } from './project-action-rows'
+import { useRootBranch } from '../start/use-root-branch'
 import { type SectionProps, useSurfaceOpener } from './section-props'
 
 /** The project that the session works in, and how its repository stands. A chat without a project has none. */
@@ -33,7 +33,7 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const { repository, hasNone } = useProjectRepository(directory, true)
-  const branch = useDirectoryBranch(hasNone ? null : repository)
+  const branch = useRootBranch(hasNone ? null : repository)
   const { status, changedLines } = useChanges(hasNone ? null : repository)
   const pull = useBranchPull(hasNone ? null : repository, branch)
   const changedFiles = useChangedFiles(hasNone ? null : repository, status)

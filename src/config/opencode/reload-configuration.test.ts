@@ -4,6 +4,8 @@ import { createFakeServer } from '../../runtime/opencode/test-server'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
+import { changeDirectoryConfig, useConfigStore } from '../config-store'
+import { testAgent } from '../test-catalogue'
 import { refreshConfigurationAfterRestart } from './reload-configuration'
 import { restartOpenCode } from './restart-opencode'
 
@@ -24,6 +26,17 @@ test('only what changed is read again', async () => {
   server.answers['GET /api/config/skills'] = { skills: [] }
   await refreshConfigurationAfterRestart({ scopes: ['skills'] })
   expect(server.calls()).toEqual(['GET /api/opencode/health', 'GET /api/config/skills'])
+})
+
+test('after a restart the folder on screen is read, then those that were opened before, and no others', async () => {
+  useProjectsStore.setState({ projects: ['/shop', '/blog', '/never'].map((path) => ({ id: path, path })), activeProjectId: '/shop' })
+  useConfigStore.setState({ settingsDefaultsLoaded: true })
+  for (const directory of ['/shop', '/blog']) changeDirectoryConfig(directory, { agents: [testAgent('build')] })
+  const listAgents = vi.spyOn(opencodeClient, 'listAgents').mockResolvedValue([testAgent('build')])
+  await refreshConfigurationAfterRestart({ scopes: ['agents'], mode: 'projects' })
+  const folders = () => [...new Set(listAgents.mock.calls.map(([directory]) => directory))]
+  await vi.waitFor(() => expect(folders()).toEqual(['/shop', '/blog']))
+  listAgents.mockRestore()
 })
 
 test.each([

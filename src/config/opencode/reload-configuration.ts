@@ -1,5 +1,6 @@
 import type { ConfigWriteAnswer } from '../../contract/config'
 import { translateNow } from '../../i18n/translate-now'
+import { oneAtATime } from '../../lib/in-turn'
 import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
@@ -8,7 +9,9 @@ import { refreshCommands } from '../catalogues/commands-store'
 import { refreshSkillsCatalog } from '../catalogues/skills-catalog-store'
 import { refreshSkills } from '../catalogues/skills-store'
 import { type ConfigChangeScope, normalizeConfigScopes } from '../config-changes'
+import { getDirectoryConfig } from '../config-store'
 import { resolveRefreshDirectory } from '../default-directory'
+import { directoryKeyOf } from '../directory-key'
 import { requestConfig } from '../config-requests'
 import { invalidateAgentCache, loadAgents } from '../loading/load-agents'
 import { invalidateProviderCache, loadProviders } from '../models/load-providers'
@@ -58,15 +61,33 @@ function findDirectories(mode: 'active' | 'projects'): string[] {
 const source = 'agentsStore:refreshConfig'
 
 async function reloadProviders(directories: readonly string[], mode: 'active' | 'projects'): Promise<void> {
+  const known = directories.filter(isKnown('providers'))
   invalidateModelMetadataCache()
   // What the user chose in the folders stays.
   invalidateProviderCache(mode === 'active' ? directories[0] : undefined)
-  await Promise.all(directories.map((directory) => loadProviders({ directory, source, fresh: true })))
+  await readShownFirst(directories[0], known, (directory) => loadProviders({ directory, source, fresh: true }))
 }
 
 async function reloadAgents(directories: readonly string[]): Promise<void> {
+  const known = directories.filter(isKnown('agents'))
   for (const directory of directories) invalidateAgentCache(directory)
-  await Promise.all([refreshAgents(directories), ...directories.map((directory) => loadAgents({ directory, source }))])
+  await Promise.all([refreshAgents(directories), readShownFirst(directories[0], known, (directory) => loadAgents({ directory, source }))])
+}
+
+/** Whether this window has asked for the list. The others are read once somebody opens their project. */
+const isKnown = (list: 'providers' | 'agents') => (directory: string) =>
+  getDirectoryConfig(directoryKeyOf(directory) ?? '')[list].length > 0
+
+/** Answers after the folder on screen. The others follow one by one: many questions at once would hold up the user's own. */
+async function readShownFirst(
+  shown: string | undefined,
+  known: readonly string[],
+  read: (directory: string) => Promise<unknown>,
+): Promise<void> {
+  const runtime = captureRuntime()
+  if (shown) await read(shown)
+  const inTurn = oneAtATime()
+  for (const directory of known) if (directory !== shown) void inTurn(() => runtime.isCurrent() && read(directory))
 }
 
 /** The user has to restart OpenCode: it is not this server's. */

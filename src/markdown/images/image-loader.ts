@@ -7,6 +7,7 @@ import { ensureRealtimeAuthToken } from '../../runtime/url-token'
 import { type MarkdownImageGrants, requestMarkdownImageGrants } from './image-grants'
 import { layoutMarkdownImageRow } from './image-row'
 import { isImageData, isLocalSource, isVideoFile } from './media-sources'
+import { playOn } from './play-on'
 import type { ShowPopup } from '../popup-request'
 import { loadWorkspaceImage, validateImageDataUrl } from './workspace-images'
 
@@ -30,8 +31,6 @@ export const loadedVideoName = 'data-morvalen-markdown-video'
 const videoPlaceClass = 'mv-md-video'
 
 const mostSources = 200
-/** In seconds. A film that is broken at one place goes on for less before it fails again. */
-const longestStumble = 5
 
 /** What a click on an image shows: its file is asked for again, because the address of before may have run out. */
 type Preview = { filename: string; resolveUrl(): Promise<string> }
@@ -125,18 +124,9 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     if (retriedVideos.has(target)) return showName()
     retriedVideos.add(target)
     try {
-      const { currentTime, paused } = target
       const url = await resolveSource(source, true)
       if (!isWanted()) return
-      Object.assign(target, { src: url, currentTime })
-      if (!paused) target.play().catch(() => {})
-      // Each address holds for an hour or two: one with which the film went on may run out as well.
-      const notePlaying = () => {
-        if (target.currentTime < currentTime + longestStumble) return
-        retriedVideos.delete(target)
-        target.removeEventListener('timeupdate', notePlaying)
-      }
-      target.addEventListener('timeupdate', notePlaying, { signal })
+      playOn(target, url, () => retriedVideos.delete(target), signal)
     } catch {
       if (isWanted()) showName()
     }

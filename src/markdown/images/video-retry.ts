@@ -5,6 +5,7 @@ import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRuntimeUrlToken } from '../../runtime/url-token'
 import { loadedVideoName } from './image-loader'
 import { isExternalSource } from './media-sources'
+import { playOn } from './play-on'
 
 const retried = new WeakSet<HTMLVideoElement>()
 
@@ -25,14 +26,13 @@ async function retry(video: HTMLVideoElement): Promise<void> {
   const source = video.getAttribute('src') ?? ''
   if (retried.has(video) || !isRuntimeFile(source)) return showName(video, source)
   retried.add(video)
-  // Each address holds for an hour or two: one that worked may run out as well.
-  video.addEventListener('playing', () => retried.delete(video), { once: true })
   try {
     await ensureRuntimeUrlToken(getApiBaseUrl())
     if (!video.isConnected) return
     const { searchParams } = new URL(source, location.href)
     searchParams.delete(urlTokenParameter)
-    video.src = await loadableAddress(signedAsset('/api/fs/raw', searchParams))
+    const address = await loadableAddress(signedAsset('/api/fs/raw', searchParams))
+    playOn(video, address, () => retried.delete(video))
   } catch {
     if (video.isConnected) showName(video, source)
   }

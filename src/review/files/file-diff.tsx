@@ -298,8 +298,10 @@ function LargeDiff({ count, onShow }: { count: number; onShow: () => void }) {
 export function estimateHeight({ path, lines, status, isDeleted }: FileChange): number {
   if (isImageFile(path)) return unreadPictureHeight
   const count = lines ? lines.insertions + lines.deletions : 1
-  const unchanged = status.letter === 'A' || isDeleted ? 0 : 6
-  return count > mostChangedLines ? 36 : (count + unchanged) * 20
+  if (count > mostChangedLines) return 36
+  // Most changes are one part of a file, with three lines and a fold on either side.
+  const around = status.letter === 'A' || isDeleted ? 0 : 2 * (3 * 20 + 24)
+  return count * 20 + around
 }
 
 /** As high as the diff will be, so that little moves when it comes. Only one that takes long has a wheel: many at once would flicker. */

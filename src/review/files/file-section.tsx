@@ -20,6 +20,7 @@ import { useDiffScroller } from '../diff/diff-scroller'
 import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { type ComparedPoint, readFileDiff } from './diff-source'
+import { isImageFile } from '../../lib/file-kinds'
 import { rememberFocus } from './remember-focus'
 import { shownPathOf, type RepositoryScope, type ReviewFile } from './review-files'
 
@@ -63,6 +64,9 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
   if (isOpen && isNear && !isMade) setMade(true)
   const headerHeight = useFileHeaderHeight()
   const height = isOpen ? estimateHeight(file) : 0
+  // It comes with the lines, and has its place before: the buttons beside it do other things.
+  const hasMenu =
+    useDeviceInfo().hasCoarsePointer && props.canChange && !file.change?.nested && file.change?.index !== 'U' && !isImageFile(path)
   const title = (
     <>
       {onToggle && <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0" />}
@@ -104,7 +108,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
           />
         )}
         <FileTools {...{ file, directory, panelDirectory, scope, compared }} />
-        {isOpen && <span ref={setMenuPlace} className="empty:hidden" />}
+        {isOpen && <span ref={setMenuPlace} className={hasMenu ? 'min-w-touch' : 'empty:hidden'} />}
       </h2>
       {isOpen &&
         (isMade ? (

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { Icon } from '../../../ui/icons/icon'
@@ -21,13 +22,14 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
   const isInSpace = spaceIdOfDirectory(directory) !== null
   const isReachable = isOwnMachineReachable(directory)
   const discovered = discovery.state === 'ready' ? discovery.servers.filter(({ url }) => !isApplicationAddress(url)) : null
-  const servers = mergeServers(announced, discovered)
+  const servers = useSteadyOrder(mergeServers(announced, discovered))
   const shown = servers.filter(({ port, isAnnounced }) => isAnnounced || !hiddenPorts.includes(port))
   const hiddenCount = servers.length - shown.length
 
   return (
-    <div className="flex size-full min-h-0 flex-col items-center overflow-y-auto px-4 py-8">
-      <div className="my-auto flex w-full max-w-sm flex-col items-center gap-1 text-center">
+    // It begins at a fixed height: what comes below must not move the rest.
+    <div className="flex size-full min-h-0 flex-col items-center overflow-y-auto px-4 py-8 before:shrink before:basis-1/4">
+      <div className="flex w-full max-w-sm flex-col items-center gap-1 text-center">
         <Icon name="global" className="mb-1 size-6 text-muted-foreground" />
         <h2 className="font-medium">{t('contextPanel.browser.empty')}</h2>
         <p className="text-balance text-muted-foreground">{t('contextPanel.browser.emptyHint')}</p>
@@ -61,6 +63,16 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
         )}
       </div>
     </div>
+  )
+}
+
+/** Those found later come behind the others, not where the pointer may be. The ones that the project has just started stand first. */
+function useSteadyOrder(servers: readonly ServerEntry[]): ServerEntry[] {
+  const [order, setOrder] = useState<readonly number[]>([])
+  const newcomers = servers.filter(({ port }) => !order.includes(port))
+  if (newcomers.length > 0) setOrder([...order, ...newcomers.map(({ port }) => port)])
+  return servers.toSorted(
+    (one, other) => Number(other.isAnnounced) - Number(one.isAnnounced) || order.indexOf(one.port) - order.indexOf(other.port),
   )
 }
 

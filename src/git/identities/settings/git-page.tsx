@@ -74,7 +74,8 @@ function Identities() {
         headerEnd={known && newButton}
       >
         {!known && !failure && (
-          <p className="px-3.5 py-3">
+          // As high as what most people have here: the switches below are in reach already.
+          <p className="min-h-26 px-3.5 py-3">
             <Spinner className="size-4 text-muted-foreground" />
           </p>
         )}
