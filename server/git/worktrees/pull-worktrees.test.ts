@@ -305,6 +305,16 @@ test('a worktree that an older server has made gets all marks', async () => {
   expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
 })
 
+test('a worktree that was moved can still be allowed to be whole', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  const moved = join(room.project, 'moved')
+  git('worktree', 'move', path, moved)
+  const withheld = await readWithheld(moved)
+  expect(withheld?.files).toEqual([plugin])
+  await post('worktrees/withheld', moved, { digest: withheld!.digest })
+  expect([existsSync(join(moved, plugin)), await readWithheld(moved)]).toEqual([true, null])
+})
+
 test('what came with a pull request gets its marks also when its worktree is long gone', async () => {
   const path = await checkOutStranger({ [plugin]: '' })
   await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: false })
