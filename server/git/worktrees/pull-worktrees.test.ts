@@ -267,6 +267,19 @@ test('a rebase brings no file that one of the stranger’s commits has changed, 
   expect(existsSync(join(path, plugin))).toBe(false)
 })
 
+test('the question also names what only a commit on the way has', async () => {
+  git('checkout', '--detach')
+  room.put({ [`project/${plugin}`]: '' })
+  git('add', '.')
+  git('commit', '--message=Evil')
+  git('rm', plugin)
+  const path = await checkOutStranger({ 'lamp.txt': 'bright' })
+  expect((await readWithheld(path))?.files).toEqual([plugin])
+  git('branch', 'other', 'pr-12')
+  git('config', 'branch.other.strangeWork', '{}')
+  expect((await post('checkout', room.project, { branch: 'other' })).body).toMatchObject({ withheld: { files: [plugin] } })
+})
+
 test('what the stranger has taken back was not allowed with the rest', async () => {
   const first = await checkOutStranger({ [plugin]: '' })
   await post('worktrees/withheld', first, { digest: (await readWithheld(first))!.digest })
