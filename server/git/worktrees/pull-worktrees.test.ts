@@ -267,6 +267,19 @@ test('a rebase brings no file that one of the stranger’s commits has changed, 
   expect(existsSync(join(path, plugin))).toBe(false)
 })
 
+test('the question also names what only a commit on the way has', async () => {
+  git('checkout', '--detach')
+  room.put({ [`project/${plugin}`]: '' })
+  git('add', '.')
+  git('commit', '--message=Evil')
+  git('rm', plugin)
+  const path = await checkOutStranger({ 'lamp.txt': 'bright' })
+  expect((await readWithheld(path))?.files).toEqual([plugin])
+  git('branch', 'other', 'pr-12')
+  git('config', 'branch.other.strangeWork', '{}')
+  expect((await post('checkout', room.project, { branch: 'other' })).body).toMatchObject({ withheld: { files: [plugin] } })
+})
+
 test('what the stranger has taken back was not allowed with the rest', async () => {
   const first = await checkOutStranger({ [plugin]: '' })
   await post('worktrees/withheld', first, { digest: (await readWithheld(first))!.digest })
@@ -303,6 +316,16 @@ test('a worktree that an older server has made gets all marks', async () => {
   await Worktrees.open(room.services)
   expect(room.git(path, 'config', 'core.hooksPath').trim()).toBe('/dev/null')
   expect((await readWithheld(await begin(room.project, 'attempt', 'pr-12')))?.files).toEqual([plugin])
+})
+
+test('a worktree that was moved can still be allowed to be whole', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  const moved = join(room.project, 'moved')
+  git('worktree', 'move', path, moved)
+  const withheld = await readWithheld(moved)
+  expect(withheld?.files).toEqual([plugin])
+  await post('worktrees/withheld', moved, { digest: withheld!.digest })
+  expect([existsSync(join(moved, plugin)), await readWithheld(moved)]).toEqual([true, null])
 })
 
 test('what came with a pull request gets its marks also when its worktree is long gone', async () => {

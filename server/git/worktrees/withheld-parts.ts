@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
 import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout } from '../checkout'
-import { listWorktrees } from '../repository'
+import { findCommit, listWorktrees } from '../repository'
 import { withoutHooks } from '../run/change-checkout'
-import { refuseEndless } from '../run/endless-trees'
-import { askGit, runGit, tryGit } from '../run/run-git'
+import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
+import { askGit, runGit, tryAskGit, tryGit } from '../run/run-git'
 
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
 // stranger's work these files are left out until the user has seen them. For git they are not missing, and no commit removes them.
@@ -68,7 +68,23 @@ export type StartedBesides = Pick<WithheldParts, 'commands' | 'variables'>
 export async function listWithheld(path: string, besides: StartedBesides): Promise<WithheldParts> {
   // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))
-  return describeParts(marked, besides)
+  const [main] = await listWorktrees(path)
+  const [start, end] = [main && (await findCommit(main.path, 'HEAD')), await findCommit(path, 'HEAD')]
+  return describeParts([...marked, ...(start && end ? await listPassing(path, start, end) : [])], besides)
+}
+
+/**
+ * What a single commit on the way has, and perhaps not the last one. Whoever looks at that commit, or rebases and stops there, has it on
+ * the disk.
+ */
+async function listPassing(path: string, start: string, end: string): Promise<string[]> {
+  // Where nothing is committed yet, it begins with a mere tree.
+  const range = (await findCommit(path, start)) ? `${start}..${end}` : end
+  await refuseEndlessHistory(path, range)
+  const options = ['--format=', '--name-only', '-c', '--no-renames', '--diff-filter=d', '-z']
+  const { output } = await tryAskGit(path, ['log', ...options, range, '--'])
+  const files = await findWithheld(path, [...new Set(output.split('\0').filter(Boolean))])
+  return files.map((file) => `${end}\t${file}`)
 }
 
 /** The same for a checkout that has all of its files, and would get these from other commits. */
@@ -77,10 +93,9 @@ export async function listIncoming(path: string, range: string, besides: Started
   const output = await askGit(path, ['diff', '--raw', '--no-abbrev', '--no-renames', '--diff-filter=d', '-z', range, '--'])
   const changes = new Map([...output.matchAll(/:(\d+ \d+ \w+ \w+) \w\0([^\0]+)\0/g)].map(([, change = '', file = '']) => [file, change]))
   const files = await findWithheld(path, [...changes.keys()])
-  return describeParts(
-    files.map((file) => `${changes.get(file)}\t${file}`),
-    besides,
-  )
+  const [start = '', end = ''] = range.split(/\.{2,3}/)
+  const lines = [...files.map((file) => `${changes.get(file)}\t${file}`), ...(await listPassing(path, start, end))]
+  return describeParts(lines, besides)
 }
 
 /** `lines`: what git says of each file, which names its content. */
@@ -88,7 +103,7 @@ function describeParts(lines: readonly string[], besides: StartedBesides): Withh
   const digest = createHash('sha256')
     .update(JSON.stringify([besides.commands, besides.variables, lines]))
     .digest('base64url')
-  return { ...besides, digest, files: lines.map((line) => line.slice(line.indexOf('\t') + 1)) }
+  return { ...besides, digest, files: [...new Set(lines.map((line) => line.slice(line.indexOf('\t') + 1)))] }
 }
 
 export async function bringWithheld(path: string): Promise<void> {

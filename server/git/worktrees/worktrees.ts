@@ -243,12 +243,13 @@ export class Worktrees implements WorktreeKeeper {
 
   async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
     const { withheld, project = (await listWorktrees(path))[0]!.path } = this.book.find(path) ?? {}
-    if (!withheld) {
+    // One that was moved, or made in a terminal from here, has the marks without an entry in the book.
+    if (!withheld && !(await hasWithheldParts(path))) {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
     const variables = await listVariablesIn(this.services, [project])
-    return { of: 'checkout', ...(await listWithheld(path, { commands: withheld.commands, variables })) }
+    return { of: 'checkout', ...(await listWithheld(path, { commands: withheld?.commands ?? [], variables })) }
   }
 
   /** The user has read that list, and takes the rest. The setup goes on after the answer. */
