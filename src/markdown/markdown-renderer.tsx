@@ -72,7 +72,7 @@ function RenderedPart({
     preferRuntimeEditor: apis?.runtime.isVSCode ?? false,
     enabled: enableFileReferences && !isStreaming,
   })
-  useMarkdownLinkPolicy(containerRef)
+  useMarkdownLinkPolicy(containerRef, directory)
   useVideoRetry(containerRef)
   const context = useMarkdownDecorationContext(theme, usePreviewOpener(directory))
   useRenderedMarkdownBlocks(contentRef, {
@@ -176,7 +176,7 @@ export function SimpleMarkdownRenderer({
     preferRuntimeEditor: apis?.runtime.isVSCode ?? false,
     enabled: enableFileReferences,
   })
-  useMarkdownLinkPolicy(containerRef)
+  useMarkdownLinkPolicy(containerRef, directory)
   useVideoRetry(containerRef)
   useRenderedMarkdownBlocks(contentRef, {
     text: body,

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { hashToken, proveToken } from '../../lib/token-proof'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { runtimeState } from '../../runtime/endpoint-state'
+import { writeHostGlobal } from '../../runtime/host-globals'
 import { readDesktopHosts, saveDesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { installPhone } from '../../runtime/hosts/test-phone'
 import { toast } from '../../ui/toast'
@@ -69,6 +70,27 @@ test('whoever signs in on a phone that keeps no secret goes on, and hears that i
   const tell = vi.spyOn(toast, 'info')
   setRuntimeEndpoint({ apiBaseUrl: added.apiUrl, runtimeKey: 'host:new' })
   await keepClientToken({ clientToken: 'given' })
+  expect(runtimeState().clientToken).toBe('given')
+  expect(tell).toHaveBeenCalledOnce()
+})
+
+test('a device that signs in again shows that it was let in before, and says when its new token can’t be kept', async () => {
+  const login = vi.fn((_request: unknown) => ({ token: 'given' }))
+  const tell = vi.spyOn(toast, 'info').mockClear()
+  onTestFinished(() => {
+    writeHostGlobal('__MORVALEN_DESKTOP__', undefined)
+    tell.mockRestore()
+    vi.unstubAllGlobals()
+  })
+  vi.stubGlobal('fetch', async () => Response.json({}, { status: 503 }))
+  const invoke = async (name: string, request: unknown) => {
+    if (name !== 'desktop_remote_password_login') throw new Error('The list is damaged')
+    return login(request)
+  }
+  writeHostGlobal('__MORVALEN_DESKTOP__', { invoke })
+  setRuntimeEndpoint({ apiBaseUrl: 'http://home.test', runtimeKey: 'host:home', clientToken: 'former' })
+  expect(await enterServer('secret', false)).toMatchObject({ kind: 'signed-in' })
+  expect(login).toHaveBeenCalledWith(expect.objectContaining({ requestHeaders: { Authorization: 'Bearer former' } }))
   expect(runtimeState().clientToken).toBe('given')
   expect(tell).toHaveBeenCalledOnce()
 })

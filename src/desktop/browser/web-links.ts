@@ -5,20 +5,21 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import { hasDevTunnels } from './dev-tunnels'
+import { openOutside } from './open-outside'
 
 /** The links in texts open beside the chat, unless the user wants their own browser. */
 export function WebLinks(): null {
-  useEffect(() => registerWebPageOpener(openBesideChat), [])
+  useEffect(() => registerWebPageOpener(openPage), [])
   return null
 }
 
-function openBesideChat(url: string): boolean {
+function openPage(url: string, folder?: string): boolean {
   const { openLinksInBrowserPanel, isMobile, openContextPreview } = useUIStore.getState()
-  const directory = getChatDirectory()
-  if (!canDriveBrowser() || isMobile || !directory) return false
-  // Another browser would look for it on this device.
-  const isOfOtherMachine = isLoopbackUrl(url) && hasDevTunnels(directory)
-  if (!openLinksInBrowserPanel && !isOfOtherMachine) return false
-  openContextPreview(directory, url)
+  const chat = getChatDirectory()
+  if (!canDriveBrowser() || isMobile || !chat) return false
+  const origin = folder || chat
+  if (openLinksInBrowserPanel) openContextPreview(chat, url, origin)
+  else if (isLoopbackUrl(url) && hasDevTunnels(origin)) void openOutside(url, origin)
+  else return false
   return true
 }

@@ -80,14 +80,14 @@ export function registerSessionLinkOpener(opener: SessionLinkOpener): void {
   sessionLinkOpener = opener
 }
 
-export function useMarkdownLinkPolicy(containerRef: RefObject<HTMLElement | null>): void {
+export function useMarkdownLinkPolicy(containerRef: RefObject<HTMLElement | null>, directory: string): void {
   useEffect(() => {
     if (!containerRef.current) return undefined
     return attachMarkdownLinkPolicy(containerRef.current, {
       openAppLink: (url) => void openExternalLink(url),
-      openExternalHttp: openWebLink,
+      openExternalHttp: (url) => openWebLink(url, directory),
       openSessionLink: (url, ownOrigins) => !isVSCodeWebView() && (sessionLinkOpener?.(url, ownOrigins) ?? false),
       ownOrigins: [location.origin, URL.canParse(getApiBaseUrl()) ? new URL(getApiBaseUrl()).origin : ''].filter(Boolean),
     })
-  }, [containerRef])
+  }, [containerRef, directory])
 }

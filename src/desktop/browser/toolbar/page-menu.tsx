@@ -1,7 +1,6 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
-import { openExternalLink } from '../../../ui/external-link'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import {
@@ -12,7 +11,7 @@ import {
   DropdownMenuTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import { toast } from '../../../ui/toast'
-import { openDevTunnelUrl } from '../dev-tunnels'
+import { openOutside } from '../open-outside'
 import type { PageTab } from '../page-view/page-tab'
 
 /** What is done with a page now and then. */
@@ -35,13 +34,6 @@ export function PageMenu({ tab, directory, address, zoom }: { tab: PageTab; dire
     }
     if (await confirmQuestion.ask(question)) await clear('cookies')
   }
-  const openOutside = async () => {
-    try {
-      await openExternalLink(await openDevTunnelUrl(address, directory))
-    } catch (error) {
-      toast.failure(t('contextPanel.browser.failed.title', { url: previewUrlHost(address) }), error)
-    }
-  }
   const item = (icon: IconName, label: string, onSelect: () => void, more = {}) => (
     <DropdownMenuItem onSelect={onSelect} {...more}>
       <Icon name={icon} />
@@ -54,7 +46,7 @@ export function PageMenu({ tab, directory, address, zoom }: { tab: PageTab; dire
         <IconButton icon="more-2" label={t('contextPanel.browser.more')} disabled={!address} />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-56">
-        {item('external-link', t('contextPanel.browser.openExternal'), () => void openOutside())}
+        {item('external-link', t('contextPanel.browser.openExternal'), () => void openOutside(address, directory))}
         {item('restart', t('contextPanel.browser.hardReload'), () => tab.reloadWithoutCache())}
         <DropdownMenuSeparator />
         {item('add', t('contextPanel.browser.zoomIn'), () => tab.zoomBy(1), { closeOnClick: false })}
