@@ -1,7 +1,6 @@
 import { create } from 'zustand'
 import type { MorvalenMetadata } from '../contract/sessions'
 import type { SettingsRecord } from '../contract/settings'
-import { useRealFolders } from './projects/real-folders'
 import type { OwnWorktree } from './worktrees/own-worktree'
 import { readPersistedWorktrees, writePersistedWorktrees } from './worktrees/persisted-worktrees'
 import type { WorktreeMetadata, WorktreeRecord, WorktreesByProject } from './worktrees/worktree-records'
@@ -144,6 +143,3 @@ function worktreesOf(availableWorktreesByProject: WorktreesByProject) {
 useSessionUiStore.subscribe(({ availableWorktreesByProject }, previous) => {
   if (availableWorktreesByProject !== previous.availableWorktreesByProject) writePersistedWorktrees(availableWorktreesByProject)
 })
-
-// Whoever shows which project a folder belongs to listens to these lists.
-useRealFolders.subscribe(() => useSessionUiStore.setState(({ availableWorktreesByProject: held }) => worktreesOf(new Map(held))))

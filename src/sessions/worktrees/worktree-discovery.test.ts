@@ -1,8 +1,10 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { WorktreeBootstrap, WorktreeEntry } from '../../contract/git'
 import { pause } from '../../lib/pause'
-import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
+import { installRuntimeSwitchReset } from '../../runtime/switch-reset'
 import { setWorktreeMetadata } from '../current-session'
+import { findProjectForDirectory } from '../projects/find-project'
 import { useSessionUiStore } from '../session-ui-store'
 import {
   getWorktreeBootstrapState,
@@ -30,7 +32,8 @@ async function answerCall(path: string): Promise<Response> {
 async function describeProject(directory: string) {
   const answer = await answerCall('worktrees')
   if (!answer.ok) return { directory, error: 'fatal: not a git repository' }
-  return { directory, repository: { projectDirectory: '/main', worktreeRoot: directory, branch: 'x', ...(await answer.json()) } }
+  const { realFolder, ...repository } = await answer.json()
+  return { directory, realFolder, repository: { projectDirectory: '/main', worktreeRoot: directory, branch: 'x', ...repository } }
 }
 
 const fetch = vi.fn(async (address: string, init?: RequestInit) => {
@@ -78,6 +81,24 @@ test('the worktrees of a project, by label; neither its own checkout nor the mai
     ['beta', 'beta', '/w/b/web'],
     ['z', '', '/w/z'],
   ])
+})
+
+test('what works in the folder behind a linked project belongs to it as soon as the server says where the link leads, and to no other server', async () => {
+  const projects = [{ path: '/link' }]
+  const find = () => findProjectForDirectory(projects, useSessionUiStore.getState().availableWorktreesByProject, '/real/src')?.project
+  const heard = vi.fn()
+  onTestFinished(useSessionUiStore.subscribe(heard))
+  answers.worktrees = [{ worktrees: [], realFolder: '/real' }]
+  expect(find()).toBeUndefined()
+  for (let asked = 0; asked < 2; asked += 1) await discoverProjectCheckouts({ path: '/link' }, { force: true })
+  expect([find(), heard.mock.calls.length]).toEqual([projects[0], 1])
+  onTestFinished(installRuntimeSwitchReset())
+  const runtimeKeys = ['host:elsewhere', getRuntimeKey()]
+  const found = runtimeKeys.map((runtimeKey) => {
+    setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey })
+    return find()
+  })
+  expect(found).toEqual([undefined, projects[0]])
 })
 
 test('many who ask share an answer; who wants it fresh gets it fresh; a failure keeps the last one', async () => {

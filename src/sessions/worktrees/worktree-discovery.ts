@@ -54,9 +54,12 @@ export function discoverProjectCheckouts(project: { path: string }, { force = fa
     .then(
       ({ repository, realFolder }) => {
         const checkouts = repository ? describeCheckouts(repository) : null
-        if (isCurrent()) {
-          known.set(key, { checkouts, at: Date.now() })
-          if (realFolder) noteRealFolder(project.path, realFolder)
+        if (isCurrent()) known.set(key, { checkouts, at: Date.now() })
+        const isSameServer = key === keyOf(project.path)
+        if (realFolder && isSameServer && noteRealFolder(project.path, realFolder)) {
+          // Whoever shows which project a folder belongs to listens to these lists.
+          const { availableWorktreesByProject, setAvailableWorktrees } = useSessionUiStore.getState()
+          setAvailableWorktrees(new Map(availableWorktreesByProject))
         }
         return checkouts
       },
