@@ -136,8 +136,9 @@ describe('names from outside', () => {
     room.put('dotfiles/lint/inner/x.md', '')
     room.put('secret/SKILL.md', '---\nname: stolen\n---\n')
     room.put('secret/key', 'Secret')
-    for (const folder of ['agents', 'skills']) mkdirSync(join(room.userConfig, folder), { recursive: true })
+    for (const folder of ['agents', 'skills', 'snippets']) mkdirSync(join(room.userConfig, folder), { recursive: true })
     symlinkSync('../../../dotfiles/own.md', join(room.userConfig, 'agents/linked.md'))
+    symlinkSync('../../../dotfiles/own.md', join(room.userConfig, 'snippets/linked.md'))
     symlinkSync('../../../dotfiles/lint', join(room.userConfig, 'skills/lint'))
     symlinkSync('../../../secret', join(room.disk, 'dotfiles/lint/inner/out'))
 
@@ -146,6 +147,7 @@ describe('names from outside', () => {
     expect((await room.call('GET', '/api/config/agents/team%2Flinked/config')).body).toMatchObject({ config: { system: 'Mine' } })
     expect(room.read('dotfiles/own.md')).toContain('Mine')
     expect((await room.call('DELETE', '/api/config/agents/team%2Flinked', {})).status).toBe(200)
+    expect((await room.call('GET', '/api/config/snippets')).body).toMatchObject([{ name: 'linked', content: 'Mine' }])
 
     expect((await room.call('PUT', '/api/config/skills/lint/files/x', { content: 'x' })).status).toBe(200)
     expect((await room.call('GET', '/api/config/skills/lint/files/inner%2Fout%2Fkey')).status).toBe(400)

@@ -26,7 +26,7 @@ export async function pathInside(folder: string, name: string): Promise<string> 
   return path
 }
 
-/** The user may keep agents, commands and plugins behind links, as in a folder of dotfiles. Those in a project may be a stranger's. */
+/** The user may keep agents, commands, snippets and plugins behind links, as in a folder of dotfiles. Those in a project may be a stranger's. */
 export async function itemPath({ scope, folder }: { scope: ConfigScope; folder: string }, name: string): Promise<string> {
   return scope === 'user' ? join(folder, checkName(name)) : pathInside(folder, name)
 }

@@ -11,7 +11,7 @@ import { listFiles, toChanges } from '../definitions/definitions'
 import { changeDefinition, parseDefinition } from '../editing/definition-text'
 import type { Values } from '../editing/differences'
 import { editText, inTurn, readText } from '../editing/text-file'
-import { checkName, pathInside } from '../names'
+import { checkName, itemPath } from '../names'
 import { type ConfigPlace, findTarget, placeFor, readTarget } from '../places'
 import { expandSnippets } from './expand-snippets'
 
@@ -37,9 +37,9 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
       const request = await readBody(context.req.raw, name === 'expand' ? snippetExpansion.or(newSnippet) : newSnippet)
       if ('text' in request) return answerJson({ text: expandSnippets(request.text, await listSnippets(target.places)) })
       const { content: text, scope, ...fields } = request
-      const folder = folderOf(placeFor(target, scope === 'project' ? 'project' : 'user'))
+      const place = placeFor(target, scope === 'project' ? 'project' : 'user')
       await inTurn(async () => {
-        const file = await pathInside(folder, `${name}.md`)
+        const file = await pathOf(place, name)
         await editText(file, (content) => {
           if (content !== null) throw new HttpFailure(409, `There is a snippet "${name}" already.`, { code: 'name-taken', name })
           return changeDefinition(file, null, { fields: toChanges(fields), text })
@@ -87,6 +87,10 @@ function folderOf({ folder }: ConfigPlace): string {
   return join(folder, 'snippets')
 }
 
+function pathOf(place: ConfigPlace, name: string): Promise<string> {
+  return itemPath({ scope: place.scope, folder: folderOf(place) }, `${name}.md`)
+}
+
 /** The project's come first. Files that cannot be read are left out. */
 async function listSnippets(places: readonly ConfigPlace[]): Promise<SnippetAnswer[]> {
   const found = await Promise.all(
@@ -99,7 +103,7 @@ async function listSnippets(places: readonly ConfigPlace[]): Promise<SnippetAnsw
 }
 
 async function readSnippet(place: ConfigPlace, name: string): Promise<SnippetAnswer | null> {
-  const filePath = await pathInside(folderOf(place), `${name}.md`)
+  const filePath = await pathOf(place, name)
   const content = await readText(filePath)
   if (content === null) return null
   const { fields, text } = parseDefinition(filePath, content)

@@ -79,6 +79,7 @@ export const spaces = {
   'spaces.delete.title': 'Delete “{name}”?',
   'spaces.delete.body': 'Its files are deleted for good. Its chats go into the archive, where you can read them.',
   'spaces.delete.unapplied': 'It has changes that this project doesn’t have.',
+  'spaces.delete.unsaved': 'Files are open there with text that isn’t saved.',
   'spaces.delete.otherWork': 'There is also work that is not in its files now, and would be lost: {names}.',
   'spaces.delete.partly': 'Only some of its changes have reached your files. Without the space they can’t be taken back.',
   'spaces.delete.unknown': 'Nobody can tell whether it has changes that this project doesn’t have.',

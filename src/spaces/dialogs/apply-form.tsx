@@ -4,6 +4,7 @@ import { recognizeServerText } from '../../contract/server-texts'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { getGitBranches } from '../../git/api/branches-api'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
+import { UnsavedFilesNotice } from '../../git/changes/unsaved-files-notice'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { formatFileSize } from '../../i18n/file-size'
@@ -29,6 +30,8 @@ import { formatJournalTime } from './blocked-connections'
 import { freeBranchSlug } from './branch-slug'
 import { Choice } from './choice'
 import { StartButton } from './start-button'
+import { useFileDraftsStore } from '../../kit/files/drafts-store'
+import { listUnsavedFiles } from '../../kit/files/file-drafts'
 import { useRead } from '../../kit/use-read'
 
 /** Brings what was done in a space into its project. */
@@ -59,6 +62,13 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     if (state === 'running' && wasStopped.current) again()
     wasStopped.current = state !== 'running'
   }, [state, again])
+  // What is still in an editor would stay behind, and go with the space.
+  const unsavedCount = useFileDraftsStore(() => listUnsavedFiles(space.directory).length)
+  const formerCount = useRef(unsavedCount)
+  useEffect(() => {
+    if (unsavedCount < formerCount.current) again()
+    formerCount.current = unsavedCount
+  }, [unsavedCount, again])
   const [as, setAs] = useState<ApplyRequest['as']>('branch')
   const [writtenBranch, setBranch] = useState<string | null>(null)
   const branch = writtenBranch ?? freeBranchSlug(name, value?.branches ?? [])
@@ -75,6 +85,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
   // A branch holds everything. What was written into files can only be taken back while there is the space.
   const mayGo =
     !isWorking &&
+    unsavedCount === 0 &&
     way === 'branch' &&
     preview?.nestedRepositories.count === 0 &&
     preview.otherWork.count === 0 &&
@@ -175,6 +186,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           {allowedSpaceActions(space).includes('start') && <StartButton spaceId={id} />}
         </p>
       )}
+      <UnsavedFilesNotice directory={space.directory} />
       {preview && (
         <>
           <p>

@@ -7,6 +7,8 @@ import {
   spaceLoss,
   spaceRemoval,
 } from '../../contract/spaces'
+import { storedFileDrafts } from '../../kit/files/draft-records'
+import { listUnsavedFiles } from '../../kit/files/file-drafts'
 import { formatList } from '../../i18n/format-list'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
@@ -33,6 +35,7 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
     describe: async (hasChanged) => {
       reading = callServer(`/api/spaces/${id}/changes`, spaceLoss)
       const loss = await Promise.race([reading, pause(longestLook).then(() => nobodyKnows)]).catch(() => nobodyKnows)
+      await storedFileDrafts
       const space = useSpacesStore.getState().journey?.get(id)
       return space ? describeLoss(space, loss, hasChanged) : null
     },
@@ -42,7 +45,7 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
 }
 
 function describeLoss(
-  { id, name, state, interruption }: SpaceEntry,
+  { id, name, state, interruption, directory }: SpaceEntry,
   { hasChanges, isAtWork, otherWork, queued }: Omit<SpaceLoss, 'state'>,
   hasChanged: boolean,
 ): ConfirmDialogOptions {
@@ -51,6 +54,7 @@ function describeLoss(
     isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
     hasChanges === null && translateNow('spaces.delete.unknown'),
     hasChanges && translateNow('spaces.delete.unapplied'),
+    listUnsavedFiles(directory).length > 0 && translateNow('spaces.delete.unsaved'),
     otherWork.length > 0 && translateNow('spaces.delete.otherWork', { names: formatList(otherWork.map(revealInName)) }),
     queued > 0 && translateNow(byCount(queued, 'spaces.delete.queuedSingle', 'spaces.delete.queuedPlural'), { count: queued }),
   ]
