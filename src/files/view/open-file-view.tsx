@@ -2,6 +2,7 @@ import { type FocusEvent, type KeyboardEvent, useCallback, useEffect, useEffectE
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import { isExcalidrawFile } from '../../lib/file-kinds'
 import { pathBaseName, relativePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { FileContentCommentOverlay } from '../../review/comments/file-content-comment-overlay'
@@ -9,6 +10,7 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
+import { Button } from '../../ui/button'
 import { LateView } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
@@ -195,7 +197,23 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           )}
         </div>
       )}
+      {/* At the end: editors of extensions may come a moment later, and nothing moves when this goes. */}
+      {isText && isExcalidrawFile(path) && editors.length === 0 && <DrawingHint />}
     </section>
+  )
+}
+
+function DrawingHint() {
+  const { t } = useI18n()
+  const action = (
+    <Button size="xs" variant="outline" onClick={() => useUIStore.getState().requestSettingsJump('extensions')}>
+      {t('filesView.excalidraw.extensions')}
+    </Button>
+  )
+  return (
+    <PanelNotice side="bottom" actions={action}>
+      {t('filesView.excalidraw.hint')}
+    </PanelNotice>
   )
 }
 

@@ -41,6 +41,9 @@ export const filesView = {
   'filesView.diagram.description': 'Diagrams are drawn by a page on the web. It gets the whole diagram from you.',
   'filesView.diagram.open': 'Open with {host}',
 
+  'filesView.excalidraw.hint': 'This is a drawing. An extension can show and edit it as one.',
+  'filesView.excalidraw.extensions': 'Extensions',
+
   'filesView.symbols.placeholder': 'Go to symbol',
   'filesView.symbols.noneInFile': 'This file has no symbols.',
   'filesView.symbols.noMatches': 'No symbols found',
