@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
+import { useI18nStore } from '../i18n/i18n-store'
 import { withCode } from '../lib/error-code'
 import { ServerCallError } from '../runtime/call-server'
 import { OpenCodeApiError } from '../runtime/opencode/errors'
@@ -23,4 +24,13 @@ test.each([
   [undefined, undefined],
 ])('%s is told in words', (error, words) => {
   expect(describeFailure(error)).toEqual(words)
+})
+
+afterEach(() => useI18nStore.setState({ locale: 'en' }))
+
+test('words of others keep their full stops at the end of each line in Hebrew', () => {
+  useI18nStore.setState({ locale: 'he' })
+  expect(describeFailure(new Error('fatal: no such branch.\nTry another.'))).toBe(
+    '\u2068fatal: no such branch.\u2069\n\u2068Try another.\u2069',
+  )
 })

@@ -1,6 +1,6 @@
 import type { TranslationKey } from '../i18n/translate'
 import { translateFailure } from '../i18n/translate-failure'
-import { translateNow } from '../i18n/translate-now'
+import { keepOwnOrder, translateNow } from '../i18n/translate-now'
 import { type ErrorCode, hasErrorCode } from '../lib/error-code'
 import { isRecord } from '../lib/is-record'
 import { ServerCallError } from '../runtime/call-server'
@@ -28,7 +28,7 @@ export function describeMissingSession(error: unknown): string | undefined {
 /** What the server refuses every day has a code, and a text in `i18n/en/failure.ts`. The rest it says in its own words. */
 function describeRefusal({ code, answer, message }: Pick<ServerCallError, 'code' | 'answer' | 'message'>): string | undefined {
   const { details } = isRecord(answer) ? answer : {}
-  return (code && translateFailure(code, { ...(answer as object), ...(details as object) })) || message || undefined
+  return (code && translateFailure(code, { ...(answer as object), ...(details as object) })) || keepOwnOrder(message) || undefined
 }
 
 /** Why something failed, as a sentence for the user; nothing where nobody knows. */
@@ -45,7 +45,10 @@ export function describeFailure(error: unknown): string | undefined {
   }
   const isUnanswered = isTransientNetworkError(error) || (error instanceof Error && isTransientNetworkError(error.cause))
   if (isUnanswered) return translateNow('common.failure.noAnswer')
-  return (error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')) || undefined
+  return (
+    keepOwnOrder(error instanceof OpenCodeApiError ? error.detail : error instanceof Error ? error.message : String(error ?? '')) ||
+    undefined
+  )
 }
 
 /** Describes a failure where something has to be said in any case. */

@@ -33,7 +33,11 @@ export function ServerUpdateOffer() {
       {kind === 'manual' && (
         <div role="status" className="flex flex-col gap-2">
           {!result?.available && <p className="text-error">{t('startup.serverOutdated.noUpdate')}</p>}
-          {error && <p className="text-muted-foreground">{error}</p>}
+          {error && (
+            <p className="text-muted-foreground">
+              <bdi>{error}</bdi>
+            </p>
+          )}
           {result?.installBlocked === 'desktop-host' ? (
             <p>{t('updateDialog.desktopHostInstall', { version: result.version ?? '' })}</p>
           ) : (

@@ -108,7 +108,11 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
               .join(' ')}
           </span>
         </p>
-        {reason && <p className="wrap-anywhere">{reason}</p>}
+        {reason && (
+          <p className="wrap-anywhere">
+            <bdi>{reason}</bdi>
+          </p>
+        )}
         {checker && (
           <p className="text-meta text-muted-foreground">
             {t('chat.goal.dialog.evaluationModelLabel')} {checker}

@@ -40,7 +40,7 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
         onClick={() => openGoalDialog(place)}
       >
         <Icon name="target" className={`size-3.5 shrink-0 ${color}`} />
-        <span className="min-w-0 truncate text-foreground">{text}</span>
+        <bdi className="min-w-0 truncate text-foreground">{text}</bdi>
         <span className={`flex shrink-0 items-center gap-1.5 ${color}`}>
           {isBeingChecked && <Spinner className="size-3" />}
           {t(isBeingChecked ? 'chat.goal.status.evaluating' : label)}

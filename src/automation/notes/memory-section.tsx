@@ -141,7 +141,9 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
               controls={menu(entry)}
               footer={<MemoryMeta entry={entry} />}
             >
-              <p className="line-clamp-2 wrap-anywhere text-muted-foreground">{entry.body}</p>
+              <p className="line-clamp-2 wrap-anywhere text-muted-foreground">
+                <bdi>{entry.body}</bdi>
+              </p>
             </EntryCard>
           ))}
         </ul>

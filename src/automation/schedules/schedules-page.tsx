@@ -274,7 +274,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
   return (
     <li className="flex flex-col gap-1.5 rounded-lg border bg-elevated p-3">
       <div className="flex items-center gap-3">
-        <span className={`min-w-0 grow truncate font-medium ${enabled ? '' : 'text-muted-foreground'}`}>{name}</span>
+        <bdi className={`min-w-0 grow truncate font-medium ${enabled ? '' : 'text-muted-foreground'}`}>{name}</bdi>
         {look && <StatusBadge tone={look.tone}>{t(look.label)}</StatusBadge>}
         <ToggleSwitch
           checked={enabled && !loopApproval}

@@ -33,7 +33,9 @@ export function StartDialog({ request, onClose }: { request: StartRequest | null
                 : 'rightSidebar.contextNotesTodo.sendDialog.title.newSession',
             )}
           </DialogTitle>
-          <DialogDescription className="line-clamp-3">{shown?.subject}</DialogDescription>
+          <DialogDescription className="line-clamp-3">
+            <bdi>{shown?.subject}</bdi>
+          </DialogDescription>
         </DialogHeader>
         {shown && <StartForm request={shown} onClose={onClose} />}
       </DialogContent>

@@ -144,7 +144,7 @@ function Chips({ place, drafts, previewHost, className }: ChipsProps) {
           }}
         >
           <Icon name={icon} className={key === 'pr-check' ? 'size-3.5 text-error' : 'size-3.5 text-muted-foreground'} />
-          <span className="truncate">{label}</span>
+          <bdi className="truncate">{label}</bdi>
           {isCounted && <span className="font-medium text-info tabular-nums">{length}</span>}
         </button>
       ))}

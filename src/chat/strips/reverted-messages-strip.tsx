@@ -58,7 +58,7 @@ function RevertedMessages({ sessionId, directory, revert }: StripProps & { rever
     <div role="group" aria-label={t('chat.revertPopover.title')}>
       {items.length === 1 ? (
         <StripRow icon="arrow-go-back">
-          <span className="line-clamp-2 py-1">{title}</span>
+          <bdi className="line-clamp-2 py-1">{title}</bdi>
           <span className="flex min-w-0 flex-1 text-faint-foreground">{texts}</span>
           {restore}
         </StripRow>

@@ -61,7 +61,7 @@ export function MiniChatHeader() {
               {branch && (
                 <>
                   <Icon name="git-branch" className="size-3 shrink-0" />
-                  <span className="truncate">{branch}</span>
+                  <bdi className="truncate">{branch}</bdi>
                 </>
               )}
             </span>

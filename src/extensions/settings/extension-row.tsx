@@ -68,7 +68,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
             {waiting && <StatusBadge tone="info">{t('settings.extensions.update.waiting')}</StatusBadge>}
             {update && <StatusBadge tone="info">{t('settings.extensions.update.badge', { version: update.version })}</StatusBadge>}
           </span>
-          {description && <span className="text-meta wrap-anywhere text-muted-foreground">{description}</span>}
+          {description && <bdi className="text-meta wrap-anywhere text-muted-foreground">{description}</bdi>}
         </button>
         {(needsApproval || waiting) && enabled && !isBlocked && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => askForApproval(guest)}>

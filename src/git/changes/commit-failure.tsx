@@ -15,7 +15,9 @@ export function CommitFailure({ directory, failure: { text, code }, onDismiss }:
   return (
     <div role="alert" className="flex flex-col gap-2 rounded-md border border-error-border bg-error-background p-2">
       <div className="flex items-start gap-2">
-        <p className="max-h-50 min-w-0 flex-1 overflow-auto font-mono text-meta wrap-anywhere whitespace-pre-wrap">{text}</p>
+        <p className="max-h-50 min-w-0 flex-1 overflow-auto font-mono text-meta wrap-anywhere whitespace-pre-wrap">
+          <bdi>{text}</bdi>
+        </p>
         <IconButton icon="close" label={t('gitView.commit.dismiss')} className="-m-1 size-6" onClick={onDismiss} />
       </div>
       {code === 'locked' && (

@@ -31,7 +31,7 @@ export function GitmojiPicker({ onPick, onClose }: { onPick: (code: string) => v
                   {emoji}
                 </span>
                 <span className="font-mono text-meta text-muted-foreground">{code}</span>
-                <span className="truncate">{description}</span>
+                <bdi className="truncate">{description}</bdi>
               </CommandItem>
             ))}
           </CommandList>

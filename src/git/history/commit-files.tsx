@@ -44,7 +44,9 @@ export function CommitFiles({ directory, hash }: { directory: string; hash: stri
   return (
     <>
       {message.includes('\n') && (
-        <p className="max-h-60 overflow-y-auto py-1 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">{body}</p>
+        <p className="max-h-60 overflow-y-auto py-1 wrap-anywhere whitespace-pre-wrap text-muted-foreground select-text">
+          <bdi>{body}</bdi>
+        </p>
       )}
       {isEndOfClone && <p className="py-1 text-muted-foreground">{t('gitView.history.endOfClone')}</p>}
       {files.length === 0 && <p className="py-1 text-muted-foreground">{t('gitView.history.noFiles')}</p>}

@@ -49,7 +49,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
               {subject}
             </span>
           </span>
-          <span className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</span>
+          <bdi className={`${meta} hidden w-40 truncate @2xl:block`}>{author}</bdi>
           <span className={`${meta} @2xl:w-21`}>{formatCommitTime(time, now)}</span>
           <span className={`${meta} hidden font-mono @2xl:block`}>{hash.slice(0, 8)}</span>
         </button>

@@ -32,7 +32,11 @@ export function OperationSteps({ steps }: { steps: readonly Step[] }) {
           </span>
           <span className="min-w-0 wrap-anywhere">
             {text}
-            {reason && <span className="block whitespace-pre-line text-error">{reason}</span>}
+            {reason && (
+              <span className="block whitespace-pre-line text-error">
+                <bdi>{reason}</bdi>
+              </span>
+            )}
           </span>
         </li>
       ))}

@@ -127,7 +127,11 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
       }
     >
       {/* What ssh says of it is long, and the advice says the same. */}
-      {advice !== 'UNKNOWN_HOST' && <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">{error?.message}</p>}
+      {advice !== 'UNKNOWN_HOST' && (
+        <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">
+          <bdi>{error?.message}</bdi>
+        </p>
+      )}
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
       {advice && <p>{isPartRefused ? t('gitView.transfer.advice.partRefused') : t(`gitView.transfer.advice.${advice}`)}</p>}
     </PanelNotice>

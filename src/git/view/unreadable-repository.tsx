@@ -30,7 +30,9 @@ export function UnreadableRepository({ directory, failure }: { directory: string
   )
   return (
     <Placeholder isFailure title={t('gitView.failed.title')} action={action}>
-      <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">{failure}</span>
+      <span className="block font-mono text-meta wrap-anywhere whitespace-pre-wrap select-text">
+        <bdi>{failure}</bdi>
+      </span>
     </Placeholder>
   )
 }

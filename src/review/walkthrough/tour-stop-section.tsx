@@ -32,7 +32,7 @@ export const TourStopSection = memo(function TourStopSection({
         </span>
         <div className="flex min-w-0 flex-col gap-1.5">
           <h3 className="flex flex-wrap items-center gap-x-2 text-ui-header font-semibold">
-            <span className="wrap-anywhere">{stop.title}</span>
+            <bdi className="wrap-anywhere">{stop.title}</bdi>
             <ImportanceBadge importance={stop.importance} />
           </h3>
           <Prose text={stop.prose} />

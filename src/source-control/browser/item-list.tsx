@@ -75,7 +75,11 @@ export function ItemList<Item extends object>({
           {t('references.picker.error.refresh', { error: failure })}
         </FailureLine>
       )}
-      {!failure && value.problem && <p className="border-b p-3 text-warning wrap-anywhere">{value.problem}</p>}
+      {!failure && value.problem && (
+        <p className="border-b p-3 text-warning wrap-anywhere">
+          <bdi>{value.problem}</bdi>
+        </p>
+      )}
       {count === 0 && <Placeholder title={query.trim() ? t('references.picker.empty.search') : emptyText} className="h-40" />}
       {items.map((item) => {
         const key = keyOf(item)

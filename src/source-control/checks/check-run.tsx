@@ -67,8 +67,16 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
           </LinkButton>
         </div>
       )}
-      {output?.title && <p className="font-medium">{output.title}</p>}
-      {output?.summary && <p className="whitespace-pre-wrap">{output.summary}</p>}
+      {output?.title && (
+        <p className="font-medium">
+          <bdi>{output.title}</bdi>
+        </p>
+      )}
+      {output?.summary && (
+        <p className="whitespace-pre-wrap">
+          <bdi>{output.summary}</bdi>
+        </p>
+      )}
       {output?.text && (
         <pre dir="ltr" tabIndex={0} className="max-h-64 overflow-auto rounded-md bg-muted p-2 font-mono text-meta whitespace-pre-wrap">
           {output.text}
@@ -87,8 +95,14 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
                     {lines}
                   </p>
                 )}
-                <p className="whitespace-pre-wrap">{message}</p>
-                {rawDetails && <p className="text-meta whitespace-pre-wrap text-muted-foreground">{rawDetails}</p>}
+                <p className="whitespace-pre-wrap">
+                  <bdi>{message}</bdi>
+                </p>
+                {rawDetails && (
+                  <p className="text-meta whitespace-pre-wrap text-muted-foreground">
+                    <bdi>{rawDetails}</bdi>
+                  </p>
+                )}
               </li>
             )
           })}
@@ -136,7 +150,9 @@ function FailedStep({ step: { name, number, conclusion, startedAt, completedAt }
               value && (
                 <Fragment key={label}>
                   <dt>{label}</dt>
-                  <dd>{value}</dd>
+                  <dd>
+                    <bdi>{value}</bdi>
+                  </dd>
                 </Fragment>
               ),
           )}

@@ -36,7 +36,7 @@ function ActionButton({ place, action }: { place: ActionPlace; action: ProjectAc
         onClick={() => void (isLive ? stopAction(place, action, t) : runAction(place, action, t))}
       >
         <Icon name={isLive ? 'stop' : actionIcon(action)} />
-        <span className="truncate @max-lg:hidden">{name}</span>
+        <bdi className="truncate @max-lg:hidden">{name}</bdi>
         <RunStateIcon run={run} />
       </Button>
       {/* On phones the others stand in the panel of the session's status. */}

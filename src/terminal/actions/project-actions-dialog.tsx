@@ -116,8 +116,10 @@ function ActionItem({ place, action, onClose }: { place: ActionPlace; action: Pr
       onSelect={choose}
     >
       <Icon name={isLive ? 'stop' : actionIcon(action)} className="text-muted-foreground" />
-      <span className="shrink-0">{name}</span>
-      <span className="min-w-0 grow truncate font-mono text-meta text-muted-foreground">{command}</span>
+      <bdi className="shrink-0">{name}</bdi>
+      <bdi dir="ltr" className="min-w-0 grow truncate font-mono text-meta text-muted-foreground">
+        {command}
+      </bdi>
       {source === 'shared' && <span className="shrink-0 text-meta text-muted-foreground">{t('projectActions.dialog.shared')}</span>}
       <RunStateIcon run={run} />
     </CommandItem>

@@ -87,7 +87,11 @@ export function HostUpdate({
       {failure && (
         <div role="alert" className="flex flex-col gap-2 text-ui">
           <p className="text-error">{t(`onboarding.desktopRecovery.remoteIncompatible.${failure}`)}</p>
-          {state.kind === 'refused' && state.error && <p className="text-muted-foreground">{state.error}</p>}
+          {state.kind === 'refused' && state.error && (
+            <p className="text-muted-foreground">
+              <bdi>{state.error}</bdi>
+            </p>
+          )}
           <p>{t('onboarding.desktopRecovery.remoteIncompatible.manualUpdate')}</p>
           <UpdateCommand />
         </div>

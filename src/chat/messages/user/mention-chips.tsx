@@ -44,7 +44,7 @@ function Mention({ mention: { kind, name }, written }: { mention: PromptMention;
   return (
     <span dir="ltr" title={name} className={mentionChipClasses.chip}>
       <FileIcon filePath={name} className="size-[1em]" />
-      <span className="truncate">{name}</span>
+      <bdi className="truncate">{name}</bdi>
     </span>
   )
 }

@@ -37,7 +37,7 @@ export function GlobOutput({ output, isCompact }: SearchViewProps) {
           <div className={`grid gap-x-4 ${isCompact ? 'grid-cols-1' : 'grid-cols-2'}`}>
             {names.map((name, index) => (
               <Entry key={index}>
-                <span className="truncate">{name}</span>
+                <bdi className="truncate">{name}</bdi>
               </Entry>
             ))}
           </div>
@@ -65,7 +65,9 @@ function Findings(props: { count: number; title: string; notes: string[]; isComp
 function Group({ path, children }: { path: string; children: ReactNode }) {
   return (
     <div className="font-mono">
-      <p className="font-medium wrap-anywhere">{path}</p>
+      <p className="font-medium wrap-anywhere">
+        <bdi>{path}</bdi>
+      </p>
       {children}
     </div>
   )

@@ -28,7 +28,9 @@ export function DeletedSpaceNotice({ name }: { name: string }) {
       </p>
       {text !== '' && (
         <div className="flex items-center gap-2 border-t pt-2">
-          <p className="line-clamp-3 min-w-0 grow wrap-anywhere whitespace-pre-wrap text-foreground">{text}</p>
+          <p className="line-clamp-3 min-w-0 grow wrap-anywhere whitespace-pre-wrap text-foreground">
+            <bdi>{text}</bdi>
+          </p>
           <Button variant="outline" size="xs" className="mv-touch-target shrink-0" onClick={() => copy(text)}>
             {t(isCopied ? 'spaces.deleted.copied' : 'spaces.deleted.copy')}
           </Button>

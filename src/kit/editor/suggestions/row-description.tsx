@@ -17,7 +17,7 @@ export function RowDescription({ description, isSelected }: { description: strin
       {description}
       {isActive && overflow > 0 && (
         <RowTooltip inside={ref} delay={200} className="whitespace-pre-wrap">
-          {description}
+          <bdi>{description}</bdi>
         </RowTooltip>
       )}
     </span>

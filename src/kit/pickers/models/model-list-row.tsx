@@ -33,7 +33,7 @@ export function ModelListRowContent({ row, isHighlighted, isSelected, isMovable,
     return (
       <>
         <Icon name={row.icon} className="size-3.5" />
-        <span className="flex-1 truncate">{row.label}</span>
+        <bdi className="flex-1 truncate">{row.label}</bdi>
         {check}
       </>
     )

@@ -216,7 +216,9 @@ function NoItems({ query, source, onEdit }: NoItemsProps) {
   if (!query && source && error) {
     return (
       <Notice isFailure title={t('settings.skills.catalog.page.error.sourceTitle', { name: source.label })}>
-        <p>{error.message}</p>
+        <p>
+          <bdi>{error.message}</bdi>
+        </p>
         {error.kind === 'authRequired' && <p>{t('settings.skills.catalog.page.error.signIn')}</p>}
         <span className="flex flex-wrap justify-center gap-2 pt-2">
           <TryAgainButton onClick={() => void useSkillsCatalogStore.getState().loadSource(source.id, { refresh: true })} />

@@ -190,7 +190,9 @@ function CatalogForm({ formRef, catalogId, catalogs, entry, onClose }: CatalogFo
       </div>
       {scan && 'error' in scan && (
         <div role="alert" className="text-ui break-words">
-          <p className="text-error">{scan.error.message}</p>
+          <p className="text-error">
+            <bdi>{scan.error.message}</bdi>
+          </p>
           {scan.error.kind === 'authRequired' && <p className="text-muted-foreground">{t('settings.skills.catalog.page.error.signIn')}</p>}
         </div>
       )}

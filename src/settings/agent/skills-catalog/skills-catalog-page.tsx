@@ -78,7 +78,9 @@ function ListFailure({ directory }: { directory: string | null }) {
     >
       <div className="min-w-0 flex-[1_1_14rem] break-words">
         <p className="font-medium">{t('settings.skills.catalog.page.error.catalogTitle')}</p>
-        <p className="text-muted-foreground">{error.message}</p>
+        <p className="text-muted-foreground">
+          <bdi>{error.message}</bdi>
+        </p>
       </div>
       <TryAgainButton onClick={() => void useSkillsCatalogStore.getState().loadCatalog({ refresh: true, directory })} />
     </div>

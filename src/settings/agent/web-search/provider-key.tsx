@@ -124,7 +124,11 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
             value={values[field.key] ?? ''}
             onChange={(event) => setValues({ ...values, [field.key]: event.target.value })}
           />
-          {field.description && <span className="text-meta text-muted-foreground">{field.description}</span>}
+          {field.description && (
+            <span className="text-meta text-muted-foreground">
+              <bdi>{field.description}</bdi>
+            </span>
+          )}
         </label>
       ))}
       {isKey && (

@@ -71,7 +71,7 @@ export function ItemList(props: ItemListProps) {
   return (
     <nav aria-label={title} className="flex h-full flex-col">
       <div className="flex h-12 shrink-0 items-center gap-2 ps-4 pe-2">
-        <span className="truncate text-ui font-semibold">{title}</span>
+        <bdi className="truncate text-ui font-semibold">{title}</bdi>
         {count > 0 && <span className="grow text-meta text-faint-foreground tabular-nums">{count}</span>}
         {add && <IconButton icon="add" label={add.label} className="ms-auto pointer-coarse:size-touch" onClick={add.onAdd} />}
       </div>

@@ -50,7 +50,7 @@ export function ThemeSearch({ query, onQueryChange, onOpen }: ThemeSearchProps) 
           >
             <ThemeCatalogIcon extension={extension} />
             <span className="flex min-w-0 flex-col">
-              <span className="truncate font-medium">{extension.label}</span>
+              <bdi className="truncate font-medium">{extension.label}</bdi>
               <span className="truncate text-meta text-muted-foreground">{extension.namespace}</span>
             </span>
           </button>
