@@ -6,6 +6,7 @@ import vim from '../../terminal/core/recordings/vim.txt?raw'
 import { themeToTerminalPalette } from '../../terminal/viewport/terminal-palette'
 import { TerminalViewport } from '../../terminal/viewport/terminal-viewport'
 import { useThemeSystem } from '../../theme/theme-system'
+import { openExternalLink } from '../../ui/external-link'
 import type { GalleryPage } from './gallery-page'
 
 export const page: GalleryPage = {
@@ -68,7 +69,7 @@ function Recording({ name, text, height = 450, onInput = ignore }: RecordingProp
         fontSize={13}
         onInput={onInput}
         onResize={ignore}
-        onOpenLink={ignore}
+        onOpenLink={(link) => void openExternalLink(link)}
       />
     </div>
   )

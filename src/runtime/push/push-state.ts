@@ -6,14 +6,19 @@ const storageKey = 'mv.pushServer'
 /** Holds the token under which servers reach this phone: each of them keeps it until it is told otherwise. */
 export const phoneTokenKey = 'morvalen.push.token'
 
-/** Whether the server of this window reaches the browser by itself. */
-export function isPushOn(): boolean {
+function readServerKey(): string | null {
   try {
-    return window.localStorage.getItem(storageKey) === getRuntimeKey()
+    return window.localStorage.getItem(storageKey)
   } catch {
-    return false
+    return null
   }
 }
+
+/** Whether the server of this window reaches the browser by itself. */
+export const isPushOn = (): boolean => readServerKey() === getRuntimeKey()
+
+/** The browser has one subscription, and another server that was at this address reaches it by that. */
+export const isPushOfOther = (): boolean => readServerKey() !== null && !isPushOn()
 
 export function rememberPush(isOn: boolean): void {
   try {

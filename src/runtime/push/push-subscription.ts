@@ -1,6 +1,6 @@
 import { fromBase64Url } from '../../lib/base64url'
 import { getRuntimeApis, type PushApi } from '../apis'
-import { rememberPush } from './push-state'
+import { isPushOfOther, rememberPush } from './push-state'
 import { getServiceWorkerRegistration } from './service-worker'
 
 // This browser's subscription to the server's notices. It only counts as on when the server knows it, too.
@@ -31,7 +31,7 @@ export async function subscribeToPush(): Promise<void> {
 
 /** Answers whether the server reaches this browser, after telling it again: it may have lost its list, or have a new key. */
 export async function renewPush(): Promise<boolean> {
-  if (!canSubscribeToPush()) return false
+  if (!canSubscribeToPush() || isPushOfOther()) return false
   const registration = await getServiceWorkerRegistration()
   const existing = await registration?.pushManager?.getSubscription()
   if (!registration || !existing || Notification.permission !== 'granted') {
