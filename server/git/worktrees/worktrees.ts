@@ -231,7 +231,9 @@ export class Worktrees implements WorktreeKeeper {
     // What waits for the user's word must not run before it.
     const withoutHooks = this.book.find(path)?.withheld ? ['-c', 'core.hooksPath=/dev/null', '-c', 'submodule.recurse=false'] : []
     const { isFine, messages } = await tryGit(path, [...withoutHooks, 'checkout', '--force'], { signal })
-    const failed = { status: 'failed', error: describeMessages(messages) } as const
+    // A hook that runs after it may fail although all files are there, as where git-lfs isn't installed.
+    const isComplete = !isFine && (await tryGit(path, ['diff', '--cached', '--quiet', 'HEAD'])).isFine
+    const failed = { status: 'failed', error: describeMessages(messages), ...(isComplete && { setup: 'failed' }) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine
   }
