@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CreatedWorktree, GitBranches, ProjectRepository } from '../../../src/contract/git'
@@ -76,6 +76,27 @@ test('what stands in the way of a worktree is told before it is made', async () 
     'branch_in_use',
   ])
   expect((await create({ mode: 'existing', existingBranch: 'free-' })).body.branch).toBe('free-')
+})
+
+test.each([
+  [
+    'a hook that fails after it leaves all files there',
+    () => room.put({ 'project/.git/hooks/post-checkout': '#!/bin/sh\nexit 2\n' }),
+    'ready',
+    true,
+  ],
+  ['a file that can’t be written leaves it without', () => git('config', 'filter.store.smudge', 'exit 1'), 'failed', false],
+])('of a checkout that fails: %s', async (_rule, spoil, status, hasFiles) => {
+  room.put({ 'project/.gitattributes': 'a.txt filter=store\n', 'project/a.txt': 'a' })
+  git('config', 'filter.store.required', 'true')
+  git('config', 'filter.store.clean', 'cat')
+  git('config', 'filter.store.smudge', 'cat')
+  git('add', '.')
+  git('commit', '--message=Files')
+  spoil()
+  if (hasFiles) chmodSync(join(room.project, '.git/hooks/post-checkout'), 0o755)
+  const { path, bootstrapStatus } = (await create({ branchName: 'idea' })).body
+  expect([bootstrapStatus.status, existsSync(join(path, 'a.txt'))]).toEqual([status, hasFiles])
 })
 
 test('the commits of a worktree are its own until another branch has them', async () => {

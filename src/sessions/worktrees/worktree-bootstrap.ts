@@ -102,7 +102,7 @@ function markFailed(directory: string, error: string): WorktreeBootstrap {
 export async function waitForWorktreeBootstrap(directory: string, requirement: BootstrapRequirement, pace: Pace = {}): Promise<void> {
   for await (const bootstrap of followBootstrap(directory, pace)) {
     if (meets(bootstrap, requirement)) return
-    if (bootstrap.status === 'failed') throw new Error(bootstrap.error || 'Worktree bootstrap failed')
+    if (bootstrap.status === 'failed') throw new Error(bootstrap.error || translateNow('worktree.bootstrap.toast.failedDescription'))
   }
   throw new Error('Worktree bootstrap wait was cancelled')
 }
