@@ -13,7 +13,10 @@ const longestDelay = 1_000
 /** In milliseconds. A database that hangs must not keep the window shut. */
 const longestWait = 1_000
 
-type Copy = { id: string; text: string | null; count: number }
+/** In milliseconds. By then local storage is on the disk, too: a text that was sent doesn't come back from there. */
+const longestFlush = 24 * 60 * 60_000
+
+type Copy = { id: string; text: string | null; count: number; copiedAt?: number }
 
 const prefixes: string[] = []
 const changed = new Set<string>()
@@ -38,7 +41,7 @@ onTextWritten((key) => {
 function copyChanged(): void {
   timer = undefined
   const count = readCount()
-  const copies = [...changed].map((key): Copy => ({ id: key, text: readText(key), count }))
+  const copies = [...changed].map((key): Copy => ({ id: key, text: readText(key), count, copiedAt: Date.now() }))
   changed.clear()
   void changeRecords(owner, copies)
 }
@@ -57,7 +60,8 @@ export async function restoreLastingTexts(): Promise<void> {
     }
     const newest = Math.max(count, ...copies.map((copy) => copy.count))
     if (newest > count) writeText(countKey, String(newest))
-    const emptied = copies.flatMap(({ id, text }) => (text === null ? [id] : []))
+    const isOnDisk = ({ copiedAt = 0 }: Copy) => Date.now() - copiedAt > longestFlush
+    const emptied = copies.flatMap((copy) => (copy.text === null && isOnDisk(copy) ? [copy.id] : []))
     if (emptied.length > 0 && lost.length === 0) void changeRecords(owner, [], emptied)
   })
   await Promise.race([restored, pause(longestWait)])
