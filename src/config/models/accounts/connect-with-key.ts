@@ -60,7 +60,7 @@ function withoutKey(error: unknown, key: string): Error {
 
 /** Refusals have no common form. These are the words and numbers that stand in nearly all of them. */
 export function isAboutKey(complaint: string): boolean {
-  if (/\b401\b|\b(invalid|incorrect|wrong)[ _-](x-)?(api[ _-]?)?key|\bkey (is )?(not valid|invalid|incorrect|wrong)\b/i.test(complaint))
+  if (/\b401\b|(invalid|incorrect|wrong)[ _-]?(x-)?(api[ _-]?)?key|\bkey (is )?(not valid|invalid|incorrect|wrong)\b/i.test(complaint))
     return true
   // Many keys may use some models only.
   if (/\bmodels?\b/i.test(complaint)) return false

@@ -37,6 +37,7 @@ test.each([
   ['invalid x-api-key', true],
   ['Incorrect API key provided. Get one to use this model.', true],
   ['API key not valid. Pass a valid one to list models.', true],
+  ['InvalidApiKey: no model can be used', true],
   ['Your API key has no access to this model', false],
   ['Error 401', true],
   ['Your credit balance is too low', false],
