@@ -106,7 +106,8 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
   workspace: { home, project, agent },
   expectedErrors,
 }) => {
-  expectedErrors.push(/status of 40[49]/, /Message send failed/)
+  // A folder may go while OpenCode is asked about it.
+  expectedErrors.push(/status of (40[49]|502)/, /Message send failed/)
   const folder = join(home, 'data/worktrees')
   await writeFile(folder, 'in the way')
   const chat = await openChat(page)
