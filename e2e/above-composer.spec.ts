@@ -58,7 +58,7 @@ test('a waiting command whose answer gets lost runs again only when its user say
     chat: { queue },
     session: sessionID,
   } = await openBusyChat(page, agent)
-  await page.route('**/command', async (route) => {
+  await page.route(/\/api\/session\/[^/]+\/command/, async (route) => {
     await route.fetch()
     await route.abort()
   })
@@ -101,18 +101,17 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   expect(await readLength(), 'the transcript stays where it is').toBe(length)
   await composerOf(page).clear()
 
-  await test.step('no suggestion shows before it is known whether the agent works', async () => {
+  await test.step('after a reload it is there at once: what came later would push up the conversation', async () => {
     let tell!: () => void
     const told = new Promise<void>((resolve) => (tell = resolve))
     await page.route('**/api/session/active*', (route) => told.then(() => route.continue()))
     await page.reload()
     await expect(page.getByText('I cannot answer that')).toBeVisible()
-    await expect(composerOf(page)).toBeVisible()
-    await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
+    await expect(suggestion).toBeVisible()
     tell()
   })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
-  await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
+  await expect(suggestion).toBeHidden()
 
   const morvalen = { work: { state: 'open', openedAt: 1, openedBy: 'user' }, verdict: { done: true, generatedAt: Date.now() } }
   await page.request.post(`/api/morvalen/sessions/${sessionID}/metadata`, { data: { patch: { morvalen } } })

@@ -27,6 +27,8 @@ async function select(column: Locator, words: string): Promise<void> {
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
     while (walker.nextNode() && !walker.currentNode.nodeValue?.includes(wanted));
     const start = walker.currentNode.nodeValue!.indexOf(wanted)
+    // As the press of a mouse does. A field that kept the focus would take the selection back with its next change.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
     getSelection()!.setBaseAndExtent(walker.currentNode, start, walker.currentNode, start + wanted.length)
   }, words)
   await expect(column.page().getByRole('toolbar', { name: 'Selected text' })).toBeVisible()

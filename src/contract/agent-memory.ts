@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { textWriterSchema } from './project-context'
 
 // The calls below /api/agent-memory: what the agent keeps in mind from one session to the next. While the user has switched its tool
 // off they are refused with 403 and this code.
@@ -50,11 +51,12 @@ export const newMemorySchema = memoryTextSchema.extend({ id: z.string().min(1).m
 
 /**
  * PATCH /{id}?scope=…&projectId=…. When the entry is another one than `version` by now, the answer is 409 with the code
- * "TEXT_CHANGED", the `entry` as it is, and `isTaken` as for notes; `isRepeated` as for them, too.
+ * "TEXT_CHANGED", the `entry` as it is, and `isTaken` as for notes; `isRepeated` and `writer` as for them, too.
  */
 export const memoryChangeSchema = memoryTextSchema.extend({
   version: z.string(),
   isRepeated: z.boolean().optional(),
+  writer: textWriterSchema.optional(),
   /** The user has read it, and lets agents know it as it is. */
   isAllowed: z.literal(true).optional(),
 })

@@ -13,6 +13,13 @@ export const longestPlan = 1_000_000
 const id = z.string().min(1).max(100)
 /** With a text whose answer never came: it may have been saved already, and is not saved again over what others made of it. */
 const isRepeated = z.boolean().optional()
+/**
+ * One editor of a text, and which of its calls this is. Whoever writes on before an answer has come writes over their own words, and the
+ * later ones count, whichever call arrives first.
+ */
+export const textWriterSchema = z.object({ id: z.string().max(100), step: z.number() })
+export type TextWriter = z.output<typeof textWriterSchema>
+const writer = textWriterSchema.optional()
 const noteBody = z.string().trim().min(1).max(longestNote)
 
 const noteSchema = z.object({
@@ -85,7 +92,10 @@ export const newNoteSchema = z.object({
 export const createdNoteSchema = z.object({ note: noteSchema, context: projectContextSchema })
 
 /** PATCH /notes/{id} */
-export const noteChangeSchema = z.union([z.object({ body: noteBody, version: z.string(), isRepeated }), z.object({ pinned: z.boolean() })])
+export const noteChangeSchema = z.union([
+  z.object({ body: noteBody, version: z.string(), isRepeated, writer }),
+  z.object({ pinned: z.boolean() }),
+])
 export const changedNoteSchema = z.object({ note: noteSchema })
 
 // ---- to-dos
@@ -126,7 +136,7 @@ export const createdPlanSchema = z.object({ plan: planSchema, context: projectCo
 export const planTextSchema = z.object({ plan: planSchema, raw: z.string(), version: z.string(), path: z.string().optional() })
 export type PlanText = z.output<typeof planTextSchema>
 /** PUT /plans/{id} */
-export const planTextChangeSchema = z.object({ raw: z.string().max(longestPlan), version: z.string(), isRepeated })
+export const planTextChangeSchema = z.object({ raw: z.string().max(longestPlan), version: z.string(), isRepeated, writer })
 
 /** PATCH /plans/{id} */
 export const planChangeSchema = z.object({ pinned: z.boolean() })

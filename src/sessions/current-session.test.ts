@@ -169,6 +169,7 @@ test('a session of which nobody knows the folder takes the one that the server n
   adoptAuthoritativeSessionDirectory('other')
   adoptAuthoritativeSessionDirectory()
   expect(shown()).toEqual(['late', '/found', false])
+  expect(useDirectoryStore.getState().currentDirectory).toBe('/found')
 
   setCurrentSession('chosen', '/chosen')
   list('chosen', '/other')

@@ -78,9 +78,7 @@ function placeCurrentSession(sessionId: string, directory: string | null): void 
 export function adoptAuthoritativeSessionDirectory(sessionId = useSessionUiStore.getState().currentSessionId): void {
   if (!sessionId || sessionId !== getUnconfirmedSession() || sessionId !== useSessionUiStore.getState().currentSessionId) return
   const directory = getAuthoritativeSessionDirectory(sessionId)
-  if (!directory) return
-  setUnconfirmedSession(null)
-  placeCurrentSession(sessionId, directory)
+  if (directory) setSessionDirectory(sessionId, directory)
 }
 
 /** The session works there from now on. The window goes with the session on screen, or what is begun next would be in the folder that it has left. */

@@ -9,8 +9,9 @@ const narrowestRow = 680
 
 /** Whether a panel beside the chat hides it. */
 export function isChatRowNarrow(): boolean {
-  const row = document.querySelector('[data-workspace-row]')
-  return row !== null && row.clientWidth < narrowestRow
+  // A session that a link names may be there before a slow phone has drawn the row.
+  const width = document.querySelector('[data-workspace-row]')?.clientWidth ?? window.innerWidth
+  return width < narrowestRow
 }
 
 /**

@@ -52,6 +52,18 @@ test('a text that comes a second time brings back nothing that was deleted in be
   expect((await save('Milk\nand bread', version, false)).status).toBe(200)
 })
 
+test('who writes on before the answer to a save has come writes over their own words only', async () => {
+  await call('POST', '/notes', { id: 'n1', body: 'Low' })
+  const { version } = (await read()).notes[0]!
+  const save = async (body: string, writer?: { id: string; step: number }) =>
+    (await call('PATCH', '/notes/n1', { body, version, writer })).status
+  expect(await save('Low at', { id: 'a', step: 1 })).toBe(200)
+  expect(await save('Low at noon', { id: 'b', step: 2 })).toBe(409)
+  expect(await save('Low at noon', { id: 'a', step: 3 })).toBe(200)
+  // It was overtaken on its way.
+  expect(await save('Low at no', { id: 'a', step: 2 })).toBe(409)
+})
+
 test('to-dos that a window has not seen yet outlast its new order', async () => {
   for (const id of ['a', 'b', 'c']) await call('POST', '/todos', { id, text: id })
   await call('PATCH', '/todos/a', { completed: true })

@@ -109,7 +109,7 @@ export class MemoryBook {
   async edit(
     place: MemoryPlace,
     id: string,
-    { title, body, version, isRepeated, isAllowed }: z.output<typeof memoryChangeSchema>,
+    { title, body, version, isRepeated, writer, isAllowed }: z.output<typeof memoryChangeSchema>,
   ): Promise<MemoryEntry> {
     const entries = await this.#change(place, (held) => {
       const former = held.find((entry) => entry.id === id)
@@ -120,6 +120,7 @@ export class MemoryBook {
         next: versionOf(title, body),
         known: version,
         isRepeated,
+        writer,
       })
       if (hindrance) throw new HttpFailure(409, 'This entry has changed meanwhile.', { ...hindrance, entry })
       const { flagged, ...trusted } = former

@@ -21,9 +21,13 @@ export function readEventStream(target: Target, reading: EventReading): Promise<
   return new Promise((resolve, reject) => {
     const headers = new Headers({ accept: 'text/event-stream' })
     const request = openRequest(target, '/api/event', { method: 'GET', headers, signal: reading.signal, ownConnection: true })
+    const hang = new DOMException('OpenCode did not answer when its events were asked for.', 'TimeoutError')
+    const timer = setTimeout(() => request.destroy(hang), longestSilence)
+    request.on('close', () => clearTimeout(timer))
     // After the first answer this changes nothing any more.
     request.on('error', reject)
     request.on('response', (answer) => {
+      clearTimeout(timer)
       if (answer.statusCode !== 200) {
         request.destroy()
         reject(new Error(`OpenCode answered ${answer.statusCode} when its events were asked for.`))

@@ -4,13 +4,14 @@ import { KeptText, type SavedText } from './kept-text'
 import type { FormerText } from './project-context-store'
 
 let held: SavedText
-const taken = new Set<string>()
-const save = vi.fn(async (text: string, { version, isRepeated }: FormerText): Promise<SavedText> => {
+const taken = new Map<string, string>()
+const save = vi.fn(async (text: string, { version, isRepeated, writer }: FormerText): Promise<SavedText> => {
+  const isOwn = taken.get(JSON.stringify([held.text, version])) === writer.id
   const key = JSON.stringify([text, version])
   const isTaken = isRepeated && text !== held.text && taken.has(key)
-  if (isTaken || (version !== held.version && text !== held.text))
+  if (isTaken || (version !== held.version && text !== held.text && !isOwn))
     throw new ServerCallError('Changed', 409, 'TEXT_CHANGED', { ...held, isTaken })
-  taken.add(key)
+  taken.set(key, writer.id)
   return write(text)
 })
 
@@ -71,6 +72,24 @@ test.each(['leave', 'flush'] as const)('what a page could not send is joined wit
   const next = new KeptText(place, write(lines('one, theirs', 'two', 'three')))
   await next.flush()
   expect(held.text).toBe(lines('one, theirs', 'two', 'three, mine'))
+})
+
+test.each(['arrives', 'is lost'])('words that follow a save under way are saved when the page is left: their call %s', async (way) => {
+  const answer = save.getMockImplementation()!
+  const neverHeard = async (text: string, former: FormerText) => {
+    await answer(text, former)
+    return new Promise<SavedText>(() => {})
+  }
+  save.mockImplementationOnce(neverHeard)
+  kept.type(lines('one', 'two', 'three, mi'))
+  void kept.flush()
+  kept.type(lines('one', 'two', 'three, mine'))
+  save.mockImplementationOnce(way === 'arrives' ? neverHeard : () => new Promise(() => {}))
+  kept.leave()
+  await Promise.resolve()
+  if (way === 'arrives') expect(held.text).toBe(lines('one', 'two', 'three, mine'))
+  const next = new KeptText(place, held)
+  expect([await next.flush(), held.text]).toEqual([true, lines('one', 'two', 'three, mine')])
 })
 
 test('what a page has sent as it was left, and others have deleted since, does not come back', async () => {

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { createStore } from 'zustand/vanilla'
-import { changedTextSchema } from '../../contract/project-context'
+import { changedTextSchema, type TextWriter, textWriterSchema } from '../../contract/project-context'
 import { keepAdditions, mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
+import { randomId } from '../../lib/random-id'
 import { tellTextWritten } from '../../runtime/browser-storage'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
@@ -60,12 +61,15 @@ export class KeptText {
   #timer: ReturnType<typeof setTimeout> | undefined
   #dueAt: number | undefined
   #saving: Promise<void> | null = null
+  /** The server knows by it that what was saved last without this page hearing of it is no text of others. */
+  #writer: TextWriter
 
   constructor(
     readonly place: TextPlace,
     found: SavedText,
   ) {
     const left = takeLeftText(place.key)
+    this.#writer = left?.writer ?? { id: randomId(), step: 0 }
     this.#known = left ? { text: left.base, version: left.version } : found
     this.#base = this.#known.text
     this.store.setState({ text: left?.text ?? found.text })
@@ -174,12 +178,18 @@ export class KeptText {
     return this.store.getState().status === 'saved'
   }
 
+  #former(isRepeated: boolean): FormerText {
+    const { id, step } = this.#writer
+    this.#writer = { id, step: step + 1 }
+    return { version: this.#known.version, isRepeated, writer: this.#writer }
+  }
+
   async #save(): Promise<void> {
     const isRepeated = this.#unanswered !== null
     const sent = this.#unanswered ?? this.#text
     this.#unanswered = sent
     try {
-      const saved = await this.place.save(sent, { version: this.#known.version, isRepeated }, false)
+      const saved = await this.place.save(sent, this.#former(isRepeated), false)
       this.#unanswered = null
       this.#known = saved
       this.#base = sent
@@ -206,7 +216,7 @@ export class KeptText {
     }
     // What the user has yet to decide about is theirs to decide also next time.
     const version = status === 'clash' ? '' : this.#known.version
-    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base, version })
+    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base, version, writer: this.#writer })
     return true
   }
 
@@ -218,7 +228,7 @@ export class KeptText {
     if (!this.isWaiting || new Blob([text]).size > mostWhenLeaving) return
     const isRepeated = this.#unanswered === text
     this.#unanswered = text
-    this.place.save(text, { version: this.#known.version, isRepeated }, true).then(
+    this.place.save(text, this.#former(isRepeated), true).then(
       (saved) => {
         // The page has stayed after all.
         this.#unanswered = null
@@ -283,7 +293,7 @@ onRuntimeEndpointWillChange(({ runtimeKey }) => {
 // ---- what an earlier page could not send
 
 /** `version`: of what the server had when it was left. */
-type LeftText = { text: string; base: string; version: string }
+type LeftText = { text: string; base: string; version: string; writer?: TextWriter }
 
 const prefix = lastingKey('morvalen.unsaved-text:')
 const storageKey = (runtimeKey: string, key: string) => `${prefix}${runtimeKey}:${key}`
@@ -313,8 +323,9 @@ function takeLeftText(key: string): LeftText | null {
   try {
     const left: unknown = JSON.parse(stored)
     if (!isRecord(left)) return null
-    const { text, base, version } = left
-    return typeof text === 'string' && typeof base === 'string' && typeof version === 'string' ? { text, base, version } : null
+    const { text, base, version, writer } = left
+    if (typeof text !== 'string' || typeof base !== 'string' || typeof version !== 'string') return null
+    return { text, base, version, writer: textWriterSchema.safeParse(writer).data }
   } catch {
     return null
   }

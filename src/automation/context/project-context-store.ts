@@ -14,6 +14,7 @@ import {
   type ProjectContext,
   projectContextSchema,
   type ProjectTodo,
+  type TextWriter,
 } from '../../contract/project-context'
 import { oneAtATime } from '../../lib/in-turn'
 import { callServer, ServerCallError } from '../../runtime/call-server'
@@ -34,8 +35,8 @@ export const emptyEntry: ProjectContextEntry = { ...nothing, isLoaded: false, fa
 
 export const useProjectContextStore = create<{ entries: Readonly<Record<string, ProjectContextEntry>> }>()(() => ({ entries: {} }))
 
-/** What a text was written over. `isRepeated`: it may have been saved already. */
-export type FormerText = { version: string; isRepeated: boolean }
+/** What a text was written over, and by whom. `isRepeated`: it may have been saved already. */
+export type FormerText = { version: string; isRepeated: boolean; writer: TextWriter }
 
 type Change = (context: ProjectContext) => ProjectContext
 type Call = { method?: string; body?: unknown; keepalive?: boolean }

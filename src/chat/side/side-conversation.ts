@@ -5,6 +5,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
 import { getBtwPanelState, useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { findSessionRecord, openChildStore } from '../../sessions/lists/child-store-sessions'
@@ -16,9 +17,8 @@ import { deleteSession } from '../../sessions/operations/session-lifecycle'
 import { rememberSessionDirectory } from '../../sessions/session-memory'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { assertExpectedRuntime } from '../../sessions/operations/session-server'
-import { useUIStore } from '../../shell/ui-store'
 import { usePermissionStore } from '../../sync/requests/permission-store'
-import { resolveNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
+import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { sendMessage } from '../sending/send-message'
 import type { AdditionalPart, SendAttachment } from '../sending/send-types'
 import { sideConversationNote } from './side-texts'
@@ -69,7 +69,10 @@ export async function createBtwSession(request: BtwSessionRequest): Promise<Sess
   assertExpectedRuntime(expectedRuntimeKey)
   setPanelState(parentSessionId, { creating: true })
   try {
-    const fork = await opencodeClient.forkSession(parentSessionId, { directory, before: findForkPoint(parentSessionId, directory) })
+    const [runtime, before] = [captureRuntime(), findForkPoint(parentSessionId, directory)]
+    // The first screen does without.
+    const { forkBefore } = await import('../../sessions/sending/revert-and-fork')
+    const fork = await forkBefore(parentSessionId, before, { directory, runtime })
     try {
       const place = { id: fork.id, directory: fork.directory || directory, runtimeKey: expectedRuntimeKey }
       const marked = await prepareFork(place, request)
@@ -101,8 +104,9 @@ async function prepareFork({ id, directory, runtimeKey }: Fork, request: BtwSess
   assertExpectedRuntime(runtimeKey)
   rememberSessionDirectory(id, directory)
   rememberSessionChoice(id, request, { isModelChosen: true })
-  const mode = resolveNewSessionPermissionMode(request.permissionMode, useUIStore.getState().permissionDefaultMode)
-  if (mode) {
+  const mode = request.permissionMode ?? resolveCopyPermissionMode(request.parentSessionId)
+  // Without a mode of its own a session asks.
+  if (request.permissionMode || mode !== 'ask') {
     await usePermissionStore
       .getState()
       .setSessionMode(id, mode)

@@ -32,7 +32,7 @@ export function createGitWorktree(directory: string, body: CreateWorktreeRequest
 }
 
 export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest): Promise<{ success: boolean }> {
-  return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body })
+  return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body, isRepeatable: true })
 }
 
 /** Null: nothing waits to be allowed. */

@@ -13,6 +13,7 @@ import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
 import { useProjectsStore } from '../projects/projects-store'
 import { useGlobalSessions } from '../lists/global-sessions'
+import { useDirectoryStore } from '../directories/directory-store'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
 import type { WorktreeRecord } from '../worktrees/worktree-records'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -170,6 +171,13 @@ test('after a chat of a deleted space the next session is in its project', () =>
   const id = 's-abcdefghijkl'
   useDeletedSpaces.setState({ spaces: { [`/spaces/${id}`]: { name: 'Attic', projectDirectory: '/p' } } })
   setCurrentSession('s', `/spaces/${id}`)
+  openNewSessionDraft(wishOfNewSession())
+  expect(draft()).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
+})
+
+test('after a session that a link has opened and nobody has placed yet, a new one begins in the last project', () => {
+  useDirectoryStore.getState().setDirectory('/home/me')
+  setCurrentSession('linked')
   openNewSessionDraft(wishOfNewSession())
   expect(draft()).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
 })

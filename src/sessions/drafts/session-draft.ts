@@ -20,6 +20,7 @@ import { findMainChat } from './content-place'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
 import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
+import { getUnconfirmedSession } from '../directories/session-directory'
 import { findSessionProjectRoot } from '../directories/session-project'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
@@ -59,8 +60,15 @@ export function createDraftId(): number {
   return lastDraftId
 }
 
+/** The session on screen was opened by a link, and nobody has said yet where it works: the window's folder is not its own. */
+function isSessionUnplaced(): boolean {
+  const { currentSessionId } = useSessionUiStore.getState()
+  return currentSessionId !== null && currentSessionId === getUnconfirmedSession()
+}
+
 /** Where whatever comes next in the window's folder begins. */
 function findNextFolder(): string | null {
+  if (isSessionUnplaced()) return null
   const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   const id = spaceIdOfDirectory(directory)
   const space = id === null ? undefined : useDeletedSpaces.getState().spaces[spaceDirectory(id)]
@@ -77,7 +85,7 @@ function findNextFolder(): string | null {
 /** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
 export function wishOfNewSession(): DraftWish {
   const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
-  if (currentSessionId === null) return {}
+  if (currentSessionId === null || isSessionUnplaced()) return {}
   const directory = findNextFolder()
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
   const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null

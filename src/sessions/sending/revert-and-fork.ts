@@ -230,7 +230,12 @@ export async function refreshSessionMessages(sessionId: string): Promise<void> {
 /** By source and end, forks that may have been made although nobody heard of it, with the sessions that were known before. */
 const doubtfulForks = new Map<string, ReadonlySet<string>>()
 
-async function forkBefore(sessionId: string, before: string | undefined, { directory, runtime }: Place): Promise<SessionRecord> {
+/** A copy of the session up to this message, or all of it. One that was made although nobody heard of it is found again. */
+export async function forkBefore(
+  sessionId: string,
+  before: string | undefined,
+  { directory, runtime }: Pick<Place, 'directory' | 'runtime'>,
+): Promise<SessionRecord> {
   const key = [runtime.runtimeKey, sessionId, before].join('\n')
   const known = doubtfulForks.get(key) ?? new Set(useGlobalSessions.getState().entityById.keys())
   const findMade = async () => {

@@ -9,7 +9,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
 import { say } from '../../../ui/say'
 import { changeStartingMode } from '../../outbox/outbox'
-import { resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../../kit/pickers/permission-modes'
+import { resolveCopyPermissionMode, resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../../kit/pickers/permission-modes'
 import type { ComposerTarget } from '../composer-types'
 
 /**
@@ -26,7 +26,9 @@ export function usePermissionMode(target: ComposerTarget, openList: () => void) 
   const sessionMode = usePermissionStore((state) => (sessionId ? state.getSessionMode(sessionId) : null))
   const draftMode = useSessionUiStore((state) => state.newSessionDraft.permissionMode)
   const sideMode = useBtwPanelStore(({ byParent }) => byParent[sideParentId ?? '']?.pendingPermissionMode)
-  const mode = sessionMode ?? resolveNewSessionPermissionMode(sideParentId ? sideMode : draftMode, defaultMode) ?? 'ask'
+  const copyMode = usePermissionStore(() => (sideParentId ? resolveCopyPermissionMode(sideParentId) : null))
+  const ofNew = sideParentId ? (sideMode ?? copyMode) : resolveNewSessionPermissionMode(draftMode, defaultMode)
+  const mode = sessionMode ?? ofNew ?? 'ask'
   const isAvailable = sessionId !== null || draftId !== null || sideParentId !== null
   useShortcutActions(isPinned ? {} : { toggle_permission_auto_accept: () => isAvailable && openList() })
 

@@ -11,6 +11,7 @@ import {
 } from '../../../sync/sync-hooks'
 
 const selectOutcome = (session: SessionRecord | undefined) => session?.outcome
+const selectLastEnd = (session: SessionRecord | undefined) => session?.time.idle
 
 function findLastError(messages: readonly MessageRecord[]) {
   const answer = messages.findLast(({ role }) => role === 'assistant')
@@ -25,8 +26,11 @@ export function RunAnnouncement({ sessionId, directory }: { sessionId: string; d
   const outcome = useSessionRecordSelector(sessionId, directory, selectOutcome)
   const isAsking = useSessionPermissions(sessionId, directory).length + useSessionForms(sessionId, directory).length > 0
   const isRunning = status !== undefined && status.type !== 'idle'
-  const [hasRun, setHasRun] = useState(isRunning)
-  if (isRunning && !hasRun) setHasRun(true)
+  // A message that OpenCode never took shows the session at work for a moment, and ends nothing.
+  const lastEnd = useSessionRecordSelector(sessionId, directory, selectLastEnd)
+  const [run, setRun] = useState({ isRunning, hasBegun: isRunning, endBefore: lastEnd })
+  if (isRunning !== run.isRunning) setRun(isRunning ? { isRunning, hasBegun: true, endBefore: lastEnd } : { ...run, isRunning })
+  const hasEnded = run.hasBegun && lastEnd !== run.endBefore
 
   const describe = () => {
     if (isRunning) return t(isAsking ? 'chat.announcement.asking' : 'chat.announcement.working')
@@ -36,7 +40,7 @@ export function RunAnnouncement({ sessionId, directory }: { sessionId: string; d
   }
   return (
     <p aria-live="polite" className="sr-only">
-      {hasRun && describe()}
+      {(isRunning || hasEnded) && describe()}
     </p>
   )
 }
