@@ -41,7 +41,7 @@ export type Services = {
   serverId: string
   /** Whether a call that names the server it is for means this one. */
   isNamed(serverId: string): boolean
-  /** All of them: its own, and those that it had before. */
+  /** Its own, then those that it had before since it was started. */
   listServerIds(): string[]
   log: Log
   journal: Journal

@@ -4,5 +4,5 @@
  */
 export const meantServerHeader = 'x-morvalen-server'
 
-/** Names the server in the page that it sends: its id, then those that it had before. */
+/** Names the server in the page that it sends: its id, then those that it had before since it was started. */
 export const pageServerMeta = 'morvalen-server'

@@ -45,6 +45,7 @@ export async function applyCommit(
       'The older commits were not cloned, so git cannot tell what this one has changed. To get them, run this in a terminal:\ngit fetch --unshallow',
     )
   }
+  if (operation === 'cherry-pick') await requireSeenPull(checkout.root, hash)
   // Of a merge, what it brought to the branch that it was made on.
   const isMerge = await findCommit(checkout.root, `${hash}^2`)
   const args = [...(operation === 'revert' ? ['--no-edit'] : []), ...(isMerge ? ['--mainline', '1'] : []), hash]
@@ -61,10 +62,9 @@ async function requirePlainName(root: string, name: string): Promise<string> {
   return isAmbiguous ? `heads/${name}` : name.replace(/^remotes\//, '')
 }
 
-/** In the branch of a stranger, what comes from its own place is the same as a pull. */
+/** In the branch of a stranger, what comes from its own place is the same as a pull, by whatever name. */
 async function requireSeenPull(root: string, name: string): Promise<void> {
-  const args = ['rev-parse', '--symbolic-full-name', '--verify', '--quiet', '--end-of-options', name]
-  if (await findPullParts(root, (await tryAskGit(root, args)).output.trim())) {
+  if (await findPullParts(root, name)) {
     const reason = 'Somebody else has written this branch. Look at what it would start on this machine first.'
     throw new HttpFailure(409, reason, { code: 'programs-unseen' })
   }
@@ -161,6 +161,7 @@ export async function reset(checkout: Checkout, { hash, mode, branch, state }: R
   requireNoUnfinishedWork(checkout)
   await requireBranch(checkout, branch)
   const tree = await requireCommit(root, hash)
+  await requireSeenPull(root, tree)
   if (mode === 'hard') await refuseOverwriting(root, { tree })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
   await runChange(root, ['reset', `--${mode}`, tree], { signal })

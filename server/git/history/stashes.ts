@@ -56,7 +56,7 @@ export async function createStash(checkout: Checkout, message: string | undefine
   if (files.every(({ nested }) => nested === 'repository')) return null
   const former = await findCommit(root, 'refs/stash')
   // Git can't put away files that it was only told of, as by "git add --intent-to-add". As new ones they go along.
-  const announced = joinPaths(files.filter(({ working_dir: working }) => working === 'A'))
+  const announced = joinPaths(files.filter(({ working_dir: working }) => 'ARC'.includes(working)))
   if (announced) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input: announced, signal })
   await runChange(root, ['stash', 'push', '--include-untracked', ...(message ? [`--message=${message}`] : [])], { signal, variables })
   const created = await findCommit(root, 'refs/stash')

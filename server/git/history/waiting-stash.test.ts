@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, GitStatus } from '../../../src/contract/git'
@@ -138,9 +138,10 @@ test('a hook that fails when all files are there holds up neither a switch nor a
   const { body } = await post<CreatedWorktree>('worktrees', { mode: 'new', branchName: 'idea' })
   expect(body.bootstrapStatus.status).toBe('ready')
   put({ 'new.txt': 'mine\n', 'announced.txt': 'mine\n' })
-  git('add', '--intent-to-add', 'announced.txt')
+  renameSync(join(room.project, 'late.txt'), join(room.project, 'renamed.txt'))
+  git('add', '--intent-to-add', 'announced.txt', 'renamed.txt')
   expect((await post('merge', { branch: 'clean', stash: 'Before' })).body).not.toHaveProperty('restoreFailure')
-  expect([git('status', '--porcelain'), git('stash', 'list')]).toEqual(['?? announced.txt\n?? new.txt', ''])
+  expect([git('status', '--porcelain'), git('stash', 'list')]).toEqual(['D late.txt\n?? announced.txt\n?? new.txt\n?? renamed.txt', ''])
   expect((await post<MergeResult>('merge', { branch: 'conflict' })).body.conflictFiles).toEqual(['both.txt'])
   expect((await post('choose-side', { path: 'both.txt', side: 'incoming' })).body).not.toHaveProperty('error')
 })

@@ -33,6 +33,9 @@ test('a commit of folders that hold each other over and over is neither compared
   const after = git('commit-tree', 'HEAD^{tree}', '-p', endless, '-m', 'After')
   git('branch', 'endless', endless)
   git('branch', 'after', after)
+  const merge = git('commit-tree', tree, '-p', 'HEAD', '-p', git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Other'), '-m', 'Merge')
+  git('branch', 'merged', git('commit-tree', 'HEAD^{tree}', '-p', merge, '-m', 'After'))
+  git('config', 'branch.merged.strangeWork', '{}')
   const answers = await Promise.all([
     get('commit', { hash: endless }),
     get('commit', { hash: after }),
@@ -43,6 +46,8 @@ test('a commit of folders that hold each other over and over is neither compared
     // Only a commit in the middle is.
     post('rebase', { onto: 'after' }),
     get('integration', { sourceBranch: 'after', targetBranch: 'main' }),
+    // Of a stranger's branch each commit is looked at, also a merge.
+    post('checkout', { branch: 'merged' }),
   ])
   expect(answers.map(({ body }) => body.code)).toEqual(answers.map(() => 'too-many-files'))
   expect((await get('commit', { hash: 'main' })).status).toBe(200)

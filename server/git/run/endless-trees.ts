@@ -57,9 +57,12 @@ const deepest = 250
 /** A number of changes, and the folders that have changes of their own, each as a pair of trees. */
 type Changes = { count: number; folders: string[] }
 
-/** To be asked before git looks at each commit of a range, as `git log` takes it. Both ends may be small, and one in the middle endless. */
-export async function refuseEndlessHistory(root: string, range: string): Promise<void> {
-  const commits = (await askGit(root, ['rev-list', '--no-merges', range, '--'])).split('\n').filter(Boolean)
+/**
+ * To be asked before git looks at each commit of a range, as `git log` takes it. Both ends may be small, and one in the middle endless.
+ * `withMerges`: for those who have git compare merges, too, as by `git log -c`.
+ */
+export async function refuseEndlessHistory(root: string, range: string, { withMerges = false } = {}): Promise<void> {
+  const commits = (await askGit(root, ['rev-list', ...(withMerges ? [] : ['--no-merges']), range, '--'])).split('\n').filter(Boolean)
   if (commits.length === 0) return
   const nothing = (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'], { input: '' })).trim()
   const known = new Map<string, Changes>()
@@ -67,7 +70,7 @@ export async function refuseEndlessHistory(root: string, range: string): Promise
   // Level by level each pair is compared once, however often it comes up.
   for (let depth = 0; unknown.length > 0; depth += 1) {
     if (depth > deepest || known.size > mostChanges) throw refusal()
-    const options = ['--stdin', '--root', '--raw', '--no-abbrev', '--no-renames', '-z']
+    const options = ['--stdin', '--root', '-m', '--raw', '--no-abbrev', '--no-renames', '-z']
     readChanges(await askGit(root, ['diff-tree', ...options], { input: `${unknown.join('\n')}\n` }), nothing, known)
     const folders = new Set(unknown.flatMap((name) => known.get(name)?.folders ?? []))
     unknown = [...folders].filter((pair) => !known.has(pair))
@@ -87,9 +90,9 @@ function readChanges(output: string, nothing: string, known: Map<string, Changes
   let changes: Changes = { count: 0, folders: [] }
   const words = output.split('\0')
   for (let at = 0; at < words.length; at += 1) {
-    // Git writes the name of a commit as a word of its own, and that of a pair before its first change.
+    // Git writes the name of a commit as a word of its own, that of a merge for each parent, and that of a pair before its first change.
     const [, name, change = ''] = /^([0-9a-f]+(?: [0-9a-f]+)?)(?:\n(.*))?$/s.exec(words[at]!) ?? [null, null, words[at]]
-    if (name) known.set(name, (changes = { count: 0, folders: [] }))
+    if (name) known.set(name, (changes = known.get(name) ?? { count: 0, folders: [] }))
     const [, oldMode, newMode, oldId = '', newId = ''] = /^:(\d+) (\d+) (\w+) (\w+) /.exec(change) ?? []
     if (!oldMode) continue
     changes.count += 1

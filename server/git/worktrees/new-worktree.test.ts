@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { CreatedWorktree, GitBranches, ProjectRepository } from '../../../src/contract/git'
@@ -196,4 +196,16 @@ test('a worktree that goes unasked stays while a session works in it', async () 
   }
   expect([await remove({ onlyIfIdle: true }), asked.filter((path) => path.endsWith('/interrupt'))]).toEqual([409, []])
   expect([await remove({}), asked.filter((path) => path.endsWith('/interrupt')).length]).toEqual([200, 1])
+})
+
+test('only a worktree whose folder is gone counts as removed by somebody else', async () => {
+  const { path } = (await create({ branchName: 'idea' })).body
+  const remove = async () => {
+    const body = { directory: path, deleteLocalBranch: false }
+    return (await room.call<{ code?: string }>('DELETE', '/api/git/worktrees', { directory: room.project }, body)).body.code
+  }
+  git('worktree', 'remove', path)
+  const removed = await remove()
+  mkdirSync(path)
+  expect([removed, await remove()]).toEqual(['gone', undefined])
 })

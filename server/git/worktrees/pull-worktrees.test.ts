@@ -203,7 +203,15 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   git('remote', 'rename', 'pr-ben', remote)
   push('.opencode/plugin/second.ts')
   expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['PROGRAMS_UNSEEN', false])
-  expect((await post('merge', room.project, { branch: 'remotes/ben/main' })).body.code).toBe('programs-unseen')
+  // Also by another way than a pull.
+  const [hash, current] = [git('rev-parse', 'ben/main'), 'pr-12']
+  const refusals = [
+    await post('merge', room.project, { branch: 'remotes/ben/main', current }),
+    await post('merge', room.project, { branch: hash, current }),
+    await post('cherry-pick', room.project, { hash, current }),
+    await post('reset', room.project, { hash, mode: 'hard', branch: current }),
+  ]
+  expect(refusals.map(({ body }) => body.code)).toEqual(refusals.map(() => 'programs-unseen'))
   const incoming = await readWithheld(room.project)
   expect(incoming).toMatchObject({ of: 'pull', files: ['.opencode/plugin/second.ts'] })
   await post('worktrees/withheld', room.project, { digest: incoming!.digest })

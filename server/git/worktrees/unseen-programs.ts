@@ -33,12 +33,16 @@ export async function requireSeen(
   return { ...work, allowed: commit }
 }
 
-/** What a pull of the checked out branch would bring from the stranger who has written it, as far as this machine knows. */
-export async function findPullParts(root: string, source?: string): Promise<(WithheldParts & { from: string }) | null> {
+/**
+ * What a pull of the checked out branch would bring from the stranger who has written it, as far as this machine knows. `incoming`: only
+ * this comes, which may also be a commit from there.
+ */
+export async function findPullParts(root: string, incoming?: string): Promise<(WithheldParts & { from: string }) | null> {
   const work = await findStrangeWork(root, 'HEAD')
+  if (!work?.source) return null
   // What people merge from elsewhere is their own decision.
-  if (!work?.source || (source !== undefined && source !== work.source)) return null
-  const commit = await findCommit(root, work.source)
+  if (incoming !== undefined && incoming !== work.source && (await findStrangeWork(root, incoming))?.source !== work.source) return null
+  const commit = await findCommit(root, incoming ?? work.source)
   if (!commit || (await isAllowed(root, work, commit)) || (await hasWithheldParts(root))) return null
   const parts = await listIncoming(root, `HEAD...${commit}`, { commands: [], variables: [] })
   return parts.files.length > 0 ? { ...parts, from: work.source.replace('refs/remotes/', '') } : null

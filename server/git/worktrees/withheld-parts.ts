@@ -6,7 +6,7 @@ import { findCheckout } from '../checkout'
 import { findCommit, listWorktrees } from '../repository'
 import { withoutHooks } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
-import { askGit, runGit, tryAskGit, tryGit } from '../run/run-git'
+import { askGit, runGit, tryGit } from '../run/run-git'
 
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
 // stranger's work these files are left out until the user has seen them. For git they are not missing, and no commit removes them.
@@ -80,9 +80,9 @@ export async function listWithheld(path: string, besides: StartedBesides): Promi
 async function listPassing(path: string, start: string, end: string): Promise<string[]> {
   // Where nothing is committed yet, it begins with a mere tree.
   const range = (await findCommit(path, start)) ? `${start}..${end}` : end
-  await refuseEndlessHistory(path, range)
+  await refuseEndlessHistory(path, range, { withMerges: true })
   const options = ['--format=', '--name-only', '-c', '--no-renames', '--diff-filter=d', '-z']
-  const { output } = await tryAskGit(path, ['log', ...options, range, '--'])
+  const output = await askGit(path, ['log', ...options, range, '--'])
   const files = await findWithheld(path, [...new Set(output.split('\0').filter(Boolean))])
   return files.map((file) => `${end}\t${file}`)
 }

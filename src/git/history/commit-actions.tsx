@@ -18,7 +18,7 @@ import { switchBranch } from '../branches/switch-branch'
 import { beginAmending } from '../changes/amend'
 import { useCommitWork } from '../changes/commit-store'
 import { cherryPick, mergeBranch, rebaseOnto, resetTo, revertCommit } from '../merging/merging-api'
-import { runOperation } from '../merging/run-operation'
+import { actSeen, runOperation } from '../merging/run-operation'
 import { useGitStore } from '../state/git-store'
 
 type Action = 'checkout' | 'cherryPick' | 'revert' | 'merge' | 'rebase' | 'resetSoft' | 'resetMixed' | 'resetHard'
@@ -75,7 +75,8 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     } else if (action === 'checkout') {
       if (await confirmQuestion.ask(question)) await switchBranch(directory, hash, { isCommit: true })
     } else {
-      const reset = (state?: string) => resetTo(directory, { hash, mode: modes[action as keyof typeof modes], branch: current, state })
+      const body = { hash, mode: modes[action as keyof typeof modes], branch: current }
+      const reset = (state?: string) => actSeen(directory, () => resetTo(directory, { ...body, state }))
       const ask = (asked: ConfirmDialogOptions) => askBesideSessions(directory, asked)
       const done = question.destructive
         ? askBeforeLoss({ describe: () => question, readState: () => getChangesState(directory), act: reset, ask })

@@ -27,11 +27,7 @@ export async function runOperation(
 ): Promise<boolean> {
   const runtime = captureRuntime()
   if (!(await askBesideSessions(directory, question)) || !runtime.isCurrent()) return false
-  const beginSeen = (stash?: string) =>
-    begin(stash).catch(async (error: unknown) => {
-      if (!(await askAboutPrograms(directory, error)) || !runtime.isCurrent()) throw error
-      return begin(stash)
-    })
+  const beginSeen = (stash?: string) => actSeen(directory, () => begin(stash))
   try {
     const result = await beginSeen()
     return runtime.isCurrent() && tellResult(directory, name, result, tellSuccess)
@@ -66,10 +62,17 @@ export async function runOperation(
   }
 }
 
-/** What a stranger's commits, or the files that were left out of them, would start. Answers whether the user has allowed it. */
-async function askAboutPrograms(directory: string, error: unknown): Promise<boolean> {
-  const isAsked = error instanceof ServerCallError && (error.code === 'programs-unseen' || error.code === 'programs-withheld')
-  return isAsked && (await import('../worktrees/withheld-parts')).askToAllow(directory)
+/** Where a stranger's commits, or the files that were left out of them, would start something, it is done once the user allows that. */
+export async function actSeen<Result>(directory: string, act: () => Promise<Result>): Promise<Result> {
+  const runtime = captureRuntime()
+  try {
+    return await act()
+  } catch (error) {
+    const isAsked = error instanceof ServerCallError && (error.code === 'programs-unseen' || error.code === 'programs-withheld')
+    const isAllowed = isAsked && (await (await import('../worktrees/withheld-parts')).askToAllow(directory))
+    if (!isAllowed || !runtime.isCurrent()) throw error
+    return act()
+  }
 }
 
 function tellResult(directory: string, name: string, result: MergeResult, tellSuccess?: () => void): boolean {

@@ -157,7 +157,7 @@ function Repository({ directory, visible }: GitViewProps) {
       )}
       {canWriteCommit && <CommitComposer directory={directory} status={status} isVisible={visible} />}
       {/* Another window may have committed the same files in that moment. */}
-      {!canWriteCommit && failure && (
+      {!canWriteCommit && failure?.code === 'changed' && (
         <div className="m-2.5 mt-1">
           <CommitFailure
             directory={directory}

@@ -24,8 +24,8 @@ export type ReviewFile = {
   patch?: string
 }
 
-/** As the reader sees it. What lies beside the folder of the chat reads as in the view of git. */
-export const shownPathOf = ({ path, label }: ReviewFile): string => (label.startsWith('../') ? path : label)
+/** As the reader sees it: what git names reads as in the view of git, so no two files have the same name. */
+export const shownPathOf = ({ path, label, change }: ReviewFile): string => (change ? path : label)
 
 /** What a diff must know of it. */
 export type FileChange = Omit<ReviewFile, 'label' | 'place'>

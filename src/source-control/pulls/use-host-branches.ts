@@ -27,7 +27,8 @@ export function useHostBranches(place: SourceControlContext) {
     if (!query || listed.length < longestList) return
     typing.current = setTimeout(async () => {
       const answer = await readFromHost('branches', hostBranchesSchema, place, { query }).catch(() => null)
-      if (answer) setFound({ key, names: answer.branches })
+      // An earlier question may be answered later, and what was chosen stays in the list.
+      if (answer) setFound((held) => ({ key, names: [...new Set([...(held.key === key ? held.names : none), ...answer.branches])] }))
     }, typingPause)
   }
   const more = found.key === key ? found.names.filter((name) => !listed.includes(name)) : none
