@@ -516,6 +516,17 @@ describe('a device', () => {
     const next = visit('network', await add())
     expect([await former.isIn(), await next.isIn()]).toEqual([false, true])
   })
+
+  it('keeps the name that it was given here when it signs in anew', async () => {
+    const owner = await signIn()
+    const phone = { issueClientToken: true, clientLabel: 'iPhone', deviceName: 'iPhone', dedupeKey: 'mobile:7' }
+    await signIn(visit(), phone)
+    const read = async () => (await owner.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body.clients
+    const { id } = (await read()).find(({ label }) => label === 'iPhone')!
+    await owner.ask('PATCH', `/api/client-auth/clients/${id}`, { label: 'Kitchen' })
+    await signIn(visit(), phone)
+    expect((await read()).find((one) => one.id === id)).toMatchObject({ label: 'Kitchen' })
+  })
 })
 
 describe('a connect link', () => {

@@ -41,7 +41,9 @@ export class Devices {
     const isFormer = (one: Device) => Boolean(dedupeKey) && one.dedupeKey === dedupeKey
     const former = this.file.value.filter(isFormer)
     const id = former.find(({ revokedAt }) => !revokedAt)?.id ?? randomUUID()
-    const device: Device = { ...newDevice, id, hash: hashSecret(token), createdAt: new Date().toISOString() }
+    // Whoever signs in anew brings only the name of their model, which several may have.
+    const label = (newDevice.label === newDevice.deviceName && former.at(-1)?.label) || newDevice.label
+    const device: Device = { ...newDevice, label, id, hash: hashSecret(token), createdAt: new Date().toISOString() }
     await this.file.change((all) => {
       requireRight(ended)
       return [...all.filter((one) => !isFormer(one)), device]

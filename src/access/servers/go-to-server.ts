@@ -4,19 +4,20 @@ import { isCurrentHost } from '../../runtime/hosts/current-host'
 import type { DesktopHost } from '../../runtime/hosts/desktop-hosts'
 import { SessionAuthState } from '../../runtime/session-auth-store'
 import { noteAttention } from '../../sessions/attention'
+import { returnToChat } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { isConnectLink, type SaveAnswer, saveServerByAddress, saveServerByLink } from './add-server'
 import { describeProbe } from './server-status'
 import { noteChoice, switchToServer } from './switch-server'
 
-/** Works with the saved server from now on. Answers what stands in the way; null when nothing does. */
-export async function goToServer(host: DesktopHost): Promise<string | null> {
+/** Works with the saved server from now on. Answers what stands in the way; null when nothing does, or when it is no longer wanted. */
+export async function goToServer(host: DesktopHost, isWanted?: () => boolean): Promise<string | null> {
   if (isCurrentHost(host) && host.clientToken) {
     renewClientToken(host.clientToken)
     SessionAuthState.getState().markAuthenticated()
     return null
   }
-  const answer = await switchToServer(host, { isSsh: false, onSshStatus() {} })
+  const answer = await switchToServer(host, { isSsh: false, onSshStatus() {}, isWanted })
   return answer.kind === 'unusable' ? describeProbe(t, answer.result).text : null
 }
 
@@ -26,9 +27,13 @@ async function connect(save: Promise<SaveAnswer>, isWanted: () => boolean): Prom
   try {
     const answer = await save
     if (answer.kind === 'saved') {
-      if (isWanted() && !attention.hasMoved() && !hasChosen()) return await goToServer(answer.host)
-      offerToGo(answer.host)
-      return null
+      const isStill = () => isWanted() && !attention.hasMoved()
+      const isNext = isStill() && !hasChosen()
+      const problem = isNext ? await goToServer(answer.host, isStill) : null
+      // To find the way there takes a while, too.
+      const isLeft = attention.runtime.isCurrent() && !isCurrentHost(answer.host)
+      if (!isNext || (problem === null && isLeft)) offerToGo(answer.host)
+      return problem
     }
     if (answer.kind === 'cancelled' || !isWanted()) return null
     return answer.kind === 'problem' ? t(...answer.text) : describeProbe(t, answer.result).text
@@ -40,6 +45,8 @@ async function connect(save: Promise<SaveAnswer>, isWanted: () => boolean): Prom
 /** For a server that was saved while the user has gone on with something else. */
 export function offerToGo(host: DesktopHost): void {
   const go = async () => {
+    // What is half typed over the chat is for the present server.
+    if (!(await returnToChat())) return
     const problem = await goToServer(host)
     if (problem) toast.error(host.label, { description: problem })
   }

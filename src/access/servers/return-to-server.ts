@@ -1,15 +1,38 @@
-import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { translateNow as t } from '../../i18n/translate-now'
 import { hasRuntimeKey } from '../../runtime/hosts/current-host'
+import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
+import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { initialLocalOrigin, isLocalServerStopped, withLocalInstance } from '../../runtime/hosts/instances'
+import { noteAttention } from '../../sessions/attention'
+import { toast } from '../../ui/toast'
 import { switchToServer } from './switch-server'
 
-/** Moves the window to the server with this key, with which it, or another window, has worked. False: there is no way there now. */
-export async function returnToServer(runtimeKey: string): Promise<boolean> {
-  const list = await readDesktopHosts().catch(() => null)
+/** Null: there is no way there now. A browser has one server, whatever it had at the page's address before. */
+async function findServer(runtimeKey: string): Promise<DesktopHost | null> {
+  const list = hasHostKeeper() ? await readDesktopHosts().catch(() => null) : null
   // To start it, the whole application would have to begin anew.
-  if (!list || (runtimeKey === 'local' && isLocalServerStopped(list))) return false
-  const host = withLocalInstance(list.hosts, list.localOrigin ?? initialLocalOrigin()).find((known) => hasRuntimeKey(known, runtimeKey))
-  if (!host) return false
-  const { kind } = await switchToServer(host, { isSsh: host.sshForwarded === true, onSshStatus() {} })
+  if (!list || (runtimeKey === 'local' && isLocalServerStopped(list))) return null
+  const servers = withLocalInstance(list.hosts, list.localOrigin ?? initialLocalOrigin())
+  return servers.find((known) => hasRuntimeKey(known, runtimeKey)) ?? null
+}
+
+/**
+ * Moves the window to the server with this key, with which it, or another window, has worked. Answers whether it is there, and tells why
+ * not. `again`: asks for it once more.
+ */
+export async function returnToServer(runtimeKey: string, again: () => void): Promise<boolean> {
+  const host = await findServer(runtimeKey)
+  const attention = noteAttention()
+  const isWanted = () => !attention.hasTyped()
+  const { kind } = host
+    ? await switchToServer(host, { isSsh: host.sshForwarded === true, onSshStatus() {}, isWanted })
+    : { kind: 'unusable' }
+  if (kind === 'cancelled' && !isWanted()) offerOtherServer(again)
+  else if (kind !== 'switched') toast.error(t('startup.openRequest.otherServer'))
   return kind === 'switched'
+}
+
+/** For whoever has gone on writing while the way was looked for: the rest of it would land at the other server. */
+export function offerOtherServer(open: () => void): void {
+  toast.info(t('startup.openRequest.elsewhere'), { duration: 10_000, action: { label: t('common.open'), onClick: open } })
 }

@@ -113,5 +113,17 @@ test.each([
         : { status: 'ok', latencyMs: 1 }
     },
   })
-  expect([await returnToServer(runtimeKey), getRuntimeKey()]).toEqual([isThere, expected])
+  expect([await returnToServer(runtimeKey, () => {}), getRuntimeKey()]).toEqual([isThere, expected])
+})
+
+test('whoever goes on writing while the way to another server is looked for stays, and can still go there', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('window', page)
+  const shell = installDesktopShell({ hosts: [{ id: 'home', label: 'Home', url: 'http://home.test' }], defaultHostId: 'local' })
+  onTestFinished(() => shell.remove())
+  vi.stubGlobal('fetch', async () => {
+    page.dispatchEvent(new Event('input'))
+    return Response.json({ serverId: 'home' })
+  })
+  expect([await returnToServer('host:home', () => {}), getRuntimeKey()]).toEqual([false, 'local'])
 })

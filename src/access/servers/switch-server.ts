@@ -39,14 +39,22 @@ export function noteChoice(): () => boolean {
   return () => own !== newest || getRuntimeKey() !== runtimeKey
 }
 
-/** Moves the window to another server, once that has answered. `onSshStatus`: for one that is reached over SSH. */
+type SwitchOptions = {
+  isSsh: boolean
+  /** For a server that is reached over SSH. */
+  onSshStatus: (status: SshConnectionStatus) => void
+  /** Asked before the window moves, where nothing shows that it is about to. */
+  isWanted?: () => boolean
+}
+
+/** Moves the window to another server, once that has answered. */
 export async function switchToServer(
   chosen: DesktopHost,
-  { isSsh, onSshStatus }: { isSsh: boolean; onSshStatus: (status: SshConnectionStatus) => void },
+  { isSsh, onSshStatus, isWanted = () => true }: SwitchOptions,
 ): Promise<SwitchAnswer> {
   const own = (newest += 1)
   newestHostId = chosen.id
-  const isCurrent = () => own === newest
+  const isCurrent = () => own === newest && isWanted()
   const host = isOtherServer(chosen) ? await giveOwnId(chosen) : chosen
   if (!isCurrent()) return { kind: 'cancelled' }
   const isHere = getRuntimeKey() === hostRuntimeKey(host.id)

@@ -34,15 +34,13 @@ function readText(value: unknown): string | null {
 }
 
 /** The window works with that server from now on. Elsewhere the session would count as deleted, and a draft would go astray. */
-async function moveTo(runtimeKey: string | null): Promise<boolean> {
+async function moveTo(runtimeKey: string | null, again: () => void): Promise<boolean> {
   if (!runtimeKey || runtimeKey === getRuntimeKey()) return true
-  const { returnToServer } = await import('../../access/servers/return-to-server')
-  if (await returnToServer(runtimeKey)) return true
-  toast.error(translateNow('startup.openRequest.otherServer'))
-  return false
+  return (await import('../../access/servers/return-to-server')).returnToServer(runtimeKey, again)
 }
 
-async function openSession({ sessionId, directory, runtimeKey, messageId }: Detail): Promise<void> {
+async function openSession(detail: Detail): Promise<void> {
+  const { sessionId, directory, runtimeKey, messageId } = detail
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   const handed = readWords(key)
@@ -51,15 +49,18 @@ async function openSession({ sessionId, directory, runtimeKey, messageId }: Deta
   if (key && key !== getRuntimeKey() && mayShowElsewhere && (await openSessionInOtherRuntime(key, id))) {
     return handed.then((text) => text?.goOn())
   }
-  await show(key ?? null, handed, () => {
+  const again = () => void openSession(detail)
+  await show({ runtimeKey: key ?? null, handed, again }, () => {
     if (folder) setCurrentSession(id, folder)
     else void openSessionTarget(id, readText(messageId))
   })
 }
 
-async function openDraft({ directory, projectId, runtimeKey }: Detail): Promise<void> {
+async function openDraft(detail: Detail): Promise<void> {
+  const { directory, projectId, runtimeKey } = detail
   const [directoryOverride, selectedProjectId, key] = [directory, projectId, runtimeKey].map(readText)
-  await show(key ?? null, readWords(key), () => {
+  const again = () => void openDraft(detail)
+  await show({ runtimeKey: key ?? null, handed: readWords(key), again }, () => {
     if (directoryOverride) openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: true })
     else openNewSessionDraft(selectedProjectId ? { selectedProjectId } : wishOfNewSession())
   })
@@ -87,9 +88,11 @@ async function goOnForSmallWindow(): Promise<void> {
   else await openDraft({ runtimeKey, ...(directory === chatsProjectId ? { projectId: directory } : { directory }) })
 }
 
+type Request = { runtimeKey: string | null; handed: Promise<HandedWords>; again: () => void }
+
 /** The words go along, and are kept where this window stays with what it shows. */
-async function show(runtimeKey: string | null, handed: Promise<HandedWords>, open: () => void): Promise<void> {
-  const goes = (await returnToChat()) && (await moveTo(runtimeKey))
+async function show({ runtimeKey, handed, again }: Request, open: () => void): Promise<void> {
+  const goes = (await returnToChat()) && (await moveTo(runtimeKey, again))
   if (goes) open()
   const text = await handed
   if (goes || !text) return text?.goOn()

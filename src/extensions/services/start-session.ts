@@ -6,7 +6,6 @@ import { normalizePath, pathBaseName } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { noteAttention, openSessionFor } from '../../sessions/attention'
-import { setCurrentSession } from '../../sessions/current-session'
 import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { createSession } from '../../sessions/operations/create-session'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -14,7 +13,8 @@ import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/pr
 import { emptyDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
-import { openInChat, showChat } from '../../shell/show-chat'
+import { showChat } from '../../shell/show-chat'
+import { openSession } from '../../sync/toasts'
 import { toast } from '../../ui/toast'
 import { ExtensionHostError, type RequestPayload } from '../frames/frame-messages'
 import { awaitSending, type Sending } from './composer'
@@ -67,7 +67,7 @@ export async function startExtensionSession(
     if (navigation !== 'open') {
       return void toast.success(created, {
         id: `extension-session-${guestId}`,
-        action: { label: translateNow('common.open'), onClick: () => void openInChat(() => setCurrentSession(id, folder)) },
+        action: { label: translateNow('common.open'), onClick: () => openSession(id, folder, runtime.runtimeKey) },
       })
     }
     if (!attention.hasMoved()) {

@@ -1,5 +1,5 @@
 import { oneAtATime } from '../../lib/in-turn'
-import { runtimeChangedError } from '../../runtime/runtime-guard'
+import { captureRuntime, runtimeChangedError } from '../../runtime/runtime-guard'
 import { readText, writeText } from '../../runtime/browser-storage'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -39,11 +39,15 @@ const unwanted = new Set<string>()
 export async function discardOwnWorktree({ requestId, projectId }: OwnWorktree): Promise<void> {
   if (!pendingWorktreeRequests.isKnown(requestId)) return
   unwanted.add(requestId)
+  const runtime = captureRuntime()
   const path = await pendingWorktreeRequests.wait(requestId).catch(() => null)
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId)
   if (!path || !project) return
   await waitForWorktreeBootstrap(path, 'checkout').catch(() => {})
+  // Another server may have work of its own at this path.
+  if (!runtime.isCurrent()) return
   const { worktreeRoot } = await readGitLocation(path)
+  if (!runtime.isCurrent()) return
   await removeWorktree(project, { path: worktreeRoot }, { deleteLocalBranch: true })
 }
 

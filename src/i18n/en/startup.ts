@@ -35,6 +35,7 @@ export const startup = {
   'startup.otherServerHere.description':
     'Nothing of this page is sent to it. Copy what you still need from half-filled forms, then reload the window.',
   'startup.openRequest.textKept': 'What you wrote in the small window waits here, where a new session is written.',
+  'startup.openRequest.elsewhere': 'What you wanted to open belongs to another server.',
   'startup.openRequest.otherServer': 'That belongs to another server, which can’t be reached now',
   'startup.connection.otherServer': 'Other server',
   'startup.connection.description': 'Morvalen keeps trying.',

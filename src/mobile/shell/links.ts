@@ -2,6 +2,7 @@ import { isWindowLocked } from '../../access/gate/session-lock'
 import { askToConnect, connectAsAgreed, readServerName, stopAskingToConnect } from '../../access/servers/asked-connection'
 import { goToServer } from '../../access/servers/go-to-server'
 import { useOfferedLink } from '../../access/servers/offered-server'
+import { offerOtherServer } from '../../access/servers/return-to-server'
 import { translateNow as t } from '../../i18n/translate-now'
 import { isRecord } from '../../lib/is-record'
 import { normalizePath } from '../../lib/paths'
@@ -11,6 +12,7 @@ import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { findOldest, hostServerId } from '../../runtime/hosts/host-addresses'
 import { followPhone } from '../../runtime/phone-plugins'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { noteAttention } from '../../sessions/attention'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
@@ -57,7 +59,8 @@ function openLink(url: string): void {
 }
 
 /** Notices name the server that sent them: the phone may have gone on to another one. */
-async function openNotice({ url, deeplink, sessionId, serverId }: Record<string, unknown>): Promise<void> {
+async function openNotice(notice: Record<string, unknown>): Promise<void> {
+  const { url, deeplink, sessionId, serverId } = notice
   const list = typeof serverId === 'string' ? await readDesktopHosts().catch(() => null) : null
   if (list) {
     const named = list.hosts.filter((host) => hostServerId(host) === serverId)
@@ -69,8 +72,11 @@ async function openNotice({ url, deeplink, sessionId, serverId }: Record<string,
     if (sender && sender.id !== currentHostId()) {
       // What is half typed in the settings would be gone with this server.
       if (!(await returnToChat())) return
-      const problem = await goToServer(sender)
+      const attention = noteAttention()
+      const problem = await goToServer(sender, () => !attention.hasTyped())
       if (problem) return void toast.error(sender.label, { description: problem })
+      // Its session is at no other server.
+      if (currentHostId() !== sender.id) return attention.hasTyped() ? offerOtherServer(() => void openNotice(notice)) : undefined
     }
   }
   const link = [url, deeplink].find((text) => typeof text === 'string')
@@ -104,14 +110,19 @@ const tellWindow = (event: string, detail: object) => void window.dispatchEvent(
 const actions: { [Kind in FollowedLink['kind']]: (link: Extract<FollowedLink, { kind: Kind }>) => unknown } = {
   session: ({ sessionId, messageId }) => tellWindow('morvalen:open-session', { sessionId, messageId }),
   async draft({ directory, projectId }) {
+    const runtimeKey = getRuntimeKey()
     const canTell = () => (directory ? isKnown(directory) || hasWorktrees() : hasProjects())
-    const open = () => tellWindow('morvalen:open-draft-session', { directory, projectId })
+    const open = (server?: object) => tellWindow('morvalen:open-draft-session', { directory, projectId, ...server })
     const waiting = untilKnownToUser(canTell)
     if (!(await isNewestAfter(waiting))) return
     const { attention } = await waiting
     if (directory && !isKnown(directory)) toast.info(t('mobile.link.unknownFolder'))
     else if (!attention.hasMoved()) open()
-    else toast.info(t('mobile.link.newSession'), { duration: 10_000, action: { label: t('common.open'), onClick: open } })
+    else
+      toast.info(t('mobile.link.newSession'), {
+        duration: 10_000,
+        action: { label: t('common.open'), onClick: () => open({ runtimeKey }) },
+      })
   },
   async sessions() {
     if (await returnToChat()) showSessions()

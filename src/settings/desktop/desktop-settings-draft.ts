@@ -88,12 +88,13 @@ export async function saveAndRestart(): Promise<void> {
 }
 
 async function commitDesktopSettingsDrafts({ desktopUiPassword: password, ...others }: RestartSettings): Promise<void> {
+  const runtime = captureRuntime()
   const changes = password === undefined ? others : { ...others, desktopUiPassword: password, presentUiPassword: get().presentPassword }
   await callServer('/api/config/settings', z.unknown(), { method: 'PUT', body: changes })
   // The window may begin with another server than the one that keeps it.
   if (others.desktopLinuxNativeFrame !== undefined) rememberNativeFrame(others.desktopLinuxNativeFrame)
   // A new password sends everybody away, but whoever has just chosen it need not give it again.
-  if (password) await signInWithPassword({ password, trustDevice: true })
+  if (password && runtime.isCurrent()) await signInWithPassword({ password, trustDevice: true })
   const { saved } = get()
   if (saved)
     set({

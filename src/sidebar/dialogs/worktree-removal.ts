@@ -96,7 +96,7 @@ export async function removeWorktreeInBackground(
   const { worktree, sessions } = removal
   const name = worktreeDisplayName(worktree)
   const id = toast.loading(t('sessions.sidebar.sessionDialogs.worktree.removingTitle', { name }))
-  const { runtimeKey } = captureRuntime()
+  const runtime = captureRuntime()
   const projectPath = normalizePath(worktree.projectDirectory) || findProjectForPath(worktree.path)?.path || ''
   // Once it is gone, nobody knows any more which project its folders belonged to.
   const { availableWorktreesByProject } = useSessionUiStore.getState()
@@ -106,6 +106,8 @@ export async function removeWorktreeInBackground(
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
     const deletion = await remote?.planDeletionOnRemote(projectPath, deletedOnRemote!)
+    // Another server may have a worktree of its own at this path.
+    runtime.assertCurrent()
     if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
     await removeWorktree({ path: projectPath }, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
@@ -114,7 +116,7 @@ export async function removeWorktreeInBackground(
     const left = new Set(listSessionsIn(worktree.path).map(({ id }) => id))
     const archive = await archiveSessions(
       sessions.flatMap(({ id }) => (left.has(id) ? id : [])),
-      { expectedRuntimeKey: runtimeKey },
+      { expectedRuntimeKey: runtime.runtimeKey },
     )
     const description = t('sessions.sidebar.sessionDialogs.worktree.removed')
     toast.success(t('sessions.sidebar.sessionDialogs.worktree.removedTitle', { name }), { id, description })

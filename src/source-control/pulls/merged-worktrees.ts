@@ -132,7 +132,7 @@ async function clean(candidate: Candidate): Promise<void> {
       description: translateNow('sessions.mergedCleanup.toast.archivedDescription'),
       action: {
         label: translateNow('sessions.mergedCleanup.toast.undo'),
-        onClick: () => void restoreSessions(archivedIds, { undo: true }),
+        onClick: () => void restoreSessions(archivedIds, { expectedRuntimeKey: runtime.runtimeKey, undo: true }),
       },
     })
   }

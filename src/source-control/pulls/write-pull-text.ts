@@ -11,6 +11,7 @@ import { isRecord } from '../../lib/is-record'
 import { resolvePath } from '../../lib/paths'
 import { readJsonReply } from '../../lib/read-json-reply'
 import { getRuntimeApis } from '../../runtime/apis'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -40,6 +41,7 @@ export async function writePullText({
   target,
   isMergeRequest,
 }: NewPullFacts): Promise<{ title: string; body: string }> {
+  const runtime = captureRuntime()
   const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const closing = listClosingLines(Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}), target)
   const { start, files } = await getRangeFiles(directory, listBaseRefs(directory, remote, target, base), 'HEAD')
@@ -67,6 +69,8 @@ export async function writePullText({
       pr_template_block: template ? describeTemplate(template, kind) : '',
     }),
   ])
+  // What this server's repository holds is for no other one's models.
+  runtime.assertCurrent()
   const reply = readJsonReply(await askSmallModel(directory, system, instructions))
   if (!isRecord(reply) || typeof reply.title !== 'string' || !reply.title.trim()) throw new Error(translateNow('gitView.pr.generateFailed'))
   const body = typeof reply.body === 'string' ? reply.body.trim() : ''

@@ -8,6 +8,7 @@ import { useConfigStore } from '../../config/config-store'
 import { randomId } from '../../lib/random-id'
 import { getRuntimeApis } from '../../runtime/apis'
 import { callServer } from '../../runtime/call-server'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { projectSetupCommandsFor } from '../../sessions/projects/project-setup'
 import type { ProjectRecord } from '../../sessions/projects/projects-store'
@@ -89,6 +90,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
     if (!isComplete || isBusy) return
     const typed = readDomains(typedDomains)
     if (mode === 'allowlist' && typed.rest) return setError(t('spaces.create.network.domainInvalid', { text: typed.rest }))
+    const runtime = captureRuntime()
     setBusy(true)
     setError(null)
     try {
@@ -101,6 +103,8 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         setupCommands: await projectSetupCommandsFor(project, 'space'),
         grants: given.map((provider) => toGrantRequest(provider, choiceOf(provider))),
       }
+      // Its keys are for no other server.
+      runtime.assertCurrent()
       const space = await callServer('/api/spaces', spaceEntry, { method: 'POST', body: { ...body, requestId: idOf(body) } })
       enterNewSpace(space)
       onClose()

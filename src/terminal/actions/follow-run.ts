@@ -4,6 +4,7 @@ import type { Translate } from '../../i18n/translate'
 import { pause } from '../../lib/pause'
 import { listSshForwards, noteOpenedForward } from '../../runtime/hosts/ssh-forwards'
 import { isDesktopShell } from '../../runtime/platform'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { askForFocus } from '../../shell/awaited-focus'
@@ -129,6 +130,7 @@ type Offer = {
 /** Servers name their address before they answer there, and some take minutes to start. */
 async function offerOnceReachable(run: Run, address: string, { isWanted, noteAnswer, delay }: Offer, t: Translate): Promise<void> {
   const { directory, tabId, action, isFound } = run
+  const runtime = captureRuntime()
   const isLive = () => isWanted() && findTerminalTab(directory, tabId)?.status === 'running'
   await pause(delay)
   for (let next = probePause; !(await probeUrlReachable(address, { directory })); next = Math.min(longestPause, next * 1.1)) {
@@ -140,6 +142,6 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
-  const open = { label: t('projectActions.open'), onClick: () => openServedPage(address, directory) }
+  const open = { label: t('projectActions.open'), onClick: () => runtime.isCurrent() && openServedPage(address, directory) }
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })
 }

@@ -166,3 +166,22 @@ test.each([
   expect(writes.map((body) => body.config.settings.apiKey)).toEqual(written)
   expect(server.calls().filter((call) => call === `POST ${mill}/connect/key`)).toHaveLength(given)
 })
+
+test('a key goes to no other server that the window goes to while OpenCode starts anew with its provider', async () => {
+  vi.useRealTimers()
+  Object.assign(server.answers, {
+    'GET /api/provider': answer([{ id: 'mill', name: 'Mill', activation: 'auto' }]),
+    'GET /api/integration': answer([]),
+    'PUT /api/provider': { requiresReload: true, reloadDelayMs: 1 },
+    'GET /api/opencode/health': () => {
+      server.switchServer()
+      opencodeClient.reconnectToRuntimeBaseUrl()
+      return { healthy: true }
+    },
+    'POST /api/small-model/generate': { text: 'ready' },
+  })
+  beginCustomProvider()
+  const config = { name: 'Mill', package: 'p', settings: { baseURL: 'http://mill.test' }, models: {} }
+  expect(await saveCustomProvider({ providerID: 'mill', name: 'Mill', icon: null, apiKey: 's3cret', config })).toBe(false)
+  expect(server.calls().filter((call) => call === 'PUT /api/provider')).toHaveLength(1)
+})

@@ -1,6 +1,7 @@
 import type { ProviderSourceAnswer } from '../../../contract/config'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runOpenCodeOperation } from '../../../runtime/opencode/errors'
+import { captureRuntime } from '../../../runtime/runtime-guard'
 import { useConfigStore } from '../../config-store'
 import { requestConfig } from '../../config-requests'
 import { markCatalogueOutdated } from '../../loading/catalogue-freshness'
@@ -75,10 +76,12 @@ export async function disconnectProvider(
   integration: IntegrationRecord | undefined,
   { switchesOff }: { switchesOff: boolean },
 ): Promise<void> {
+  const runtime = captureRuntime()
   const client = opencodeClient.clientFor(getAccountsDirectory())
   for (const { id: credentialID } of credentialsOf(integration)) {
     await runOpenCodeOperation('credential.remove', () => client.credential.remove({ credentialID }))
   }
+  runtime.assertCurrent()
   if (switchesOff) await setProviderDisabled(providerId, true)
   else await refreshProviders()
 }

@@ -27,6 +27,8 @@ export async function saveCustomProvider(request: CustomProviderSaveRequest): Pr
   changeDraft({ isSaving: true, keyProblem: null })
   try {
     const needsRestart = await writeProvider(request, { ...place, formerScope: edited?.scope, isNew: !edited })
+    // OpenCode may have started anew meanwhile, and the key is for no other server.
+    runtime.assertCurrent()
     saveIcon(providerID, icon)
     // Whatever becomes of the key, the next try changes this provider.
     changeDraft({ edited: { id: providerID, scope: form.scope, hasKey: edited?.hasKey ?? false }, initialForm: form })
@@ -69,9 +71,11 @@ class KeyNotTakenError extends Error {}
 
 /** Answers what the provider has against a first request with it. */
 async function giveKey(request: CustomProviderSaveRequest, apiKey: string, place: Place): Promise<string | null> {
+  const runtime = captureRuntime()
   const { providerID: providerId } = request
   const keyNotTaken = (error: unknown) => Promise.reject(new KeyNotTakenError(explainFailure(error)))
   const integrationID = await findKeyKeeper(providerId, place.directory).catch(keyNotTaken)
+  runtime.assertCurrent()
   if (integrationID === null) {
     const withKey = { ...request, config: { settings: { apiKey } } }
     const needsRestart = await writeProvider(withKey, place).catch(keyNotTaken)
