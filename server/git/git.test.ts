@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type {
@@ -286,6 +286,18 @@ test('a worktree stays while it is locked or holds another one; one whose folder
   git('worktree', 'unlock', join(path, 'inner'))
   rmSync(path, { recursive: true })
   expect((await remove(path)).status).toBe(200)
+})
+
+test('a worktree goes whole although something writes in it until git has let go of it', async () => {
+  const { path } = (await create({ branchName: 'busy' })).body
+  const entry = git('-C', path, 'rev-parse', '--absolute-git-dir').trim()
+  let count = 0
+  const writing = setInterval(() => {
+    if (!existsSync(entry)) return clearInterval(writing)
+    for (const _ of Array(20)) mkdirSync(join(path, 'cache', String(count++)), { recursive: true })
+  }, 0)
+  expect(await remove(path)).toMatchObject({ status: 200, body: { success: true } })
+  expect([existsSync(path), git('worktree', 'list').trim().split('\n').length]).toEqual([false, 1])
 })
 
 test('a setup that fails says why; one that never ends is failed by a restart and stopped by the removal', async () => {

@@ -198,8 +198,8 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
 
   http.delete('/api/git/worktrees', async (context) => {
     const { directory, state, ...options } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), options, state)
-    return answerJson({ success: true })
+    const isGone = await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), options, state)
+    return answerJson({ success: true, hasLeftFiles: !isGone || undefined })
   })
 }
 

@@ -164,6 +164,8 @@ export const worktreeEntrySchema = z.object({
   isOwn: z.literal(true).optional(),
   /** The place of the asked folder in this checkout; the nearest above where that lacks it. An older server doesn't tell. */
   folder: z.string().optional(),
+  /** It was made for the asked folder. Others can have the same place in it. */
+  isForFolder: z.literal(true).optional(),
   /** The files of the worktree are there, and the project's setup commands still run. */
   isBeingSetUp: z.literal(true).optional(),
   /** The commit it began at; missing where nobody knows. */
@@ -269,3 +271,5 @@ export const removeWorktreeRequestSchema = z.object({
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>
 
 export const gitSuccessSchema = z.object({ success: z.boolean() })
+/** `hasLeftFiles`: it is no worktree any more, but some of its files could not be deleted. */
+export const removedWorktreeSchema = gitSuccessSchema.extend({ hasLeftFiles: z.boolean().optional() })

@@ -159,18 +159,20 @@ test('a project in a folder of its repository has its place in each worktree, an
   const ask = { directories: [api, folder] }
   const { projects } = (await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, ask)).body
   const listed = projects.map(({ repository }) =>
-    repository!.worktrees.map(({ path, isMain, isOwn, folder: place }) => [path, place?.slice(path.length), isMain, isOwn]),
+    repository!.worktrees.map(({ path, isMain, isOwn, isForFolder, folder: place }) => {
+      return [path, place?.slice(path.length), isMain, isOwn, isForFolder]
+    }),
   )
   expect(listed).toEqual([
     [
-      [room.project, '/apps/api', true, true],
-      [without.path, '', undefined, undefined],
-      [made.path, '/apps/api', undefined, undefined],
+      [room.project, '/apps/api', true, true, undefined],
+      [without.path, '', undefined, undefined, true],
+      [made.path, '/apps/api', undefined, undefined, undefined],
     ],
     [
-      [room.project, '/apps/web', true, undefined],
-      [without.path, '', undefined, undefined],
-      [made.path, '/apps/web', undefined, true],
+      [room.project, '/apps/web', true, undefined, undefined],
+      [without.path, '', undefined, undefined, undefined],
+      [made.path, '/apps/web', undefined, true, undefined],
     ],
   ])
 })

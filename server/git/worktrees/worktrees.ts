@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { z } from 'zod'
 import type { AskedState } from '../../../src/contract/asked-state'
@@ -29,7 +30,7 @@ import { remember } from '../remember'
 import { changeRepository, findCommit, listWorktrees, rememberWorktrees, type ListedWorktree } from '../repository'
 import { isCheckedOut, withoutHooks } from '../run/change-checkout'
 import { refuseEndless } from '../run/endless-trees'
-import { describeMessages, runGit, tryGit } from '../run/run-git'
+import { describeMessages, refusal, runGit, tryGit } from '../run/run-git'
 import { findWorktreeProblems } from './check-worktree'
 import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
@@ -50,8 +51,11 @@ export type WorktreeKeeper = {
   create(checkout: Checkout, request: CreateWorktreeRequest, project?: string): Promise<CreatedWorktree>
   /** How far the worktree is that a folder lies in. Null once it is removed. */
   bootstrapOf(folder: string): WorktreeBootstrap | null
-  /** With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. */
-  remove(checkout: Checkout, path: string, options: RemovalOptions, state?: AskedState): Promise<void>
+  /**
+   * With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. Answers
+   * whether all of its files are gone.
+   */
+  remove(checkout: Checkout, path: string, options: RemovalOptions, state?: AskedState): Promise<boolean>
 }
 
 type RemovalOptions = Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteOwnBranch' | 'onlyIfIdle'>
@@ -108,6 +112,7 @@ export class Worktrees implements WorktreeKeeper {
           isMain: position === 0 || undefined,
           isOwn: worktree.path === checkout.root || undefined,
           folder: writePath(folder),
+          isForFolder: bootstrap?.project === join(checkout.root, pathInRoot) || undefined,
           isBeingSetUp,
           startCommit,
           provenance,
@@ -284,13 +289,12 @@ export class Worktrees implements WorktreeKeeper {
     await this.book.change(path, isFine ? { setup: 'done' } : { status: 'failed', setup: 'failed', error: describeMessages(messages) })
   }
 
-  /** Removes a worktree with its uncommitted changes. `state` is missing for one that nobody has worked in. */
   remove(
     checkout: Checkout,
     path: string,
     { deleteLocalBranch, deleteOwnBranch, onlyIfIdle }: RemovalOptions,
     state?: AskedState,
-  ): Promise<void> {
+  ): Promise<boolean> {
     return changeRepository(checkout, async () => {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
@@ -309,7 +313,7 @@ export class Worktrees implements WorktreeKeeper {
       await Promise.all([setup?.ended, this.#interrupt(atWork), this.services.terminals.closeBelow(path)])
       // Only now that nothing writes in it any more.
       await refuseIfChanged(state, () => readWorktreeState(path))
-      await runGit(main!.path, ['worktree', 'remove', '--force', '--', path])
+      const isFolderGone = await removeCheckout(main!.path, path)
       this.announce(main!.path, path)
       const ownBranch = deleteOwnBranch ? this.book.find(path)?.ownBranch : undefined
       await this.book.forget(path)
@@ -319,6 +323,7 @@ export class Worktrees implements WorktreeKeeper {
       if (ownBranch && ownBranch !== worktree.branch && (await isHeldElsewhere(main!.path, ownBranch))) {
         await tryGit(main!.path, ['branch', '--delete', '--force', '--', ownBranch])
       }
+      return isFolderGone
     })
   }
 
@@ -337,6 +342,16 @@ export class Worktrees implements WorktreeKeeper {
   announce(...directories: string[]): void {
     this.services.notices.publish('morvalen:worktree-changed', { directories: directories.map(writePath), at: Date.now() })
   }
+}
+
+/** Answers whether its folder is gone. Git also forgets a worktree of which it can't delete every file, and calls that a failure. */
+async function removeCheckout(main: string, path: string): Promise<boolean> {
+  const removal = await tryGit(main, ['worktree', 'remove', '--force', '--', path])
+  const isLeft = !removal.isFine && (await listWorktrees(main)).some((worktree) => worktree.path === path)
+  if (isLeft) throw refusal(removal, describeMessages(removal.messages) || 'Git failed.')
+  // Mostly something was still writing there.
+  await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
+  return !existsSync(path)
 }
 
 /** Whether some other branch has all of its commits. */

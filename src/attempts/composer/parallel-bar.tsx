@@ -6,7 +6,7 @@ import { refreshGitState } from '../../git/state/read-branch'
 import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import { runGroupLetter } from '../../sessions/attempts/membership'
-import { useProjectOfDirectory } from '../../sessions/projects/use-project-of-directory'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
@@ -23,7 +23,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
   const { t } = useI18n()
   const { identity, directory } = target
   const held = useParallelDraft(identity)
-  const project = useProjectOfDirectory(directory)
+  const projectId = useSessionUiStore((state) => state.newSessionDraft.selectedProjectId)
   const isNoRepository = useGitStore(({ directories }) => directories.get(directory)?.isGitRepo === false)
   const whyShared = spaceIdOfDirectory(directory) !== null ? 'inSpace' : isNoRepository ? 'noRepository' : null
   const [isOpen, setOpen] = useState(false)
@@ -31,7 +31,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
     refreshGitState(directory).catch(() => {})
   }, [directory])
   if (!held) return null
-  const draft = fitToProject(held, project?.id ?? null)
+  const draft = fitToProject(held, projectId)
 
   const change = (next: ParallelDraft) => setParallelDraft(identity, next)
   const show = (next: { draft: ParallelDraft; text: string }) => {

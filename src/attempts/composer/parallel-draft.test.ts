@@ -29,6 +29,8 @@ test('the same model with the same thinking variant is one that makes more attem
 test('a branch and commands go for the project that they were chosen for', () => {
   const chosen = { ...fitToProject(createParallelDraft(large), 'harbor'), baseBranch: 'release', setupCommands: ['make'] }
   expect(fitToProject(chosen, 'harbor')).toBe(chosen)
+  // After a reload the draft may be there before its project.
+  expect(fitToProject(chosen, null)).toBe(chosen)
   expect(fitToProject(chosen, 'lighthouse')).toMatchObject({ baseBranch: '', setupCommands: null, variants: chosen.variants })
 })
 

@@ -29,7 +29,7 @@ export type ParallelDraft = {
   /** In place of the project's own; null: those. */
   setupCommands: readonly string[] | null
   /** The project for which these two were chosen. */
-  projectId?: string | null
+  projectId?: string
   /** Makes one result of all as soon as they are done. */
   judge: JudgeChoice | null
 }
@@ -44,9 +44,9 @@ export function withoutStart(draft: ParallelDraft): ParallelDraft {
   return { ...draft, baseBranch: '', setupCommands: null }
 }
 
-/** The same attempts in this project, which has other branches and commands than the one before. */
+/** The same attempts in this project, which has other branches and commands than the one before. Null: nobody knows yet which it is. */
 export function fitToProject(draft: ParallelDraft, projectId: string | null): ParallelDraft {
-  return draft.projectId === projectId ? draft : { ...withoutStart(draft), projectId }
+  return projectId === null || draft.projectId === projectId ? draft : { ...withoutStart(draft), projectId }
 }
 
 export function countAttempts({ variants }: ParallelDraft): number {

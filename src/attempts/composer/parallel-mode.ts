@@ -7,7 +7,6 @@ import { useConfigStore } from '../../config/config-store'
 import { findProviderModel } from '../../config/models/provider-records'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
-import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -87,7 +86,7 @@ function launch({ target, readChoice, onSent }: Composer): void {
     targetFolderId,
     pendingWorktreeRequestId,
   } = useSessionUiStore.getState().newSessionDraft
-  const draft = fitToProject(keepText(held, getComposerText(identity).text), findProjectForPath(directoryOverride)?.id ?? null)
+  const draft = fitToProject(keepText(held, getComposerText(identity).text), selectedProjectId)
   if (kind === 'chat' || !selectedProjectId || !directoryOverride) return void toast.error(translateNow('chat.parallel.toast.noProject'))
   const missing = describeLaunchGap(draft)
   if (missing) return void toast.error(missing)

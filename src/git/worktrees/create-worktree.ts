@@ -63,6 +63,7 @@ export async function createProjectWorktree(project: { path: string }, options: 
     worktreeRoot: path,
     folder,
     places: { [projectPath]: folder },
+    madeFor: projectPath,
     worktreeStatus: bootstrapStatus.status === 'failed' ? 'invalid' : bootstrapStatus.status,
     headState: branch ? 'branch' : 'unborn',
     worktreeSource: 'created-for-session',

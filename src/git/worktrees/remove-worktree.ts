@@ -11,6 +11,7 @@ import { invalidateWorktreeDiscovery } from '../../sessions/worktrees/worktree-d
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
 import { getGitStatus, getIgnoredFiles } from '../api/repository-api'
+import { outlastOutage } from './outlast-outage'
 import { clearWorktreeRemoving, markWorktreeRemoving } from './worktree-removals'
 import { getWorktreeState, removeGitWorktree } from './worktrees-api'
 
@@ -87,23 +88,29 @@ type WorktreeRemoval = {
 
 /**
  * With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. Answers "gone" when
- * another window, or git itself, has been faster.
+ * another window, or git itself, has been faster, and "leftFiles" when some of its files could not be deleted.
  */
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
   { deleteLocalBranch = false, deleteOwnBranch, onlyIfIdle, state }: WorktreeRemoval = {},
-): Promise<'removed' | 'gone'> {
+): Promise<'removed' | 'gone' | 'leftFiles'> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
     const request = { directory: path, deleteLocalBranch, deleteOwnBranch, onlyIfIdle, state }
-    const answer = await removeGitWorktree(normalizePath(project.path), request).catch((error: unknown) => {
-      if (error instanceof ServerCallError && error.code === 'gone') return 'gone' as const
+    let tries = 0
+    const end = await outlastOutage(async () => {
+      tries += 1
+      const answer = await removeGitWorktree(normalizePath(project.path), request)
+      if (!answer.success) throw new Error('Worktree removal failed')
+      return answer.hasLeftFiles ? 'leftFiles' : 'removed'
+    }).catch((error: unknown) => {
+      // After an outage it was most likely this window, which has only missed the answer.
+      if (error instanceof ServerCallError && error.code === 'gone') return tries > 1 ? 'removed' : 'gone'
       throw error
     })
-    if (answer !== 'gone' && !answer.success) throw new Error('Worktree removal failed')
     runtime.assertCurrent()
     forgetWorktreeBootstrap(path)
     // The next worktree of this name would show it in its files.
@@ -111,7 +118,7 @@ export async function removeWorktree(
     forgetDirectoryConfig(path)
     invalidateWorktreeDiscovery(project.path)
     withdraw(path)
-    return answer === 'gone' ? 'gone' : 'removed'
+    return end
   } finally {
     clearWorktreeRemoving(path)
   }

@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import {
   createdWorktreeSchema,
   gitSuccessSchema,
+  removedWorktreeSchema,
   worktreeStateSchema,
   type CreatedWorktree,
   type RemoveWorktreeRequest,
@@ -31,8 +32,8 @@ export function createGitWorktree(directory: string, body: CreateWorktreeRequest
   return callServer('/api/git/worktrees', createdWorktreeSchema, { method: 'POST', directory, body })
 }
 
-export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest): Promise<{ success: boolean }> {
-  return callServer('/api/git/worktrees', gitSuccessSchema, { method: 'DELETE', directory, body, isRepeatable: true })
+export function removeGitWorktree(directory: string, body: RemoveWorktreeRequest): Promise<z.output<typeof removedWorktreeSchema>> {
+  return callServer('/api/git/worktrees', removedWorktreeSchema, { method: 'DELETE', directory, body })
 }
 
 /** Null: nothing waits to be allowed. */

@@ -175,6 +175,7 @@ export const sessionRows = {
   'sessions.sidebar.sessionDialogs.worktree.removingTitle': 'Removing the worktree {name}',
   'sessions.sidebar.sessionDialogs.worktree.removedTitle': 'Worktree {name} removed',
   'sessions.sidebar.sessionDialogs.worktree.removed': 'Its folder is gone.',
+  'sessions.sidebar.sessionDialogs.worktree.leftFiles': 'Some of its files could not be deleted. They are still in {path}.',
   'sessions.sidebar.sessionDialogs.worktree.errorRemoveTitle': 'The worktree could not be removed',
 
   'sessions.switcher.openAria': 'Recent sessions',

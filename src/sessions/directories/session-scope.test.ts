@@ -37,6 +37,7 @@ test.each([
   ['its own place in the worktree', '/trees/fix/web', 'web'],
   ['all else, with the project that lists the worktree', '/trees/fix/docs', 'web'],
   ['a place that both have, with the same', '/trees/bare', 'web'],
+  ['a place that both have in a worktree that was made for it', '/trees/for-api', 'api'],
   ['the top of a worktree, where that is its place', '/trees/top/docs', 'top'],
   ['its own folder, which another one has as a place', '/trees/fix/api/inner', 'inner'],
   ['its own folder, on Windows however the drive is written', 'c:/code/Site/src', 'windows'],
@@ -50,8 +51,9 @@ test.each([
   ]
   const fix = { path: '/trees/fix', places: { '/mono/web': '/trees/fix/web', '/mono/api': '/trees/fix/api' } }
   const bare = { path: '/trees/bare', places: { '/mono/web': '/trees/bare', '/mono/api': '/trees/bare' } }
+  const forApi = { path: '/trees/for-api', places: { '/mono/web': '/trees/for-api', '/mono/api': '/trees/for-api' }, madeFor: '/mono/api' }
   const top = { path: '/trees/top', places: { '/mono/web': '/trees/top/web', '/mono-by-hand': '/trees/top' } }
-  const listed = new Map([['/mono/web', [fix, bare, top]]]) as unknown as WorktreesByProject
+  const listed = new Map([['/mono/web', [fix, bare, forApi, top]]]) as unknown as WorktreesByProject
   const place = findProjectForDirectory(monorepo, listed, directory)
   expect(place?.project.id).toBe(projectId)
   if (place?.kind === 'worktree') expect(directory.startsWith(place.scopeDirectory)).toBe(true)

@@ -28,8 +28,8 @@ type Space = Pick<SessionSpace, 'id' | 'directory' | 'projectDirectory'>
 
 /**
  * A project has its own folder, also where a link leads to it, its isolated spaces, and the same place in each worktree of its repository.
- * A place of several, and what else is in a worktree, is with the project that lists it. A project's own folder comes before a place of
- * another one.
+ * A place of several is with the project that the worktree was made for, else with the one that lists it, as is what else is in a
+ * worktree. A project's own folder comes before a place of another one.
  */
 export function createProjectFinder<Project extends AnyProject>(
   projects: readonly Project[],
@@ -58,11 +58,12 @@ export function createProjectFinder<Project extends AnyProject>(
   const lists = [...worktreesByProject].sort(([one], [other]) => other.length - one.length)
   for (const [key, list] of lists)
     for (const worktree of list) {
-      const { path, projectDirectory, places = {} } = worktree
+      const { path, projectDirectory, places = {}, madeFor } = worktree
       const offerIn = (folder: string | undefined, project: Project | undefined) => {
         if (folder && project) offer(folder, { kind: 'worktree', worktree, project, scopeDirectory: normalizePath(path) })
       }
       const lister = findByPath(key) ?? findByPath(projectDirectory)
+      if (madeFor) offerIn(places[madeFor], findByPath(madeFor))
       offerIn(lister && places[normalizePath(lister.path)], lister)
       for (const [project, folder] of Object.entries(places)) offerIn(folder, findByPath(project))
       offerIn(path, lister)

@@ -53,7 +53,7 @@ export function discoverProjectCheckouts(project: { path: string }, { force = fa
   const reading = readRepository(normalizePath(project.path))
     .then(
       ({ repository, realFolder }) => {
-        const checkouts = repository ? describeCheckouts(repository) : null
+        const checkouts = repository ? describeCheckouts(repository, normalizePath(project.path)) : null
         if (isCurrent()) known.set(key, { checkouts, at: Date.now() })
         const isSameServer = key === keyOf(project.path)
         if (realFolder && isSameServer && noteRealFolder(project.path, realFolder)) {
@@ -75,7 +75,10 @@ export function discoverProjectCheckouts(project: { path: string }, { force = fa
   return reading
 }
 
-function describeCheckouts({ projectDirectory, worktreeRoot, worktrees }: NonNullable<ProjectRepository['repository']>): ProjectCheckouts {
+function describeCheckouts(
+  { projectDirectory, worktreeRoot, worktrees }: NonNullable<ProjectRepository['repository']>,
+  project: string,
+): ProjectCheckouts {
   const repository = normalizePath(projectDirectory)
   const own = worktrees.find(({ isOwn }) => isOwn)
   const sortKey = ({ label, branch, path }: WorktreeRecord) => (label || branch || path).toLowerCase()
@@ -85,16 +88,16 @@ function describeCheckouts({ projectDirectory, worktreeRoot, worktrees }: NonNul
     folder: normalizePath(own?.folder ?? worktreeRoot),
     worktrees: worktrees
       .filter(({ path, isOwn, isMain }) => path.trim() && !isOwn && !isMain)
-      .map((entry) => toWorktreeRecord(entry, repository))
+      .map((entry) => toWorktreeRecord(entry, repository, project))
       .sort((one, other) => sortKey(one).localeCompare(sortKey(other))),
   }
 }
 
-function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): WorktreeRecord {
+function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string, project: string): WorktreeRecord {
   const path = normalizePath(entry.path)
   const branch = entry.branch.replace(/^refs\/heads\//, '').trim()
   const name = entry.name.trim() || pathBaseName(path)
-  const { worktreeStatus, headState, worktreeSource, isBeingSetUp, provenance } = entry
+  const { worktreeStatus, headState, worktreeSource, isForFolder, isBeingSetUp, provenance } = entry
   return {
     source: 'sdk',
     name,
@@ -107,6 +110,7 @@ function toWorktreeRecord(entry: WorktreeEntry, projectDirectory: string): Workt
     worktreeStatus,
     headState,
     worktreeSource,
+    ...(isForFolder && { madeFor: project }),
     ...(isBeingSetUp && { isBeingSetUp }),
     ...(provenance && { provenance }),
   }

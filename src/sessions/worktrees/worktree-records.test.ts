@@ -62,6 +62,20 @@ test('each project has its own place in every worktree, whichever project shows 
   expect(placesOf('/other')).toBe('')
 })
 
+test('a worktree is known to be made for one project, also where another one lists it', () => {
+  const api = found.get('/main/api')!
+  const madeHere = api.worktrees.map((each) => (each.path === '/w2' ? { ...each, madeFor: '/main/api' } : each))
+  const grouped = groupWorktreesByProject(
+    projects('/main/web', '/main/api'),
+    new Map([...found, ['/main/api', { ...api, worktrees: madeHere }]]),
+  )
+  expect(grouped.get('/main/web')?.map(({ path, madeFor }) => [path, madeFor])).toEqual([
+    ['/w1', undefined],
+    ['/w2', '/main/api'],
+    ['/main/inner', undefined],
+  ])
+})
+
 test('a worktree that this window knows to be unfinished stays so until it is told otherwise', () => {
   const pending = { worktreeStatus: 'pending', worktreeSource: 'created-for-session' } as const
   const previous = new Map([['/main', [worktree('/w1', '/main', pending), worktree('/w2')]]])

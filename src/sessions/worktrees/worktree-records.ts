@@ -17,6 +17,8 @@ export type WorktreeRecord = {
   folder?: string
   /** By the paths of the repository's projects: where each lies in it. */
   places?: Readonly<Record<string, string>>
+  /** The path of the project that it was made for. A place that others have there, too, is with that. */
+  madeFor?: string
   worktreeStatus: WorktreeStatus
   headState: 'branch' | 'detached' | 'unborn'
   worktreeSource: 'created-for-session' | 'existing'
@@ -100,7 +102,13 @@ export function groupWorktreesByProject(
           return worktree ? [[member.path, folderInWorktree(worktree)]] : []
         }),
       )
-    const shown = owner.worktrees.filter(({ path }) => !isTaken(path)).map((worktree) => ({ ...worktree, places: placesIn(worktree.path) }))
+    const all = own.flatMap(({ worktrees }) => worktrees)
+    const shown = owner.worktrees
+      .filter(({ path }) => !isTaken(path))
+      .map((worktree) => {
+        const { madeFor } = all.find((each) => each.path === worktree.path && each.madeFor) ?? worktree
+        return { ...worktree, places: placesIn(worktree.path), ...(madeFor && { madeFor }) }
+      })
     if (shown.length > 0) grouped.set(owner.path, shown)
   }
   return grouped
@@ -149,6 +157,7 @@ const comparedFields = [
   'worktreeSource',
   'source',
   'isBeingSetUp',
+  'madeFor',
 ] as const
 
 export function sameWorktreeLists(one: WorktreesByProject, other: WorktreesByProject): boolean {

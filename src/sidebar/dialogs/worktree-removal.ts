@@ -3,7 +3,8 @@ import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
-import { isPathWithin, normalizePath } from '../../lib/paths'
+import { hasErrorCode } from '../../lib/error-code'
+import { formatPathForDisplay, isPathWithin, normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -109,7 +110,7 @@ export async function removeWorktreeInBackground(
     // Another server may have a worktree of its own at this path.
     runtime.assertCurrent()
     if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
-    await removeWorktree({ path: projectPath }, worktree, options)
+    const end = await removeWorktree({ path: projectPath }, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
     // Some may have been moved elsewhere since the user was asked.
@@ -118,10 +119,13 @@ export async function removeWorktreeInBackground(
       sessions.flatMap(({ id }) => (left.has(id) ? id : [])),
       { expectedRuntimeKey: runtime.runtimeKey },
     )
-    const description = t('sessions.sidebar.sessionDialogs.worktree.removed')
+    const path = formatPathForDisplay(worktree.path, useDirectoryStore.getState().homeDirectory)
+    const description = t(`sessions.sidebar.sessionDialogs.worktree.${end === 'leftFiles' ? 'leftFiles' : 'removed'}`, { path })
     toast.success(t('sessions.sidebar.sessionDialogs.worktree.removedTitle', { name }), { id, description })
     reportBatch('archive', [], archive.failedIds, t)
   } catch (error) {
+    // It goes on there, and is seen by whoever comes back.
+    if (hasErrorCode(error, 'server-changed')) return toast.dismiss(id)
     if (isChangedMeanwhile(error)) {
       toast.dismiss(id)
       return askQuestion({ kind: 'worktree', worktree, sessions: listSessionsIn(worktree.path), hasChanged: true })
