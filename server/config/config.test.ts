@@ -276,6 +276,13 @@ describe('single catalogues', () => {
     })
   })
 
+  test('own times for the warming of sessions outlast its being switched off', async () => {
+    const written = '{\n  "warming": {\n    "interval": "2 minutes"\n  } // mine\n}\n'
+    room.put('config/opencode/opencode.json', written)
+    for (const enabled of [false, false, true]) await room.call('PUT', '/api/config/warming', { enabled }, null)
+    expect(room.read('config/opencode/opencode.json')).toBe(written)
+  })
+
   test('a copy is made of the original that was seen, also in another project', async () => {
     const other = join(room.disk, 'other')
     mkdirSync(join(other, '.git'), { recursive: true })

@@ -1,9 +1,12 @@
+import { join } from 'node:path'
+import { z } from 'zod'
 import { warmingChoice, webSearchChoice } from '../../src/contract/config'
 import { isRecord } from '../../src/lib/is-record'
 import { fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import type { Room } from '../services'
+import { JsonFile, openWhenAsked } from '../storage/json-file'
 import { documentFor, editDocument, readDocuments } from './editing/documents'
 import { inTurn } from './editing/text-file'
 import { readTarget, userPlace } from './places'
@@ -11,6 +14,12 @@ import { type ConfigChange, takeEffect } from './take-effect'
 
 /** Single values in the user's configuration: web search and the warming of sessions. */
 export const openCodeSwitchesRoom: Room = ({ http }, services) => {
+  /** The user's own times and prompt, while warming is switched off. */
+  const openOwnWarming = openWhenAsked(() => {
+    const path = join(services.environment.dataDirectory, 'own-warming.json')
+    return JsonFile.open<Record<string, unknown> | null>(path, null, z.record(z.string(), z.unknown()).nullable().parse)
+  })
+
   http.get(
     '/api/config/websearch',
     fileCall(async (context) => {
@@ -38,8 +47,14 @@ export const openCodeSwitchesRoom: Room = ({ http }, services) => {
     '/api/config/warming',
     fileCall(async (context) => {
       const { enabled } = await readBody(context.req.raw, warmingChoice)
-      // An object holds the user's own times and prompt.
-      await set('warming', (present) => (enabled && isRecord(present) ? present : enabled), 'config.updated')
+      const own = await openOwnWarming()
+      let held = own.value
+      const choose = (present: unknown) => {
+        if (present) held = isRecord(present) ? present : null
+        return enabled && (held ?? true)
+      }
+      await set('warming', choose, 'config.updated')
+      await own.change(() => (enabled ? null : held))
       return answerJson({ enabled })
     }),
   )
