@@ -8,7 +8,7 @@ import { readCheckoutState } from '../changes/changes-state'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
-import { gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
@@ -141,7 +141,10 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
-  await runChange(root, operation === 'bisect' ? ['bisect', 'reset'] : [operation, '--abort'])
+  if (operation !== 'bisect') return void (await runChange(root, [operation, '--abort']))
+  // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
+  const { isFine } = await tryChange(root, ['bisect', 'reset'])
+  if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {

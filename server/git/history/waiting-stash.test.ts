@@ -132,7 +132,11 @@ test('changes wait for the commit of a merge that git leaves to the user', async
 })
 
 test('a hook that fails when all files are there holds up neither a switch nor a new worktree, a stash or the end of a conflict', async () => {
+  git('bisect', 'start', 'HEAD', 'HEAD~2')
   program('hooks/post-checkout', 'echo "git-lfs was not found" >&2; exit 2')
+  expect((await post('operation/abort', { operation: 'bisect' })).body).not.toHaveProperty('error')
+  const { current, attentionReason } = await readStatus()
+  expect([current, attentionReason]).toEqual(['main', undefined])
   for (const request of [{ newBranch: 'next' }, { branch: 'main' }])
     expect((await post('checkout', request)).body).not.toHaveProperty('error')
   const { body } = await post<CreatedWorktree>('worktrees', { mode: 'new', branchName: 'idea' })

@@ -52,3 +52,23 @@ test('a commit of folders that hold each other over and over is neither compared
   expect(answers.map(({ body }) => body.code)).toEqual(answers.map(() => 'too-many-files'))
   expect((await get('commit', { hash: 'main' })).status).toBe(200)
 })
+
+test('a clone that has left older trees with its remote is rebased all the same', async () => {
+  git('config', 'uploadpack.allowFilter', 'true')
+  git('config', 'uploadpack.allowAnySHA1InWant', 'true')
+  const clone = join(room.project, 'clone')
+  const commit = (folder: string, file: string) => {
+    writeFileSync(join(folder, file), '')
+    room.git(folder, 'add', file)
+    room.git(folder, 'commit', `--message=${file}`)
+  }
+  commit(room.project, 'old.txt')
+  git('clone', '--filter=tree:0', `file://${room.project}`, clone)
+  for (const file of ['one.txt', 'two.txt']) commit(room.project, file)
+  room.git(clone, 'switch', '--create=topic')
+  commit(clone, 'own.txt')
+  room.git(clone, 'fetch')
+  const { body } = await room.call<object>('POST', '/api/git/rebase', { directory: clone }, { onto: 'remotes/origin/main' })
+  expect(body).toMatchObject({ conflict: false })
+  expect(room.git(clone, 'log', '--format=%s').split('\n').slice(0, 2)).toEqual(['own.txt', 'two.txt'])
+})

@@ -71,7 +71,13 @@ export async function refuseEndlessHistory(root: string, range: string, { withMe
   for (let depth = 0; unknown.length > 0; depth += 1) {
     if (depth > deepest || known.size > mostChanges) throw refusal()
     const options = ['--stdin', '--root', '-m', '--raw', '--no-abbrev', '--no-renames', '-z']
-    readChanges(await askGit(root, ['diff-tree', ...options], { input: `${unknown.join('\n')}\n` }), nothing, known)
+    const output = await askGit(root, ['diff-tree', ...options], { input: `${unknown.join('\n')}\n` }).catch((error: Error) => {
+      // This clone has left older trees with its remote. Git gets them as it comes to them.
+      if (error.message.includes('promisor remote')) return null
+      throw error
+    })
+    if (output === null) return
+    readChanges(output, nothing, known)
     const folders = new Set(unknown.flatMap((name) => known.get(name)?.folders ?? []))
     unknown = [...folders].filter((pair) => !known.has(pair))
   }

@@ -200,7 +200,7 @@ test('a worktree that goes unasked stays while a session works in it', async () 
   expect([await remove({}), asked.filter((path) => path.endsWith('/interrupt')).length]).toEqual([200, 1])
 })
 
-test('only a worktree whose folder is gone counts as removed by somebody else', async () => {
+test('only a worktree that is no longer whole counts as removed by somebody else', async () => {
   const { path } = (await create({ branchName: 'idea' })).body
   const remove = async () => {
     const body = { directory: path, deleteLocalBranch: false }
@@ -209,5 +209,6 @@ test('only a worktree whose folder is gone counts as removed by somebody else', 
   git('worktree', 'remove', path)
   const removed = await remove()
   mkdirSync(path)
+  writeFileSync(join(path, '.git'), 'gitdir: /elsewhere')
   expect([removed, await remove()]).toEqual(['gone', undefined])
 })

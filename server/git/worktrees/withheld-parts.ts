@@ -6,7 +6,7 @@ import { findCheckout } from '../checkout'
 import { findCommit, listWorktrees } from '../repository'
 import { withoutHooks } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
-import { askGit, runGit, tryGit } from '../run/run-git'
+import { askGit, runGit, tryAskGit, tryGit } from '../run/run-git'
 
 // A checkout can start programs by its mere files: OpenCode runs the plugins and servers that a folder names, git its hooks. Of a
 // stranger's work these files are left out until the user has seen them. For git they are not missing, and no commit removes them.
@@ -68,8 +68,7 @@ export type StartedBesides = Pick<WithheldParts, 'commands' | 'variables'>
 export async function listWithheld(path: string, besides: StartedBesides): Promise<WithheldParts> {
   // The lines of files that git doesn't write begin with an "S".
   const marked = (await askGit(path, ['ls-files', '-t', '-s', '-z'])).split('\0').filter((line) => line.startsWith('S '))
-  const [main] = await listWorktrees(path)
-  const [start, end] = [main && (await findCommit(main.path, 'HEAD')), await findCommit(path, 'HEAD')]
+  const [start, end] = await Promise.all([findCommit(path, 'main-worktree/HEAD'), findCommit(path, 'HEAD')])
   return describeParts([...marked, ...(start && end ? await listPassing(path, start, end) : [])], besides)
 }
 
@@ -82,7 +81,7 @@ async function listPassing(path: string, start: string, end: string): Promise<st
   const range = (await findCommit(path, start)) ? `${start}..${end}` : end
   await refuseEndlessHistory(path, range, { withMerges: true })
   const options = ['--format=', '--name-only', '-c', '--no-renames', '--diff-filter=d', '-z']
-  const output = await askGit(path, ['log', ...options, range, '--'])
+  const { output } = await tryAskGit(path, ['log', ...options, range, '--'])
   const files = await findWithheld(path, [...new Set(output.split('\0').filter(Boolean))])
   return files.map((file) => `${end}\t${file}`)
 }

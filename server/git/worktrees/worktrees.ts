@@ -299,8 +299,9 @@ export class Worktrees implements WorktreeKeeper {
       const [main, ...others] = await listWorktrees(checkout.root)
       if (path === main!.path) throw new HttpFailure(400, 'The main checkout of a repository cannot be removed.')
       const worktree = others.find((other) => other.path === path)
-      // One that is still there, as after the project was cloned anew, has not been removed by somebody else.
-      if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.', existsSync(path) ? {} : { code: 'gone' })
+      // One that is still whole, as after the project was cloned anew, has not been removed by somebody else.
+      const isWhole = existsSync(join(path, '.git'))
+      if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.', isWhole ? {} : { code: 'gone' })
       // Git would take it along, and where its folder is ignored no status has told of its changes.
       const inner = [main!, ...others].find((other) => other !== worktree && !other.isMissing && isSameOrBelow(other.path, path))
       if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)
