@@ -169,6 +169,8 @@ const waitingPickSchema = z.object({
   targetBranch: z.string(),
   /** The commit that stopped it, while there is one. */
   currentCommit: z.string().optional(),
+  /** No window shows it any more, but phone apps from before take no answer without it. */
+  remainingCount: z.number(),
   unmergedFiles: z.array(z.string()),
 })
 export type WaitingPick = z.output<typeof waitingPickSchema>

@@ -283,7 +283,7 @@ test('commits move to another branch all together, on top of what came there whi
   git('checkout', '--', '.')
 
   const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits: hashes })).body
-  expect(waiting).toMatchObject({ unmergedFiles: ['a.txt'], currentCommit: hashes[0] })
+  expect(waiting).toMatchObject({ unmergedFiles: ['a.txt'], currentCommit: hashes[0], remainingCount: 2 })
   expect((await plan()).waiting).toEqual(waiting)
   expect((await get<{ worktrees: WorktreeEntry[] }>('worktrees')).worktrees).toHaveLength(1)
   expect(text('a.txt')).toContain('MINE')

@@ -89,10 +89,15 @@ export function findWaitingPick(checkout: Checkout, sourceBranch: string): GitSt
 }
 
 async function describeWaiting({ data }: Pick): Promise<WaitingPick> {
-  const { path, sourceBranch, targetBranch } = data
+  const { path, sourceBranch, targetBranch, base, commits } = data
   await requireOwn(path)
-  const [current, unmergedFiles] = await Promise.all([findCommit(path, 'CHERRY_PICK_HEAD'), findUnmergedFiles(path)])
-  return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, unmergedFiles }
+  const [current, unmergedFiles, picked] = await Promise.all([
+    findCommit(path, 'CHERRY_PICK_HEAD'),
+    findUnmergedFiles(path),
+    askGit(path, ['rev-list', '--count', `${base}..HEAD`]),
+  ])
+  const remainingCount = Math.max(0, commits.length - Number(picked))
+  return { directory: writePath(path), sourceBranch, targetBranch, currentCommit: current ?? undefined, remainingCount, unmergedFiles }
 }
 
 /** A folder that has lost its link to the repository would answer for the checkout around it. */
