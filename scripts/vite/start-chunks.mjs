@@ -39,7 +39,11 @@ const stages = [
   },
   // Fetched at once only by a window that begins with a session.
   { name: 'markdown', roots: ['markdown/markdown-renderer.tsx'], hasLibraries: true, isLater: true },
-  { name: 'session', roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx'], isLater: true },
+  {
+    name: 'session',
+    roots: ['chat/transcript/view/session-transcript.tsx', 'chat/composer/floating-panels.tsx', 'chat/strips/hint-strips.tsx'],
+    isLater: true,
+  },
   // What waits in every window for its moment (src/shell/window-parts.ts).
   {
     name: 'parts',

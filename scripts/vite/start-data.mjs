@@ -98,16 +98,23 @@ function readWithImports(roots) {
   return sources
 }
 
-/** Answers whether the source has a name between quotes, or the beginning of a key that it puts together. */
+/** Answers whether the source has a name between quotes, or puts it together from parts. */
 export function namesIn(source) {
   const whole = new Set(source.match(/(?<=['"`])[\w.-]+(?=['"`])/g))
-  const beginnings = [
-    // `chat.mode.${mode}`
-    ...(source.match(/(?<=`)\w+\.[\w.-]*(?=\$\{)/g) ?? []),
+  // `chat.mode.${isOn ? 'on' : 'off'}` are two names and no more.
+  const others = source.replace(/`(\w+\.[\w.-]*)\$\{[^`{}?:]*\? '([\w.-]+)' : '([\w.-]+)'\}([\w.-]*)`/g, (_, start, one, other, end) => {
+    whole.add(start + one + end).add(start + other + end)
+    return ''
+  })
+  const patterns = [
+    // `chat.mode.${mode}`, `chat.mode.${mode}.hint`
+    ...[...others.matchAll(/`(\w+\.[\w.-]*)\$\{(?:\w+\}([\w.-]*)`)?/g)].map(([, start, end = '']) => ({ start, end })),
     // 'chat.mode' or const texts = 'chat', and then `${texts}.title`
-    ...[...whole].filter((name) => name.includes('.') || source.includes(`texts = '${name}'`)).map((name) => `${name}.`),
+    ...[...whole]
+      .filter((name) => name.includes('.') || source.includes(`texts = '${name}'`))
+      .map((name) => ({ start: `${name}.`, end: '' })),
   ]
-  return (name) => whole.has(name) || beginnings.some((beginning) => name.startsWith(beginning))
+  return (name) => whole.has(name) || patterns.some(({ start, end }) => name.startsWith(start) && name.endsWith(end))
 }
 
 function split(table, isNamed) {

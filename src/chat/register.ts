@@ -11,7 +11,7 @@ import { useUIStore } from '../shell/ui-store'
 import { registerSessionForgetting } from '../sync/forget-session'
 import { lateModule } from '../ui/late-module'
 import { shortcutActionRegistry } from '../shell/shortcuts/action-registry'
-import { loadFloatingPanels, loadTranscript, loadWorkStatus } from './session-views'
+import { loadFloatingPanels, loadHintStrips, loadTranscript, loadWorkStatus } from './session-views'
 import { revealSessionMessage } from './transcript/reveal-message'
 
 // What the chat adds to the main window.
@@ -25,7 +25,7 @@ async function loadMainChat() {
   return (await Promise.all([loadChatPane(), hasText && fullEditor.load()]))[0]
 }
 
-registerChat({ load: loadMainChat, sessionViews: [loadTranscript, loadFloatingPanels] })
+registerChat({ load: loadMainChat, sessionViews: [loadTranscript, loadFloatingPanels, loadHintStrips] })
 registerWorkStatus({ load: loadWorkStatus })
 sessionStrips.enter('chat', () => import('./strips/session-strips').then((module) => module.ChatStrips))
 registerContextSurface('chat', {

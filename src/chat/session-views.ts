@@ -11,6 +11,8 @@ export async function loadTranscript() {
 
 export const loadFloatingPanels = () => import('./composer/floating-panels').then((module) => module.FloatingPanels)
 
+export const loadHintStrips = () => import('./strips/hint-strips').then((module) => module.HintStrips)
+
 export async function loadWorkStatus() {
   const [module] = await Promise.all([import('./work-status/work-status-panel'), workStatusParts.load(), sessionStatusRows.load()])
   return module.WorkStatusPanel

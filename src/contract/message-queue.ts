@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isRecord } from '../lib/is-record'
-import { longestObjective } from './session-goals'
+import { longestObjective } from './sessions'
 
 // Messages that wait at the server until their session has nothing else to do.
 

@@ -1,11 +1,9 @@
 import { z } from 'zod'
-import type { GoalMetadata } from './sessions'
+import { type GoalMetadata, longestObjective } from './sessions'
 
 // A session's goal stands in its metadata. Windows make, replace and remove it and set it to "active" or "paused"; all else in it the
 // server writes, which checks after each turn whether the goal is reached and tells the agent to go on.
 
-/** In characters. */
-export const longestObjective = 8_000
 /** Longer ones don't travel with every copy of the session: the server keeps them beside it. */
 export const longestInlineObjective = 1_000
 

@@ -103,6 +103,9 @@ export type MultirunMetadata = {
   autoFusion?: { providerID: string; modelID: string; launcherId: string; variant?: string; agent?: string }
 }
 
+/** Of a goal, in characters. */
+export const longestObjective = 8_000
+
 export type GoalMetadata = {
   id: string
   /** Empty when the server keeps the text in a file of its own. */

@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import {
-  downloadAndInstallDesktopUpdate,
-  getDesktopInstalledApps,
   isDesktopLocalRuntime,
   pickDesktopFile,
   readDesktopBootOutcomeStatus,
   resolveDesktopBootScreen,
   validateDesktopBootOutcome,
 } from './desktop-bridge'
+import { getDesktopInstalledApps } from './desktop-applications'
+import { downloadAndInstallDesktopUpdate } from './desktop-updates'
 import { changeRuntimeState } from './endpoint-state'
 import { writeHostGlobal } from './host-globals'
 

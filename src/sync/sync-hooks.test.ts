@@ -7,16 +7,8 @@ import type { MessageRecord, PartRecord, SessionRecord } from '../runtime/openco
 import { type ChildStoreState, noteChangedParts } from './directories/child-store'
 import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { type SyncContext, SyncContextObject } from './sync-context'
-import {
-  useChildStoreSelector,
-  usePartsByMessageIds,
-  useSessionMessageList,
-  useSessionMessagesSelector,
-  useSessionPermissions,
-  useSessionRecord,
-  useSessionRenderable,
-  useSessionStatus,
-} from './sync-hooks'
+import { usePartsByMessageIds, useSessionMessageList, useSessionRenderable } from './message-hooks'
+import { useChildStoreSelector, useSessionMessagesSelector, useSessionPermissions, useSessionRecord, useSessionStatus } from './sync-hooks'
 
 const directory = '/project'
 let registry: ChildStoreRegistry

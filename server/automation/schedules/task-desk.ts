@@ -10,7 +10,7 @@ import {
   type TaskRun,
   wordError,
 } from '../../../src/contract/scheduled-tasks'
-import { longestObjective } from '../../../src/contract/session-goals'
+import { longestObjective } from '../../../src/contract/sessions'
 import { writePath } from '../../files/paths'
 import { HttpFailure } from '../../http/failure'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { followOtherWindows } from '../../sessions/follow-server'
-import { followMessageQueues } from '../../sessions/queue/message-queue'
+import { followMessageQueues } from '../../sessions/queue/follow-queues'
 import { useGlobalShortcuts } from '../keys/use-global-shortcuts'
 import { BackgroundWorkHost } from './background-work-host'
 import { useMiniChatPresence } from './mini-chat-presence'

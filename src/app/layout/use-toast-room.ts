@@ -1,7 +1,7 @@
 import { useEffect, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ContextZone } from '../../shell/context-panel/context-surfaces'
-import { setSheetInsets } from '../../ui/dialogs/open-sheets'
+import { setSheetInsets } from '../../ui/dialogs/sheet-root'
 import { useToastPlace } from '../../ui/toast-place'
 
 /**

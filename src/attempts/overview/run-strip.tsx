@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { StripButton, StripRow } from '../../kit/panels/strip-parts'
+import { StripButton } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import { useMultiRunIndex } from '../../sessions/attempts/run-index'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { useUIStore } from '../../shell/ui-store'

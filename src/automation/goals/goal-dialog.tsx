@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { create } from 'zustand'
-import { longestObjective } from '../../contract/session-goals'
+import { longestObjective } from '../../contract/sessions'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { SessionGoal } from '../../sessions/metadata/session-goal'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'

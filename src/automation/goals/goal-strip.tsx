@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { StripButton, StripCloseButton, StripRow, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import type { StripProps } from '../../shell/chat/session-strips'

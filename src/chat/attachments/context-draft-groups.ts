@@ -4,7 +4,7 @@ import { isOnFile } from '../../sessions/drafts/commented-files'
 import { inReadingOrder } from '../../sessions/drafts/reading-order'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { IconName } from '../../ui/icons/icon'
-import { contextPayloadFromDraft } from '../context/context-drafts'
+import { contextPayloadFromDraft } from '../context/draft-payload'
 import { contextPartLabel, contextPayloadIcon } from '../context/context-labels'
 
 export type DraftGroup = { key: string; icon: IconName; label: string; drafts: InlineCommentDraft[]; isCounted: boolean }

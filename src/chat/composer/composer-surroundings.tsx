@@ -1,7 +1,7 @@
 import { memo, type RefObject } from 'react'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
-import { listFollowers } from '../../sessions/queue/message-queue'
+import { listFollowers } from '../../sessions/queue/return-to-queue'
 import { lateView } from '../../ui/late-view'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'

@@ -9,7 +9,8 @@ import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
-import { addToQueue, createLocalId, takeForSend } from '../../sessions/queue/message-queue'
+import { addToQueue, takeForSend } from '../../sessions/queue/message-queue'
+import { createLocalId } from '../../sessions/queue/return-to-queue'
 import { whenPageStays } from '../../sessions/page-leave'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
@@ -28,15 +29,8 @@ import { beginGoal } from './begin-goal'
 import { tellOfWork } from './tell-of-work'
 import { reportEarlierArrival } from '../sending/dispatch-input'
 import { hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '../sending/failed-sends'
-import {
-  describeSendFailure,
-  describeTakeFailure,
-  type ReturnPlace,
-  showActionFailure,
-  showSendFailure,
-  showUnattachedFile,
-  withPlace,
-} from '../sending/send-failure'
+import { type ReturnPlace, showActionFailure, withPlace } from '../sending/action-failure'
+import { describeSendFailure, describeTakeFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
 import { awaitProjectFolder } from '../sending/session-from-draft'
 import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'

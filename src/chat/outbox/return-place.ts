@@ -9,7 +9,7 @@ import { openInChat } from '../../shell/show-chat'
 import { isForgottenSession } from '../../sync/forget-session'
 import { findSession } from '../../sync/session-family'
 import type { ComposerTarget } from '../composer/composer-types'
-import type { ReturnPlace } from '../sending/send-failure'
+import type { ReturnPlace } from '../sending/action-failure'
 
 function isInFolder({ target, directoryOverride }: NewSessionDraft, directory: string): boolean {
   return target === 'chat' ? isInChatDirectory(directory) : normalizePath(directoryOverride) === normalizePath(directory)

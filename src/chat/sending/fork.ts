@@ -10,7 +10,7 @@ import { readSessionMessages } from '../../sync/sync-reads'
 import '../context/prompt-returns'
 import { applyNewSessionPermissionMode, resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
-import { showActionFailure } from './send-failure'
+import { showActionFailure } from './action-failure'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
 export function forkFromMessage(sessionId: string, messageId: string): Promise<boolean> {

@@ -3,7 +3,8 @@ import { translateNow } from '../../i18n/translate-now'
 import { type ErrorCode, hasErrorCode } from '../../lib/error-code'
 import { isTransientNetworkError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { describeFailure } from '../../sessions/describe-failure'
-import { toast, type ToastOptions } from '../../ui/toast'
+import { toast } from '../../ui/toast'
+import { type ReturnPlace, withPlace } from './action-failure'
 
 /** In the words of OpenCode and what lies before it. */
 const refusals: [RegExp, TranslationKey][] = [
@@ -37,9 +38,6 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
   return { key: 'chat.chatInput.toast.messageSendFailed', detail: describeFailure(error) }
 }
 
-/** Where a message is back, when the window shows another chat by now. */
-export type ReturnPlace = { name: string; open(): void }
-
 /** `id`: a later notice with the same one takes its place. */
 export function showSendFailure(error: unknown, place?: ReturnPlace, id?: string): void {
   const { key, detail } = describeSendFailure(error)
@@ -53,15 +51,4 @@ export function describeTakeFailure(error: unknown): TranslationKey {
 
 export function showUnattachedFile({ filename }: { filename: string }): void {
   toast.error(translateNow('chat.chatInput.toast.attachNamedFailed', { name: filename }))
-}
-
-/** Tells of a failure that is not about a message: what failed, and below it why. */
-export function showActionFailure(key: TranslationKey, error: unknown, place?: ReturnPlace): void {
-  toast.error(translateNow(key), withPlace(describeFailure(error), place))
-}
-
-export function withPlace(detail: string | undefined, place: ReturnPlace | undefined): ToastOptions {
-  if (!place) return { description: detail }
-  const action = { label: translateNow('common.open'), onClick: place.open }
-  return { description: [place.name, detail].filter(Boolean).join(' '), action }
 }

@@ -8,7 +8,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { defaultDraftPresetRefs, type DraftPresetRef, saveDraftStarters } from '../../shell/draft-presets'
 import { useUIStore } from '../../shell/ui-store'
-import { showActionFailure } from '../sending/send-failure'
+import { showActionFailure } from '../sending/action-failure'
 import { type DraftStarterItem, type StarterGroup, toStarterItems } from './starter-items'
 import {
   adding,

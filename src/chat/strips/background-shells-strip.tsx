@@ -9,7 +9,8 @@ import { findSession, listAncestors } from '../../sync/session-family'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { useSecondTick } from '../../ui/use-ticker'
-import { StripButton, StripList, StripRow } from '../../kit/panels/strip-parts'
+import { StripButton, StripList } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import type { StripProps } from '../../shell/chat/session-strips'
 
 /** The background shells of the session and of its subagents, the oldest first. */

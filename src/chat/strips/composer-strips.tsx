@@ -3,10 +3,11 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { type QueuedMessage, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { lateModule, useLateModule } from '../../ui/late-module'
+import { LateView, leaveOut } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import type { ComposerTarget } from '../composer/composer-types'
-import { SessionDoneHintRow, SessionRecapRow, SessionSuggestionChip } from './hint-strips'
-import { StripRow } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
+import { loadHintStrips } from '../session-views'
 
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
@@ -43,9 +44,7 @@ export function ComposerStrips({ target, onEditQueued, onSendQueued, onApplySugg
           {queueTarget && queue && (
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={onEditQueued} onSendMessage={onSendQueued} />
           )}
-          <SessionDoneHintRow sessionId={sessionId} directory={directory} />
-          <SessionRecapRow target={target} sessionId={sessionId} directory={directory} />
-          <SessionSuggestionChip target={target} sessionId={sessionId} directory={directory} onApply={onApplySuggestion} />
+          <LateView load={loadHintStrips} props={{ target, sessionId, directory, onApply: onApplySuggestion }} onFailure={leaveOut} />
         </>
       )}
     </div>

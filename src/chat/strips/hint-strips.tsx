@@ -10,7 +10,8 @@ import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { StripButton, StripCloseButton, stripMainClasses, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import type { StripProps } from '../../shell/chat/session-strips'
 import type { ComposerTarget } from '../composer/composer-types'
 import { isSpokenInto, useSpokenTexts } from '../composer/content/spoken-texts'
@@ -26,6 +27,18 @@ function hasShortAnswer(messages: readonly MessageRecord[], state: ChildStoreSta
 }
 
 type HintProps = StripProps & { target: ComposerTarget }
+type HintStripsProps = HintProps & { onApply(text: string): void }
+
+/** What the session itself has to say about how it may go on. */
+export function HintStrips({ onApply, ...props }: HintStripsProps) {
+  return (
+    <>
+      <SessionDoneHintRow {...props} />
+      <SessionRecapRow {...props} />
+      <SessionSuggestionChip {...props} onApply={onApply} />
+    </>
+  )
+}
 
 /** What helps to begin a message. Only a hint that shows asks for the text: the first letter draws nothing else here. */
 function UntilWritten({ target, children }: { target: ComposerTarget; children: ReactNode }) {
@@ -34,7 +47,7 @@ function UntilWritten({ target, children }: { target: ComposerTarget; children: 
   return isWritten || isSpoken ? null : children
 }
 
-export function SessionRecapRow({ target, sessionId, directory }: HintProps) {
+function SessionRecapRow({ target, sessionId, directory }: HintProps) {
   const recap = useSessionRecap(sessionId, directory)
   const isShort = useSessionMessagesSelector(sessionId, directory, hasShortAnswer, Object.is, true)
   return (
@@ -51,7 +64,7 @@ export function SessionRecapRow({ target, sessionId, directory }: HintProps) {
   )
 }
 
-export function SessionSuggestionChip({ target, sessionId, directory, onApply }: HintProps & { onApply(text: string): void }) {
+function SessionSuggestionChip({ target, sessionId, directory, onApply }: HintStripsProps) {
   const { t } = useI18n()
   const suggestion = useSessionSuggestion(sessionId, directory)
   const [, run] = useStripAction((error) => console.warn('Failed to dismiss suggestion:', error))
@@ -79,7 +92,7 @@ export function SessionSuggestionChip({ target, sessionId, directory, onApply }:
 
 const selectSuggestedDone = (session: SessionRecord | undefined) => session !== undefined && isSessionSuggestedDone(session)
 
-export function SessionDoneHintRow({ sessionId, directory }: StripProps) {
+function SessionDoneHintRow({ sessionId, directory }: StripProps) {
   const { t } = useI18n()
   const isEnabled = useUIStore((state) => state.sessionWorkEnabled)
   const isIdle = useSessionIdle(sessionId, directory)

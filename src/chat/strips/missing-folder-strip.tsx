@@ -9,7 +9,8 @@ import { returnFromArchive } from '../../sessions/operations/return-from-archive
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { toast } from '../../ui/toast'
-import { StripButton, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, useStripAction } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 
 /** Nothing can be done in a folder that is gone, such as a removed worktree: says so before a message fails there. */
 export function MissingFolderStrip({ sessionId, directory }: StripProps) {

@@ -10,7 +10,8 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { restoreRevertedMessages } from '../sending/undo-redo'
 import { listRevertedItems, readFileOutcome } from './reverted-items'
-import { StripButton, StripList, StripRow, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, StripList, useStripAction } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import type { StripProps } from '../../shell/chat/session-strips'
 
 type Revert = NonNullable<SessionRecord['revert']>

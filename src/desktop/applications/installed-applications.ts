@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { create } from 'zustand'
 import { pause } from '../../lib/pause'
-import { getDesktopInstalledApps } from '../../runtime/desktop-bridge'
+import { getDesktopInstalledApps } from '../../runtime/desktop-applications'
 import { type Application, knownNames, listApplications } from './known-applications'
 
 type Installed = { applications: readonly Application[]; isStale: boolean; isSearching: boolean }

@@ -1,21 +1,9 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
-import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
-
-export function StripRow({ icon, className, children, ...props }: ComponentProps<'div'> & { icon?: IconName }) {
-  return (
-    <div
-      className={mergeClassNames('flex min-h-8 pointer-coarse:min-h-10 items-center gap-2 ps-3.5 pe-1.5 text-muted-foreground', className)}
-      {...props}
-    >
-      {icon && <Icon name={icon} className="size-3.5" />}
-      {children}
-    </div>
-  )
-}
+import { StripRow } from './strip-row'
 
 export function StripButton(props: ButtonProps) {
   return (

@@ -1,4 +1,5 @@
-import { StripButton, StripCloseButton, StripRow } from '../../kit/panels/strip-parts'
+import { StripButton, StripCloseButton } from '../../kit/panels/strip-parts'
+import { StripRow } from '../../kit/panels/strip-row'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { useI18n } from '../../i18n/i18n-provider'
 import { getRuntimeKey } from '../../runtime/endpoint'

@@ -9,7 +9,7 @@ import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
-import { useSessionMessageList } from '../../sync/sync-hooks'
+import { useSessionMessageList } from '../../sync/message-hooks'
 import { listTurnFiles, type ReviewFile } from './review-files'
 
 type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }

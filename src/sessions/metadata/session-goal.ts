@@ -1,4 +1,4 @@
-import { longestObjective } from '../../contract/session-goals'
+import { longestObjective } from '../../contract/sessions'
 import type { GoalMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'

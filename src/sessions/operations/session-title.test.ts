@@ -3,7 +3,8 @@ import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import type { MessageLoader } from '../../sync/messages/message-loader'
 import { generateSessionTitle, loadTitleTurns } from './session-title'
-import { runSessionTitleJob, startSessionTitleJob, useTitleJobsStore } from './title-jobs'
+import { runSessionTitleJob, startSessionTitleJob } from './run-title-job'
+import { useTitleJobsStore } from './title-jobs'
 import { collectTitleTurns } from './title-turns'
 
 const { signal } = new AbortController()

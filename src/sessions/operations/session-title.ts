@@ -14,7 +14,8 @@ import type { HistoryTarget, MessageLoader } from '../../sync/messages/message-l
 import { useSyncContext } from '../../sync/sync-context'
 import { notify } from '../notify'
 import { renameSessionAndRefresh } from './rename-session'
-import { runSessionTitleJob, startSessionTitleJob, titleTargetKey, useTitleJobsStore } from './title-jobs'
+import { runSessionTitleJob, startSessionTitleJob, titleTargetKey } from './run-title-job'
+import { useTitleJobsStore } from './title-jobs'
 import { collectTitleTurns, hasEnoughTurns, readTitle, type TitleTurn, writeTranscript } from './title-turns'
 
 // A small model finds a title for a session from what was talked about in it.

@@ -3,35 +3,12 @@ import { type QueueChange, queueChange, takenItem, takenItems } from '../../cont
 import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
-import { getRuntimeKey } from '../../runtime/endpoint'
-import { subscribeAppEvents } from '../../sync/events/app-event-stream'
-import { followStream, longestWaitForStream } from '../../sync/events/event-followers'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
 import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
-import { guardTake, keepUntilQueued, offerReturnedMessages } from './message-queue-returns'
+import { guardTake, keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
+import { createLocalId, formerPlaces, returnToQueue } from './return-to-queue'
 import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
-
-/** Keeps the window's copy of the queues up to date. Answers how to stop. */
-export function followMessageQueues(): () => void {
-  const hydrate = () => {
-    clearTimeout(firstReading)
-    void refreshQueues().then(offerReturnedMessages)
-  }
-  const firstReading = setTimeout(hydrate, longestWaitForStream)
-  const stops = [
-    followStream(({ type }) => type === 'connected' && hydrate()),
-    subscribeAppEvents((event) => {
-      if (event.type === 'morvalen:message-queue.updated') applyServerSession(event.properties, getRuntimeKey())
-    }),
-    () => clearTimeout(firstReading),
-  ]
-  return () => stops.forEach((stop) => stop())
-}
-
-export function createLocalId(): string {
-  return `queued-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`
-}
 
 /** Where a message goes that precedes these; undefined for the end. */
 export function placeBefore(target: QueueTarget, followers: readonly string[] = []): number | undefined {
@@ -138,9 +115,6 @@ function itemPath(messageId: string): string {
 
 // ---- taking messages out
 
-/** Where taken messages stood. */
-const formerPlaces = new WeakMap<QueuedMessage, number>()
-
 /**
  * These messages are the caller's from now on: the server no longer has them. When the call rejects they stay in the queue,
  * or come back to it. It does so for a single one that is gone; of several the rest is answered.
@@ -215,28 +189,4 @@ export function keepQueueHeld(target: QueueTarget, holder: string): () => void {
 
 export async function popToInput(target: QueueTarget, messageId: string): Promise<QueuedMessage | null> {
   return (await takeForSend(target, messageId))[0] ?? null
-}
-
-/** The messages that stand where this one stood, and behind. */
-export function listFollowers(target: QueueTarget, taken: QueuedMessage): string[] {
-  return getQueueForTarget(target)
-    .slice(formerPlaces.get(taken) ?? Infinity)
-    .map(({ id }) => id)
-}
-
-/** Taken messages that could not be sent go back to their places. `sent`: what they left as, if they did. Never rejects. */
-export function returnToQueue(
-  target: QueueTarget,
-  taken: readonly QueuedMessage[],
-  sent: Pick<QueuedMessage, 'sentAs' | 'isCommandSent'> = {},
-): Promise<void> {
-  const returns = taken.map((message, index) => {
-    return {
-      target,
-      message: { ...message, id: createLocalId(), sentAs: undefined, ...sent },
-      position: formerPlaces.get(message) ?? index,
-    }
-  })
-  for (const { message } of returns) noteSentChoice(target.sessionId, message.id, message.sendConfig)
-  return keepUntilQueued(returns)
 }

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { UpdateCheckResult } from '../../contract/updates'
 import type { ClientSurface } from '../../runtime/app-descriptor'
-import type { UpdateProgress } from '../../runtime/desktop-bridge'
+import type { UpdateProgress } from '../../runtime/desktop-updates'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 export type UpdateState = {

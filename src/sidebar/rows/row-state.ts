@@ -26,7 +26,7 @@ import type { PullStatus } from '../../contract/trackers'
 import { hasSameFields } from '../model/same-fields'
 import { isNestingContext, type SessionRow } from '../model/sidebar-row'
 import { useSidebarViewStore, type MenuPlace } from '../../shell/sidebar-view-store'
-import { useSessionMoveStore } from './moving/move-session-tree'
+import { useSessionMoveStore } from './moving/session-move-store'
 import { branchOfRow, directoryOfRow, isTrackable } from './row-facts'
 import { titleOf, usePendingTitles } from './session-actions'
 

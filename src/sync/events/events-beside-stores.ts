@@ -107,7 +107,7 @@ followSessionActivity({
   },
 })
 
-followEvent('morvalen.notification', handleServerNotice)
+followEvent('morvalen.notification', (notice, directory) => void handleServerNotice(notice, directory))
 
 followEvent('morvalen.page-waiting', (page, directory) => {
   const draft = new PendingRequestsDraft()

@@ -5,10 +5,10 @@ import { handleServerNotice, registerNoticeDelivery } from './server-notices'
 const toast = vi.hoisted(() => ({ info: vi.fn(), dismiss: vi.fn() }))
 vi.mock('../../ui/toast', () => ({ toast }))
 
-test('the notice of a restart has words outside the page, too, and goes when its session works again', () => {
+test('the notice of a restart has words outside the page, too, and goes when its session works again', async () => {
   const deliver = vi.fn(async () => {})
   registerNoticeDelivery(deliver)
-  handleServerNotice({ kind: 'opencode-restart-interrupted', sessionId: 'stopped' }, '/project')
+  await handleServerNotice({ kind: 'opencode-restart-interrupted', sessionId: 'stopped' }, '/project')
   const [title, { id, description }] = toast.info.mock.calls[0]!
   expect(title).toMatch(/restarted/)
   expect(deliver.mock.calls).toMatchObject([[{ title, body: description, requireHidden: true }]])

@@ -1,6 +1,6 @@
 import { translateNow } from '../../i18n/translate-now'
-import { writeServerTextNow } from '../../i18n/write-server-text'
 import { getRuntimeKey } from '../../runtime/endpoint'
+import { lateModule } from '../../ui/late-module'
 import { type EventProperties, followEvent } from './event-followers'
 import { dismissToast, openSession, showError, showInfo } from '../toasts'
 import { hasPageFocus, isSessionInSight } from '../activity/viewed-sessions'
@@ -22,8 +22,8 @@ export function registerNoticeDelivery(delivery: (notice: HostNotice) => Promise
 }
 
 const restartKind = 'opencode-restart-interrupted'
-/** Named like this, all of them belong to the texts of the first screen: a notice can come at any moment. */
-const texts = 'server'
+/** With all that the server can say. A notice of the first moments waits for it. */
+const lateWords = lateModule(() => import('./notice-words'))
 /** The session that the notice of a restart names. Once it works again, the notice has nothing more to say. */
 let interruptedSessionId: string | undefined
 
@@ -33,23 +33,16 @@ followEvent('session.status', ({ sessionID, status }) => {
   dismissToast(restartKind)
 })
 
-/** The server sends that of a restart without words. Whoever looks at the page reads them there. */
-function completeNotice(notice: Notice): Notice {
-  const { kind, texts: own } = notice
-  if (kind !== restartKind) return own ? { ...notice, title: writeServerTextNow(own.title), body: writeServerTextNow(own.body) } : notice
-  const title = translateNow(`${texts}.notice.opencodeRestarted`)
-  return { ...notice, title, body: translateNow(`${texts}.notice.agentStopped`), tag: restartKind, requireHidden: true }
-}
-
 /** The server has something to tell the user. */
-export function handleServerNotice(sent: Notice, eventDirectory: string): void {
-  const notice = completeNotice(sent)
-  const { kind, title, body, tag, sessionId } = notice
+export async function handleServerNotice(sent: Notice, eventDirectory: string): Promise<void> {
   const runtimeKey = getRuntimeKey()
+  const words = lateWords.get() ?? (await lateWords.load())
+  const notice = words?.wordNotice(sent) ?? sent
+  const { kind, title, body, tag, sessionId } = notice
   const directory = notice.directory || (eventDirectory === 'global' ? '' : eventDirectory)
-  if (kind === restartKind) {
+  if (kind === restartKind && title) {
     interruptedSessionId = sessionId
-    showInfo(title!, {
+    showInfo(title, {
       id: kind,
       description: body,
       duration: Infinity,

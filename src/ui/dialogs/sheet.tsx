@@ -11,7 +11,8 @@ import '../popups/popups.css'
 import { ScrollableOverlay } from '../scrolling/scroll-area'
 import { useSharedRef } from '../shared-ref'
 import { isTextEntryTarget } from '../text-entry'
-import { coverWhatIsOpen, isTopSheet, sheetRoot, useOpenSheet } from './open-sheets'
+import { coverWhatIsOpen, isTopSheet, useOpenSheet } from './open-sheets'
+import { sheetRoot } from './sheet-root'
 
 export type MobileOverlayProps = {
   open: boolean

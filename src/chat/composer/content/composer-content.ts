@@ -1,4 +1,4 @@
-import { longestObjective } from '../../../contract/session-goals'
+import { longestObjective } from '../../../contract/sessions'
 import { withoutNamedFiles } from '../../../lib/prompt/named-files'
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from 'react'
-import { sheetRoot } from '../../../ui/dialogs/open-sheets'
+import { sheetRoot } from '../../../ui/dialogs/sheet-root'
 import { countOverlays, followOverlays } from '../../../ui/dialogs/overlay-stack'
 import { keepFocus } from '../../../ui/keep-focus'
 import { isTextEntryTarget } from '../../../ui/text-entry'

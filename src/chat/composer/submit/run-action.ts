@@ -7,7 +7,7 @@ import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connect
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
 import { toSessionTarget } from '../../outbox/outbox'
-import { showActionFailure } from '../../sending/send-failure'
+import { showActionFailure } from '../../sending/action-failure'
 import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { Composer } from '../composer-types'
 import { clearText, noContent } from '../content/composer-content'

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { getDirectoryForSession } from '../../../sessions/directories/session-directory'
 import { ForkSessionDialog } from '../../sending/fork-session-dialog'
-import { showActionFailure } from '../../sending/send-failure'
+import { showActionFailure } from '../../sending/action-failure'
 import { startFromAnswer, type ForkSessionChoices } from '../../outbox/start-from-answer'
 import type { ChatDialogProps } from '../../tools/dialog/chat-dialog'
 

@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react'
 import { countStreamMetric } from '../../../lib/stream-metrics'
-import { usePartsByMessageIds } from '../../../sync/sync-hooks'
+import { usePartsByMessageIds } from '../../../sync/message-hooks'
 import { SpecialMessageRow } from '../../messages/special/special-message-row'
 import { projectLiveEntry } from '../turns/project-turns'
 import type { MessageListEntry } from '../turns/turn-types'

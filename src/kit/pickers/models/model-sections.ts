@@ -68,9 +68,3 @@ export function filterModelSections(sections: readonly ModelSection[], query: st
   const fits = ({ label, modelId, provider }: ModelListEntry) => matchesModelQuery([label, modelId, provider.name, provider.id], query)
   return sections.map((section) => ({ ...section, entries: section.entries.filter(fits) })).filter(({ entries }) => entries.length > 0)
 }
-
-/** The next of default, first, ..., last, in either direction and round again. Null is the default. */
-export function stepVariant(variants: readonly string[], current: string | null | undefined, step: 1 | -1): string | null {
-  const cycle = [null, ...variants]
-  return cycle[(Math.max(0, cycle.indexOf(current ?? null)) + step + cycle.length) % cycle.length] ?? null
-}

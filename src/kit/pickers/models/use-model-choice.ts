@@ -11,7 +11,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { pickWindowAgent } from '../agents/pick-agent'
 import type { ComposerSelection } from '../use-session-selection'
 import { applyModelChoice } from './apply-model-choice'
-import { stepVariant } from './model-sections'
+import { stepVariant } from './step-variant'
 
 export type ModelChoice = ReturnType<typeof useModelChoice>
 

@@ -15,7 +15,7 @@ import { DropdownMenuItem } from '../../../ui/popups/dropdown-menu'
 import { Spinner } from '../../../ui/spinner'
 import { requestSessionRemoval } from '../../dialogs/ask-first'
 import { isMovingTreeAtWork } from '../descendants'
-import { useSessionMoving } from '../moving/move-session-tree'
+import { useSessionMoving } from '../moving/session-move-store'
 import { restoreSession } from '../restore-session'
 import { copySessionId } from '../session-actions'
 

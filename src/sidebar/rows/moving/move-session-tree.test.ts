@@ -3,13 +3,8 @@ import { markNetworkFailure } from '../../../runtime/opencode/errors'
 import { setWorktreeMetadata } from '../../../sessions/current-session'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { sessionRecord } from '../test-sessions'
-import {
-  moveSessionTree,
-  moveSessionTreeToWorktree,
-  SessionMoveOutcomeUnknownError,
-  SessionMoveRollbackError,
-  useSessionMoveStore,
-} from './move-session-tree'
+import { moveSessionTree, moveSessionTreeToWorktree, SessionMoveOutcomeUnknownError, SessionMoveRollbackError } from './move-session-tree'
+import { useSessionMoveStore } from './session-move-store'
 
 const server = vi.hoisted(() => ({ moves: [] as string[], failures: {} as Record<string, Error> }))
 vi.mock('../../../sessions/lists/load-sessions', () => ({ refreshSessionsForDirectories: async () => {} }))

@@ -1,4 +1,3 @@
-import { create } from 'zustand'
 import { normalizePath } from '../../../lib/paths'
 import { isTransientNetworkError } from '../../../runtime/opencode/errors'
 import type { SessionRecord } from '../../../runtime/opencode/records'
@@ -8,6 +7,7 @@ import { refreshSessionsForDirectories } from '../../../sessions/lists/load-sess
 import { moveSession } from '../../../sessions/operations/move-session'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { folderInWorktree, type WorktreeMetadata } from '../../../sessions/worktrees/worktree-records'
+import { setSessionMovePending, useSessionMoveStore } from './session-move-store'
 
 // A session never moves to another folder alone: those that worked for it go along, or none does.
 
@@ -19,18 +19,6 @@ export type SessionMovePreparation = {
   metadata: WorktreeMetadata | null
   /** Takes away a destination that was made for this move. */
   onMoveFailure?(): Promise<unknown>
-}
-
-export const useSessionMoveStore = create<{ pendingSessionIds: ReadonlySet<string> }>()(() => ({ pendingSessionIds: new Set() }))
-
-export function useSessionMoving(sessionId: string): boolean {
-  return useSessionMoveStore(({ pendingSessionIds }) => pendingSessionIds.has(sessionId))
-}
-
-function setSessionMovePending(sessionIds: readonly string[], isPending: boolean): void {
-  useSessionMoveStore.setState(({ pendingSessionIds: held }) => ({
-    pendingSessionIds: new Set(isPending ? [...held, ...sessionIds] : [...held].filter((id) => !sessionIds.includes(id))),
-  }))
 }
 
 /** The server did not answer: the session may be in the new place, which is therefore kept. */
