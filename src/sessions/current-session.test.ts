@@ -86,6 +86,15 @@ test('a draft that came by itself leaves the worktree with its last session, and
   ])
 })
 
+test('whoever comes to another server from a session begins in the project there', () => {
+  openHarbor()
+  setCurrentSession('one', '/trees/retry')
+  goTo('next')
+  useProjectsStore.setState({ projects: [{ id: 'quay', path: '/quay' }] as ProjectRecord[], activeProjectId: 'quay' })
+  openDraftWhereNothingIs()
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ target: 'project', selectedProjectId: 'quay' })
+})
+
 test('after a session that another device has archived, a new one begins in its worktree only while others work there', () => {
   openHarbor()
   setCurrentSession('one', '/trees/retry')

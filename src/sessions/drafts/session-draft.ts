@@ -5,6 +5,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import {
   chatDirectoryRootOf,
   chatsProjectId,
@@ -69,7 +70,10 @@ function isSessionUnplaced(): boolean {
 /** Where whatever comes next in the window's folder begins. */
 function findNextFolder(): string | null {
   if (isSessionUnplaced()) return null
-  const directory = normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
+  const { currentDirectory, isHomeReady } = useDirectoryStore.getState()
+  // Of a server that has not said yet where its home is, the window knows no folder.
+  if (!isHomeReady && currentDirectory === '/') return null
+  const directory = normalizeCandidatePath(currentDirectory)
   const id = spaceIdOfDirectory(directory)
   const space = id === null ? undefined : useDeletedSpaces.getState().spaces[spaceDirectory(id)]
   // The chats of a deleted space can only be read.
@@ -193,6 +197,8 @@ useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
   if (currentSessionId || newSessionDraft.open) isSessionGone = false
   else if (before.currentSessionId) isSessionGone = true
 })
+// What was on screen at another server is not gone, and its folder is none of this one's.
+registerRuntimeReset('restored', () => void (isSessionGone = false))
 
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
 export function openDraftWhereNothingIs(): void {
