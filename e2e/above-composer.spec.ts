@@ -101,14 +101,13 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   expect(await readLength(), 'the transcript stays where it is').toBe(length)
   await composerOf(page).clear()
 
-  await test.step('no suggestion shows before it is known whether the agent works', async () => {
+  await test.step('the suggestion comes with the transcript, and not later, when it is known that the agent rests', async () => {
     let tell!: () => void
     const told = new Promise<void>((resolve) => (tell = resolve))
     await page.route('**/api/session/active*', (route) => told.then(() => route.continue()))
     await page.reload()
     await expect(page.getByText('I cannot answer that')).toBeVisible()
-    await expect(composerOf(page)).toBeVisible()
-    await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeHidden()
+    await expect(suggestion).toBeVisible()
     tell()
   })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()

@@ -44,7 +44,7 @@ export function ComposerStrips({ target, onEditQueued, onSendQueued, onApplySugg
             <queue.QueuedMessageStrip target={queueTarget} onEditMessage={onEditQueued} onSendMessage={onSendQueued} />
           )}
           <SessionDoneHintRow sessionId={sessionId} directory={directory} />
-          <SessionRecapRow target={target} sessionId={sessionId} directory={directory} />
+          <SessionRecapRow key={sessionId} target={target} sessionId={sessionId} directory={directory} />
           <SessionSuggestionChip target={target} sessionId={sessionId} directory={directory} onApply={onApplySuggestion} />
         </>
       )}
