@@ -101,7 +101,7 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
   expect(await readLength(), 'the transcript stays where it is').toBe(length)
   await composerOf(page).clear()
 
-  await test.step('after a reload it is there at once: what came later would push up the conversation', async () => {
+  await test.step('the suggestion comes with the transcript, and not later, when it is known that the agent rests', async () => {
     let tell!: () => void
     const told = new Promise<void>((resolve) => (tell = resolve))
     await page.route('**/api/session/active*', (route) => told.then(() => route.continue()))

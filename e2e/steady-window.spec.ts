@@ -1,11 +1,12 @@
 import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, git, openWindow, test } from './workspace'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
-// Nothing moves by itself under a pointer, however late the server answers.
+// Nothing moves by itself under a pointer or a finger, however late the server answers.
 
 type Move = { control: string; from: number[]; to: number[] }
 
@@ -25,24 +26,55 @@ function noteMoves(): void {
       moves.push({ control: control.ariaLabel ?? control.textContent.slice(0, 40), from, to })
     }
     places = next
-    requestAnimationFrame(look)
+    requestAnimationFrame(lookOnceDrawn)
   }
-  requestAnimationFrame(look)
+  // Before a frame is drawn, what follows the size of something else still has its former place.
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = look
+  const lookOnceDrawn = () => port2.postMessage(null)
+  requestAnimationFrame(lookOnceDrawn)
 }
 
-/** Answers once the server has said all that the page asked for. */
-async function takeMoves(page: Page): Promise<Move[]> {
+type Jump = { size: number; at: number; what: string[] }
+type LayoutShift = PerformanceEntry & { value: number; hadRecentInput: boolean; sources: { node: Node | null }[] }
+
+/** As Chromium counts it: the part of the window that moves, times how far that is. */
+const smallestJump = 0.005
+
+/** Notes what else moves, such as texts. What a press has moved at once is none of it. Other browsers don't tell. */
+function noteJumps(smallest: number): void {
+  const jumps: Jump[] = []
+  Reflect.set(window, 'jumps', jumps)
+  const observer = new PerformanceObserver((list) => {
+    for (const { value, startTime, hadRecentInput, sources } of list.getEntries() as LayoutShift[]) {
+      if (hadRecentInput || value < smallest) continue
+      jumps.push({ size: value, at: startTime, what: sources.map(({ node }) => (node?.textContent ?? '').slice(0, 60)) })
+    }
+  })
+  observer.observe({ type: 'layout-shift', buffered: true })
+}
+
+function takeNotes(page: Page): Promise<{ moves: Move[]; jumps: Jump[] }> {
+  return page.evaluate(() => {
+    const take = <Note>(name: string) => (Reflect.get(window, name) as Note[]).splice(0)
+    // Before that there was nothing to be seen.
+    const [firstPicture] = performance.getEntriesByName('first-contentful-paint')
+    return { moves: take<Move>('moves'), jumps: take<Jump>('jumps').filter(({ at }) => firstPicture && at > firstPicture.startTime) }
+  })
+}
+
+/** Waits until the server has said all that the page asked for. */
+async function expectStillness(page: Page, when: string): Promise<void> {
   await page.waitForLoadState('networkidle')
   await page.waitForTimeout(1_500)
-  return page.evaluate(() => (Reflect.get(window, 'moves') as Move[]).splice(0))
+  expect(await takeNotes(page), when).toEqual({ moves: [], jumps: [] })
 }
 
-test('what a slow server says late moves no control, at the start and in the panels', async ({ page, workspace }) => {
-  test.slow()
-  const { agent, home, project } = workspace
+/** Several projects and sessions, and files that were changed. Answers the session with most in it. */
+async function prepareWork({ agent, home, project, saveSettings }: Workspace): Promise<string> {
   const others = await Promise.all(['dock', 'pier'].map((name) => createRepository(join(home, name))))
   const projects = [project, ...others].map((path) => ({ id: projectIdForPath(path), path }))
-  await workspace.saveSettings({ projects, activeProjectId: projects[0]!.id })
+  await saveSettings({ projects, activeProjectId: projects[0]!.id })
   for (const { path } of projects) for (const title of ['Crane', 'Quay']) await agent.createSession({ title, directory: path })
   const session = await agent.createSession({ title: 'Lighthouse' })
   await agent.show(session, 'markdown')
@@ -50,43 +82,56 @@ test('what a slow server says late moves no control, at the start and in the pan
   const remote = join(home, 'remote.git')
   await git(home, 'clone', '-q', '--bare', project, remote)
   await git(project, 'remote', 'add', 'origin', remote)
-  const lines = (changed: number) => Array.from({ length: 40 }, (_, line) => `line ${line === changed ? 'new' : line}\n`).join('')
+  const lines = (changed: number) =>
+    Array.from({ length: 40 }, (_, line) => `line ${line === changed ? 'new '.repeat(60) : line}\n`).join('')
   await writeFile(join(project, 'lamp.ts'), lines(-1))
   await git(project, 'add', '.')
   await git(project, 'commit', '-q', '-m', 'Add a lamp')
   await writeFile(join(project, 'lamp.ts'), lines(20))
   await mkdir(join(project, 'src'))
   for (const name of ['src/a.ts', 'src/b.ts']) await writeFile(join(project, name), 'one\ntwo\n')
+  return session
+}
 
-  await page.emulateMedia({ reducedMotion: 'reduce' })
-  await openWindow(page, session)
-  await expect(page.locator('[data-session-row]')).toHaveCount(7)
-  await expect(page.getByText('3 changed files')).toBeVisible()
-  await page.waitForLoadState('networkidle')
+for (const [device, use] of Object.entries({
+  'a wide window': { isMobile: false },
+  'a phone': { viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true },
+})) {
+  test.describe(device, () => {
+    test.use(use)
 
-  await page.addInitScript(noteMoves)
-  // Each at another time.
-  let calls = 0
-  await page.route(/\/api\/(?!.*event)/, async (route) => {
-    calls += 1
-    await page.waitForTimeout(800 + 150 * (calls % 4))
-    await route.continue()
+    test('what a slow server says late moves nothing, at the start and in the panels', async ({ page, workspace }) => {
+      test.slow()
+      const session = await prepareWork(workspace)
+      await page.emulateMedia({ reducedMotion: 'reduce' })
+      await openWindow(page, session)
+      // The server makes it once the agent has ended.
+      await expect(page.getByRole('button', { name: /Use the suggestion/ })).toBeVisible()
+      if (!use.isMobile) await expect(page.getByText('3 changed files')).toBeVisible()
+      await page.waitForLoadState('networkidle')
+
+      await page.addInitScript(noteMoves)
+      await page.addInitScript(noteJumps, smallestJump)
+      // Each at another time.
+      let calls = 0
+      await page.route(/\/api\/(?!.*event)/, async (route) => {
+        calls += 1
+        await pause(800 + 150 * (calls % 4))
+        // The test may be over by then.
+        await route.continue().catch(() => {})
+      })
+      await page.reload()
+      await expectStillness(page, 'at the start, beside a session')
+      for (const name of ['Git', 'Files', 'Changes', 'Notes']) {
+        await togglePanel(page, name)
+        // The chat makes room for it at once, and what the panel shows comes later.
+        await expect(panelOf(page)).toBeVisible()
+        await page.waitForTimeout(300)
+        await takeNotes(page)
+        await expectStillness(page, `in "${name}"`)
+      }
+      await page.goto('/')
+      await expectStillness(page, 'at the start with an open panel')
+    })
   })
-  await page.reload()
-  expect(await takeMoves(page), 'at the start, beside a session').toEqual([])
-  for (const name of ['Git', 'Files', 'Changes']) {
-    await togglePanel(page, name)
-    // The chat makes room for it at once, and what the panel shows comes later.
-    await expect(
-      panelOf(page)
-        .getByRole('tab', { name })
-        .or(panelOf(page).getByText(name, { exact: true }))
-        .first(),
-    ).toBeVisible()
-    await page.waitForTimeout(300)
-    await page.evaluate(() => (Reflect.get(window, 'moves') as Move[]).splice(0))
-    expect(await takeMoves(page), `in "${name}"`).toEqual([])
-  }
-  await page.goto('/')
-  expect(await takeMoves(page), 'at the start with an open panel').toEqual([])
-})
+}

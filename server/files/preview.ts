@@ -2,6 +2,7 @@ import type { Hono } from 'hono'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, relative, sep } from 'node:path'
 import { fileLimits, type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
+import { leadLinksOut } from '../../src/lib/still-page'
 import { answerJson } from '../http/answer-json'
 import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
@@ -73,21 +74,15 @@ export function enterPreviewFiles(http: Hono): void {
   )
 }
 
-/**
- * Links to the web open in a tab of their own: in the frame they would bring in what a still page keeps out, and most sites refuse to
- * be shown in one. Read as single bytes, so that every encoding stays as it is.
- */
+/** Read as single bytes, so that every encoding stays as it is. */
 async function serveStillPage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
   try {
     const page = await handle.readFile('latin1')
-    return new Response(Buffer.from(page.replace(linkToWeb, '$& target=_blank'), 'latin1'), { headers })
+    return new Response(Buffer.from(leadLinksOut(page), 'latin1'), { headers })
   } finally {
     await handle.close()
   }
 }
-
-/** Of two targets the first one counts. */
-const linkToWeb = /<(?:a|area)(?=\s(?:[^<>]*\s)?href\s*=\s*(?:["']\s*)?(?:https?:)?\/\/)/gi
 
 /** An encoded slash is no part of a name. */
 function decodeSegment(segment: string): string {

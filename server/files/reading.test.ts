@@ -43,6 +43,15 @@ describe('the workspace', () => {
     expect(await (await room.get('/api/fs/read', { path: `${room.project}/inner-link` })).text()).toBe('a')
   })
 
+  it('has no keys for whoever only names a file, also behind a link with a harmless name', async () => {
+    room.put({ 'project/.env': 'KEY=1' })
+    symlinkSync('.env', join(room.project, 'notes.md'))
+    const named = async (name: string) =>
+      (await room.get('/api/fs/stat', { path: `${room.project}/${name}`, optional: 'true', named: 'true' })).json()
+    expect(await named('notes.md')).toEqual({ exists: false })
+    expect(await named('inner-link')).toMatchObject({ isFile: true })
+  })
+
   it('notices a folder that was exchanged for a link since it was last looked at', async () => {
     room.put({ 'project/swapped/secret.txt': 'harmless' })
     const path = `${room.project}/swapped/secret.txt`

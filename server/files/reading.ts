@@ -3,6 +3,7 @@ import type { Stats } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { fileLimits, type FileStatAnswer } from '../../src/contract/files'
+import { isSecretPath } from '../../src/lib/secret-files'
 import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import { findReadableFile } from './access'
@@ -21,7 +22,12 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
     fileCall(async (context) => {
       const path = readPath(context.req.query('path'))
       try {
-        const stats = (await statQuickly(path)) ?? (await stat(await findReadableFile(workspace, context)))
+        const isOnlyNamed = context.req.query('named') === 'true'
+        const known = isOnlyNamed ? null : await statQuickly(path)
+        const place = known ? path : await findReadableFile(workspace, context)
+        // A link may lead there under a harmless name.
+        if (isOnlyNamed && isSecretPath(writePath(place))) throw refusal('outside-workspace')
+        const stats = known ?? (await stat(place))
         const { size, mtimeMs } = stats
         const isReadOnly = (context.req.query('allowOutsideWorkspace') === 'true' && !(await workspace.mayChange(path))) || undefined
         return answerJson({ path: writePath(path), isFile: stats.isFile(), size, mtimeMs, isReadOnly } satisfies FileStatAnswer)

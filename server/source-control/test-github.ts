@@ -321,6 +321,10 @@ function answerRest(data: TestHostData, { method, path, query, json, accept, use
       return { status: 200, body: repository.labels.map((label) => ({ name: label, color: labelColors[label] ?? 'ededed' })) }
     if (kind === 'branches') return { status: 200, body: repository.branches.map((branch) => ({ name: branch })) }
     if (kind === 'assignees') return { status: 200, body: Object.keys(userIds).map((login) => ({ login, avatar_url: null })) }
+    if (kind === 'contents') {
+      const text = query.has('ref') && repository.files?.[decodeURIComponent(path.split('/contents/')[1]!)]
+      return text ? { status: 200, body: text } : missing
+    }
     if (kind !== 'pulls') return missing
     if (method === 'GET') {
       const found = repository.items.filter(

@@ -110,6 +110,9 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
   if (commit) return answerRest(data, origin, { method, path: `v4/projects/${project}/statuses/${commit}`, query, json, user, accept: '' })
   const repository = /^\d+$/.test(id) ? [...data.repositories.values()][Number(id) - 1] : data.find(decodeURIComponent(id))
   if (!repository) return missing
+  const [, file = ''] = /\/repository\/files\/([^/]+)\/raw$/.exec(path) ?? []
+  const text = query.has('ref') && repository.files?.[decodeURIComponent(file)]
+  if (file) return text ? { status: 200, body: text } : missing
   const urlOf = (item: TestItem) => `${origin}/${pathOf(repository)}/-/${section(item)}/${item.number}`
   const describeProject = (found: TestRepository) => {
     return { id: idOf(data, found), path_with_namespace: pathOf(found), web_url: `${origin}/${pathOf(found)}`, default_branch: 'main' }

@@ -52,6 +52,8 @@ export type TestRepository = {
   items: TestItem[]
   /** Null: it is too large for the host. Empty at GitLab: the server tells changes only by files. */
   diff: string | null
+  /** By path, at every commit. */
+  files?: Record<string, string>
   isHidden?: boolean
 }
 

@@ -181,6 +181,9 @@ export const trackerDetailSchema = z.object({
 })
 export type TrackerDetail = z.output<typeof trackerDetailSchema>
 
+/** GET /file with `path` and `ref`: a text as it is at a commit. */
+export const hostedFileSchema = z.object({ text: z.string() })
+
 /** GET /diff with `number` */
 export const pullDiffSchema = z.object({
   diff: z.string(),

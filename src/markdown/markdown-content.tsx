@@ -1,18 +1,12 @@
 import { lazy, type ReactNode, Suspense, useState } from 'react'
 import { isMobileSurface } from '../runtime/surface'
 import { mergeClassNames } from '../ui/class-names'
-import type { SimpleMarkdownRenderer, SimpleMarkdownRendererProps } from './markdown-renderer'
+import { loadedRenderer } from './loaded-renderer'
+import type { SimpleMarkdownRendererProps } from './markdown-renderer'
 
 // Markdown anywhere outside a growing answer. This file is small and always there; what renders comes when it is first needed.
 
-type RendererModule = { SimpleMarkdownRenderer: typeof SimpleMarkdownRenderer }
-
-let loaded: RendererModule | null = null
-
-const LazyRenderer = lazy(async () => {
-  loaded = await import('./markdown-renderer')
-  return { default: loaded.SimpleMarkdownRenderer }
-})
+const LazyRenderer = lazy(async () => ({ default: (await import('./markdown-renderer')).SimpleMarkdownRenderer }))
 
 export type MarkdownContentProps = SimpleMarkdownRendererProps & {
   /** Shown until the renderer is there. */
@@ -21,7 +15,7 @@ export type MarkdownContentProps = SimpleMarkdownRendererProps & {
 
 export function MarkdownContent({ fallbackContent, ...props }: MarkdownContentProps) {
   // A text that begins with the renderer at hand never shows a fallback, and none changes its element later.
-  const [Renderer] = useState(() => loaded?.SimpleMarkdownRenderer)
+  const [Renderer] = useState(() => loadedRenderer.current)
   if (Renderer) return <Renderer {...props} />
   return (
     <Suspense fallback={fallbackContent ?? <MarkdownPlainFallback {...props} />}>
@@ -32,8 +26,13 @@ export function MarkdownContent({ fallbackContent, ...props }: MarkdownContentPr
 
 const fallbackClasses = { assistant: 'text-markdown', reasoning: 'text-ui text-muted-foreground', tool: 'text-ui' }
 
-/** On a phone the text itself, because there the renderer takes longer. */
+/** Keeps the text its place, so that nothing below it moves. A phone shows it, because there the renderer takes longer. */
 function MarkdownPlainFallback({ content, variant = 'assistant', className }: SimpleMarkdownRendererProps) {
-  if (!content || !isMobileSurface()) return null
-  return <div className={mergeClassNames('w-full wrap-break-word whitespace-pre-wrap', fallbackClasses[variant], className)}>{content}</div>
+  const look = mergeClassNames(
+    'w-full wrap-break-word whitespace-pre-wrap',
+    fallbackClasses[variant],
+    !isMobileSurface() && 'invisible',
+    className,
+  )
+  return content && <div className={look}>{content}</div>
 }

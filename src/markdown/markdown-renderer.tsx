@@ -13,6 +13,7 @@ import { longestCachedText, type MarkdownDomCacheKey } from './dom-cache'
 import { useFileReferenceLinks } from './links/file-reference-links'
 import { useMarkdownImages } from './images/image-loader'
 import { useMarkdownLinkPolicy } from './links/link-policy'
+import { loadedRenderer } from './loaded-renderer'
 import './markdown.css'
 import './markdown-parts.css'
 import { attachMarkdownInteractions } from './markdown-interactions'
@@ -201,6 +202,8 @@ export function SimpleMarkdownRenderer({
     </div>
   )
 }
+
+loadedRenderer.current = SimpleMarkdownRenderer
 
 // ---- what both share
 

@@ -20,11 +20,13 @@ import { matchesShortcut } from '../shell/shortcuts/matching'
 import { useFocusWhenAsked } from '../shell/awaited-focus'
 import { useUIStore } from '../shell/ui-store'
 import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
 import { IconButton } from '../ui/icon-button'
 import { Icon } from '../ui/icons/icon'
 import { recoverFocus } from '../ui/row-focus'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
+import { useAwaited } from '../ui/use-awaited'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { FileSection, type SectionPlace } from './files/file-section'
@@ -46,6 +48,8 @@ const leastForBothSides = 1_100
 const leastForLayouts = 480
 /** In pixels. */
 const nameHeight = 36
+/** In milliseconds. A file above may take so long to come before those below it show. */
+const longestSettling = 3_000
 /** The most files that are open at first. Where there are more, only their names show. */
 export const mostOpenAtFirst = 30
 
@@ -143,6 +147,8 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   const indexOf = (wanted: { path: string } | null | undefined) => files.findIndex(({ path }) => path === wanted?.path)
   const placeIndex = indexOf(reading.place)
   const drawn = useFilesInSight(scroller, files, isOpen, [placeIndex, indexOf(sought?.line)])
+  // Nobody knows how high a file will be, and each would push down those below it. So at first they show from top to bottom.
+  const isSettling = useAwaited(placeIndex <= 0, list, longestSettling)
   useLayoutEffect(() => {
     const area = scroller.current
     const isShown = () => area !== null && area.clientHeight > 0
@@ -168,7 +174,7 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
           controls,
         )}
       <DiffScrollerProvider element={scroller}>
-        <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0} onKeyDown={moveFromName}>
+        <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0} isSettling={isSettling} onKeyDown={moveFromName}>
           {drawn.map((part) =>
             'height' in part ? (
               <div key={`/${part.index}`} style={{ height: part.height }} />
@@ -277,11 +283,13 @@ type ScrollAreaProps = {
   scroller: RefObject<HTMLDivElement | null>
   /** Lets the last file stand at the top, and any file while the others are still short. */
   hasRoomBelow?: boolean
+  /** What stands below a file that is still to come doesn't show yet. */
+  isSettling?: boolean
   onKeyDown?: KeyboardEventHandler<HTMLElement>
   children: ReactNode
 }
 
-function ScrollArea({ scroller, hasRoomBelow = false, onKeyDown, children }: ScrollAreaProps) {
+function ScrollArea({ scroller, hasRoomBelow = false, isSettling = false, onKeyDown, children }: ScrollAreaProps) {
   // With a layer of its own, on an opaque ground, the browser scrolls it without waiting for the page.
   return (
     <ScrollableOverlay
@@ -292,7 +300,13 @@ function ScrollArea({ scroller, hasRoomBelow = false, onKeyDown, children }: Scr
       outerClassName="min-h-0 min-w-0 flex-1"
       className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]"
     >
-      <div onKeyDown={onKeyDown} className={hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16'}>
+      <div
+        onKeyDown={onKeyDown}
+        className={mergeClassNames(
+          hasRoomBelow ? 'pb-[calc(100vh-9rem)]' : 'pb-16',
+          isSettling && '[&>section:has([data-diff-loading])~section]:invisible',
+        )}
+      >
         {children}
       </div>
     </ScrollableOverlay>

@@ -136,6 +136,11 @@ test('merge requests are listed, found and read in the form of pull requests', a
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
 })
 
+test('a file is read as it is at a commit', async () => {
+  host.data.find(path)!.files = { 'src/a lamp.ts': 'bright\n' }
+  expect(await read('file', { path: 'src/a lamp.ts', ref: 'sha-7' })).toEqual({ text: 'bright\n' })
+})
+
 test('a file whose changes GitLab keeps to itself is named as such, and newer servers tell them', async () => {
   host.data.addItem(path, { kind: 'pull' })
   const readFiles = async () => listPatchedFiles((await read<{ diff: string }>('diff', { number: '1', fresh: '1' })).diff)

@@ -26,6 +26,8 @@ export type Hosting = {
   readReferences(repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage>
   readDetail(item: NumberedItem): Promise<TrackerDetail>
   readDiff(item: NumberedItem): Promise<string>
+  /** A text as it is at a commit. */
+  readFile(repository: HostRepository, file: { path: string; ref: string }): Promise<string>
   readChecks(item: NumberedItem): Promise<PullChecks>
   readFacts(repository: HostRepository): Promise<RepositoryFacts>
   /** These three: with words in `query` only what fits to them, as a list of all may end before it. */

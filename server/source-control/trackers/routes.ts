@@ -57,6 +57,8 @@ export function enterTrackerCalls(http: Hono, services: ServicesWith<'accounts'>
       throw error
     }),
   )
+  const file = z.object({ path: z.string().min(1), ref: z.string().min(1) })
+  enterRead('file', file, async (hosting, context, wanted) => ({ text: await hosting.readFile(context, wanted) }))
   enterRead('repository', z.object({}), (hosting, context) => hosting.readFacts(context))
   const words = z.object({ query: z.string().default('') })
   enterRead('branches', words, async (hosting, context, { query }) => ({ branches: await hosting.listBranches(context, query.trim()) }))

@@ -370,6 +370,11 @@ test('one’s own pull request is found among those of many branches of the same
   ])
 })
 
+test('a file is read as it is at a commit', async () => {
+  host.data.find('ada/quay')!.files = { 'src/a lamp.ts': 'bright\n' }
+  expect(await read('file', { path: 'src/a lamp.ts', ref: 'sha-1' })).toEqual({ text: 'bright\n' })
+})
+
 test('a diff that is too large for its host is left out', async () => {
   host.data.addItem('ada/quay', { kind: 'pull' })
   host.data.find('ada/quay')!.diff = null

@@ -1,4 +1,5 @@
 import { useLayoutEffect, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
 import { useLayoutViews } from '../../shell/layout-views'
 import { useUIStore } from '../../shell/ui-store'
 import { usePanelDirectory } from '../panels/panel-directory'
@@ -13,7 +14,9 @@ export function useCornerWidth(ref: RefObject<HTMLElement | null>, corner: 'star
     // The observer tells the first width, too, before the page is painted: asking here would have the page laid out once more.
     const observer = new ResizeObserver(() => {
       const width = Math.ceil(Math.max(element.getBoundingClientRect().width, element.scrollWidth))
-      useLayoutStore.setState((state) => (state[corner] === width ? state : { [corner]: width }))
+      if (useLayoutStore.getState()[corner] === width) return
+      // What keeps clear of them would begin below them, and jump aside in the next picture.
+      flushSync(() => useLayoutStore.setState({ [corner]: width }))
     })
     observer.observe(element)
     return () => observer.disconnect()

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useLayoutEffect } from 'react'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { SessionListSync } from '../effects/session-list-sync'
@@ -8,7 +8,8 @@ import { LayoutFrame } from './layout-frame'
 export function MainLayout() {
   const { isMobile } = useDeviceInfo()
   const setIsMobile = useUIStore((state) => state.setIsMobile)
-  useEffect(() => setIsMobile(isMobile), [isMobile, setIsMobile])
+  // Before the first picture: a phone would begin with that of a wide window.
+  useLayoutEffect(() => setIsMobile(isMobile), [isMobile, setIsMobile])
   return (
     <>
       <SessionListSync />

@@ -60,6 +60,16 @@ export async function dropMissingServerAttachments(
   return { sendable: attachments.filter((attachment, index) => !isMissing(attachment, index)), missing: attachments.filter(isMissing) }
 }
 
+/** Whether a link lies at the path of a file that was only named, and leads to keys or out of the project. */
+export async function leadsAway(attachment: AttachedFile): Promise<boolean> {
+  const path = serverPathOf(attachment)
+  if (!path) return false
+  const stat = await getRuntimeApis()!
+    .files!.statFile?.(path, { optional: true, isOnlyNamed: true })
+    .catch(() => null)
+  return stat?.isMissing === true
+}
+
 async function listPaths(folder: string): Promise<Set<string> | null> {
   try {
     return new Set((await getRuntimeApis()!.files!.listDirectory(folder)).entries.map(({ path }) => normalizePath(path).toLowerCase()))

@@ -16,7 +16,7 @@ import { showUnattachedFile } from './send-failure'
 import { btwSyntheticTexts } from '../side/side-texts'
 import type { ComposerTarget } from '../composer/composer-types'
 import type { ComposerContent } from '../composer/content/composer-content'
-import { convertMentionedDocuments, dropMissingServerAttachments, toMentionedAttachment } from './file-mentions'
+import { convertMentionedDocuments, dropMissingServerAttachments, leadsAway, toMentionedAttachment } from './file-mentions'
 import type { PreparedMessage } from './merge-queued'
 import type { MessageGoal } from './send-types'
 
@@ -101,5 +101,6 @@ async function expandSnippets(text: string, directory: string): Promise<string> 
 export async function keepExisting(attachments: readonly AttachedFile[], guessed?: ReadonlySet<AttachedFile>): Promise<AttachedFile[]> {
   const { sendable, missing } = await dropMissingServerAttachments(attachments)
   for (const file of missing) if (!guessed?.has(file)) showUnattachedFile(file)
-  return sendable
+  const isMeant = await Promise.all(sendable.map(async (file) => !guessed?.has(file) || !(await leadsAway(file))))
+  return sendable.filter((_file, index) => isMeant[index])
 }

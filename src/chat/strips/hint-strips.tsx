@@ -34,7 +34,7 @@ export function HintStrips({ onApply, ...props }: HintStripsProps) {
   return (
     <>
       <SessionDoneHintRow {...props} />
-      <SessionRecapRow {...props} />
+      <SessionRecapRow key={props.sessionId} {...props} />
       <SessionSuggestionChip {...props} onApply={onApply} />
     </>
   )

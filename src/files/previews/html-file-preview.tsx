@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
+import { leadLinksOut } from '../../lib/still-page'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
@@ -15,21 +16,23 @@ const runningSandbox = 'allow-scripts allow-forms allow-popups allow-modals allo
 type HtmlFilePreviewProps = {
   path: string
   directory: string
+  text: string
   /** Any text that changes with the file. */
   revision: string
 }
 
 /** Shows a page of the workspace. Its scripts could read the project and send it away, so they wait until somebody starts them. */
-export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewProps) {
+export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePreviewProps) {
   const { t } = useI18n()
   /** The leave is for this page, not for the next one that is opened. */
   const [runningPath, setRunningPath] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
   const isStill = runningPath !== path
   const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill })
+  const isAlone = grant.status === 'alone'
   // A script would carry the files of an isolated space past its gate.
   const canRun = spaceIdOfDirectory(path) === null
-  const actions = (
+  const actions = !isAlone && (
     <>
       {canRun && (
         <Tooltip>
@@ -46,17 +49,23 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
   )
   return (
     <div className="flex h-full min-h-0 flex-col">
-      <ArtifactInfoBar items={[t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running')]} actions={actions} />
+      <ArtifactInfoBar
+        items={[
+          t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running'),
+          isAlone && t('filesView.artifact.page.alone'),
+        ]}
+        actions={actions}
+      />
       {grant.status === 'loading' && <Placeholder isBusy>{t('common.loading')}…</Placeholder>}
       {grant.status === 'error' && (
         <Placeholder isFailure title={t('filesView.artifact.page.failed')}>
           {grant.message}
         </Placeholder>
       )}
-      {grant.status === 'ready' && (
+      {(isAlone || grant.status === 'ready') && (
         <iframe
-          key={grant.url}
-          src={grant.url}
+          key={isAlone ? 'alone' : grant.url}
+          {...(isAlone ? { srcDoc: writeStillPage(text) } : { src: grant.url })}
           title={t('filesView.editor.htmlPreviewTitle')}
           sandbox={isStill ? stillSandbox : runningSandbox}
           className="min-h-0 w-full flex-1 border-0"
@@ -66,4 +75,10 @@ export function HtmlFilePreview({ path, directory, revision }: HtmlFilePreviewPr
       )}
     </div>
   )
+}
+
+/** What the address of a page says to the browser, in the page itself. Links within it need to know that it has none. */
+function writeStillPage(text: string): string {
+  const policy = "default-src data: 'unsafe-inline'; script-src 'none'; form-action 'none'"
+  return `<!doctype html><meta http-equiv="content-security-policy" content="${policy}"><base href="about:srcdoc">${leadLinksOut(text)}`
 }

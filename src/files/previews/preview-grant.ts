@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
-import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
+import { isVSCodeWebView } from '../../runtime/platform'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { describeFailure } from '../../sessions/describe-failure'
 
@@ -15,14 +15,19 @@ type PreviewTarget = {
   isStill: boolean
 }
 
-type PreviewGrantState = { status: 'loading' } | { status: 'ready'; url: string } | { status: 'error'; message: string | undefined }
+/** "alone": no frame of this window can load anything from the server. */
+type PreviewGrantState =
+  | { status: 'loading' }
+  | { status: 'alone' }
+  | { status: 'ready'; url: string }
+  | { status: 'error'; message: string | undefined }
 
 /** The server's leave for a frame, which has no authority of its own, to load a page and what lies beside it. */
 export function usePreviewGrant({ path, directory, revision, isStill }: PreviewTarget): PreviewGrantState {
   const key = JSON.stringify([path, directory, revision, isStill])
   const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
   // The frame asks for the page itself, and for all that lies beside it.
-  const isReachable = canElementsLoad()
+  const isReachable = canElementsLoad() && !isVSCodeWebView()
   useEffect(() => {
     if (!isReachable) return undefined
     const left = new AbortController()
@@ -39,7 +44,7 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     )
     return () => left.abort()
   }, [key, path, directory, isStill, isReachable])
-  if (!isReachable) return { status: 'error', message: translateNow('filesView.artifact.page.onlyDirectly') }
+  if (!isReachable) return { status: 'alone' }
   return answer?.key === key ? answer.state : { status: 'loading' }
 }
 

@@ -32,7 +32,7 @@ export function TextPreview({ form, path, directory, file, version, readOnly }: 
     case 'chart':
       return <MarkdownPreview {...{ path, directory }} text={chartAsMarkdown(text)} />
     case 'page':
-      return <HtmlFilePreview {...{ path, directory }} revision={`${version?.size}-${version?.mtimeMs}`} />
+      return <HtmlFilePreview {...{ path, directory, text }} revision={`${version?.size}-${version?.mtimeMs}`} />
     case 'picture':
       return <DrawnPicture {...{ path, text }} />
     case 'table':

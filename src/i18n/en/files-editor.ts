@@ -48,7 +48,7 @@ export const filesEditor = {
   'filesView.artifact.page.runningTitle': 'Show the page without scripts and without content from the web.',
   'filesView.artifact.page.stop': 'Stop scripts',
   'filesView.artifact.page.reload': 'Reload the page',
-  'filesView.artifact.page.onlyDirectly': 'Pages show only while this window reaches the server directly, not through the relay.',
+  'filesView.artifact.page.alone': 'Pictures and styles in other files are missing here',
   'filesView.artifact.page.failed': 'The page could not be opened.',
   'filesView.editor.htmlPreviewTitle': 'Preview of the page',
 } as const

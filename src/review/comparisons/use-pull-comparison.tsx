@@ -6,7 +6,7 @@ import { listPatchedFiles } from '../../lib/patched-files'
 import { pullLabel } from '../../shell/branch-pulls'
 import { HostObstacle } from '../../source-control/data/host-obstacle'
 import { placeOfItem, type HostPlace } from '../../source-control/data/host-place'
-import { usePullDiff } from '../../source-control/data/references'
+import { readPullFile, usePullDiff } from '../../source-control/data/references'
 import { addressOfPull } from '../../source-control/items/item-links'
 import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
 import { Button } from '../../ui/button'
@@ -14,6 +14,7 @@ import { openExternalLink } from '../../ui/external-link'
 import { LoadFailure } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { takePatchBack } from '../diff/whole-files'
 import { listComparedFiles } from '../files/review-files'
 import { useComparedPull } from './compared-pull-store'
 import { PullPicker } from './pull-picker'
@@ -54,11 +55,12 @@ export function usePullComparison({
     if (!value || !repository) return null
     const found = listPatchedFiles(value.diff)
     const patches = new Map(found.map(({ path, patch }) => [path, patch]))
+    const loadWhole = async (path: string) => takePatchBack(patches.get(path)!, await readPullFile(pull!, path))
     return listComparedFiles(
       found.map((file) => ({ ...file, isBinary: false })),
       repository,
-    ).map((file) => ({ ...file, patch: patches.get(file.path) }))
-  }, [value, repository])
+    ).map((file) => ({ ...file, patch: patches.get(file.path), loadWholeFiles: () => loadWhole(file.path) }))
+  }, [value, repository, pull])
   if (!isWanted) return null
 
   const draw = () => {

@@ -308,7 +308,7 @@ export function estimateHeight({ path, lines, status, isDeleted }: FileChange): 
 function Loading({ file }: { file: FileChange }) {
   const { t } = useI18n()
   return (
-    <div role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>
+    <div data-diff-loading role="status" aria-label={t('diffView.state.loadingDiff')} style={{ height: estimateHeight(file) }}>
       <div className="mv-after-a-while grid h-full max-h-12 place-items-center text-muted-foreground" style={{ animationDelay: '1s' }}>
         <Spinner />
       </div>

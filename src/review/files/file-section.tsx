@@ -220,7 +220,8 @@ function SectionBody({
   const { drafts, open } = useCommentedFile()!.controller
   // What was written about a long change isn't closed away with it.
   const isWanted = isAsked || isSought || drafts.length + open.length > 0
-  if (file.patch !== undefined) return <PatchDiff file={file} patch={file.patch} {...{ isSplit, isWanted, onWant }} />
+  if (file.patch !== undefined)
+    return <PatchDiff file={file} patch={file.patch} loadWholeFiles={file.loadWholeFiles} {...{ isSplit, isWanted, onWant }} />
   if (file.change?.nested === 'repository')
     return <NestedRepositoryChanges directory={file.place} isSplit={isSplit} isVisible={isVisible && isNear} />
   return (

@@ -6,6 +6,7 @@ import { describeFileStatus, type FileStatus } from '../../git/changes/file-stat
 import { nameFile, type RepositoryPlace } from '../../git/state/repository-place'
 import { compareNames } from '../../lib/compare-names'
 import { isPathWithin, relativePath, resolvePath } from '../../lib/paths'
+import type { WholeFiles } from '../diff/patch-file-diff'
 
 /** A changed file of any scope. */
 export type ReviewFile = {
@@ -22,6 +23,8 @@ export type ReviewFile = {
   /** What git says of it; missing in the last turn, which brings its own patch. */
   change?: ChangedFile
   patch?: string
+  /** Reads the unchanged lines that the patch leaves out. Without it they can't be shown. */
+  loadWholeFiles?: () => Promise<WholeFiles>
 }
 
 /** As the reader sees it: what git names reads as in the view of git, so no two files have the same name. */

@@ -81,8 +81,8 @@ export type FilesApi = {
   search(options: NameSearchOptions): Promise<FileSearchHit[]>
   createDirectory(path: string): Promise<FileWriteResult>
   searchContents?(options: ContentSearchOptions): Promise<ContentSearchResult>
-  /** `optional`: a missing file is no failure. */
-  statFile?(path: string, options?: FileAccessOptions & { optional?: boolean }): Promise<FileStat>
+  /** `optional`: a missing file is no failure. `isOnlyNamed`: nobody has picked it, so one with keys counts as missing. */
+  statFile?(path: string, options?: FileAccessOptions & { optional?: boolean; isOnlyNamed?: boolean }): Promise<FileStat>
   readFile?(path: string, options?: FileReadOptions): Promise<FileReadResult>
   writeFile?(path: string, content: string, options?: FileWriteOptions): Promise<FileWriteResult>
   uploadFile?(
@@ -200,10 +200,10 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       return changeResult(answer, folder)
     },
 
-    async statFile(path, { directory, optional, ...access } = {}) {
+    async statFile(path, { directory, optional, isOnlyNamed, ...access } = {}) {
       const file = normalizePath(path)
       const response = await request('/api/fs/stat', {
-        query: { path: file, ...accessQuery(access), optional: optional || undefined },
+        query: { path: file, ...accessQuery(access), optional: optional || undefined, named: isOnlyNamed || undefined },
         directory,
         signal: AbortSignal.timeout(readTimeout),
       })

@@ -59,17 +59,17 @@ const isAway = () => document.visibilityState === 'hidden' || !document.hasFocus
 const selectRecap = (session: SessionRecord | undefined) => summarizeMarkdown(getSessionAssistSuggestion(session)?.recap ?? '') || null
 const selectIdleTime = (session: SessionRecord | undefined) => session?.time.idle ?? 0
 
-/** Where the work stands, for those who come back to it; none while the session works. */
+/** Where the work stands, for those who come back to it; none while the session works. Each session has its own view of it. */
 export function useSessionRecap(sessionId: Id, directory: Id): string | null {
   const recap = useSessionRecordSelector(sessionId, directory, selectRecap)
   const dueTime = useSessionRecordSelector(sessionId, directory, selectIdleTime) + recapDelay
   const isEnabled = useUIStore((state) => state.sessionRecapEnabled)
   const isBusy = useSessionBusy(sessionId)
-  const [reached, setReached] = useState(() => (dueTime <= Date.now() ? dueTime : 0))
+  const [openedAt] = useState(() => Date.now())
+  const [reached, setReached] = useState(0)
   useEffect(() => {
-    const isOld = dueTime <= Date.now()
     // Under the eyes of somebody who still reads, the text would jump.
-    const showUnseen = () => Date.now() >= dueTime && (isOld || isAway()) && setReached(dueTime)
+    const showUnseen = () => Date.now() >= dueTime && isAway() && setReached(dueTime)
     const timer = setTimeout(showUnseen, dueTime - Date.now())
     const stopped = new AbortController()
     window.addEventListener('blur', showUnseen, stopped)
@@ -79,7 +79,7 @@ export function useSessionRecap(sessionId: Id, directory: Id): string | null {
       stopped.abort()
     }
   }, [dueTime])
-  return !isBusy && isEnabled && reached === dueTime ? recap : null
+  return !isBusy && isEnabled && (dueTime <= openedAt || reached === dueTime) ? recap : null
 }
 
 /** For every window. Rejects when the server refuses. */

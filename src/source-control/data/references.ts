@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import { checkRefusedAccount } from '../../accounts/accounts-store'
 import type { HostRepository, SourceControlContext } from '../../contract/source-control'
 import {
+  hostedFileSchema,
   pullChecksSchema,
   pullDiffSchema,
   referencePageSchema,
@@ -13,6 +14,7 @@ import {
   type RepositoryReference,
   type TrackerDetail,
 } from '../../contract/trackers'
+import type { ComparedPull } from '../../contract/walkthroughs'
 import { translateNow } from '../../i18n/translate-now'
 import { callServer } from '../../runtime/call-server'
 import { createLoadCache } from './load-cache'
@@ -84,6 +86,11 @@ const diffs = createLoadCache<Omit<ItemQuestion, 'kind'> & { headSha: string }, 
   return readFromHost('diff', pullDiffSchema, context, { number: String(number) }, isFresh)
 })
 export const usePullDiff = diffs.useLoaded
+
+/** As it is with the pull request. */
+export async function readPullFile({ context, headSha }: ComparedPull, path: string): Promise<string> {
+  return (await readFromHost('file', hostedFileSchema, context, { path, ref: headSha })).text
+}
 
 const facts = createLoadCache<SourceControlContext, RepositoryFacts>((context, { isFresh }) => {
   return readFromHost('repository', repositoryFactsSchema, context, {}, isFresh)

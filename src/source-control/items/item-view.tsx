@@ -245,6 +245,8 @@ function Body({ detail, context, directory, project, actions, isReadOnly, nextSt
               <DiffCountsText added={pull.additions} removed={pull.deletions} />
               <span className="text-muted-foreground">{t('references.picker.preview.files', { count: pull.changedFiles })}</span>
             </span>
+            {/* The buttons come a moment later, and are as high as this. */}
+            {!isReadOnly && <span className="pointer-coarse:h-touch" />}
             {!isReadOnly &&
               links.map(({ id, part: Links }) => <Links key={id} {...{ context, directory, headSha }} number={reference.number} />)}
           </ItemField>

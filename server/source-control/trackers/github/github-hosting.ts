@@ -19,6 +19,13 @@ export function githubHosting(client: HostClient): Hosting {
       client.requireSuccess(answer)
       return answer.body.toString('utf8')
     },
+    async readFile(repository, { path, ref }) {
+      const place = path.split('/').map(encodeURIComponent).join('/')
+      const address = `${pathOf(repository)}/contents/${place}?${new URLSearchParams({ ref })}`
+      const answer = await client.ask(address, { accept: 'application/vnd.github.raw+json' })
+      client.requireSuccess(answer)
+      return answer.body.toString('utf8')
+    },
     readChecks: (item) => readChecks(client, item),
     readFacts: (repository) => readFacts(client, repository),
     listBranches: (repository, query) => listBranches(client, repository, query),

@@ -15,6 +15,12 @@ export function gitlabHosting(client: HostClient): Hosting {
     readReferences: (repository, query) => readReferences(client, repository, query),
     readDetail: (item) => readDetail(client, item),
     readDiff: (item) => readDiff(client, item),
+    async readFile(repository, { path, ref }) {
+      const address = `${pathOf(repository)}/repository/files/${encodeURIComponent(path)}/raw?${new URLSearchParams({ ref })}`
+      const answer = await client.ask(address, { accept: 'text/plain' })
+      client.requireSuccess(answer)
+      return answer.body.toString('utf8')
+    },
     readChecks: (item) => readChecks(client, item),
     readFacts: (repository) => readFacts(client, repository),
     listBranches: async (repository, query) => {

@@ -8,7 +8,7 @@ import { spaceIdOfDirectory } from '../../../contract/space-folders'
 import { isApplicationAddress } from '../application-address'
 import { isOwnMachineReachable } from '../reachable-address'
 import { useAddressMark } from '../toolbar/use-address-mark'
-import { PreviewButton } from './preview-button'
+import { PreviewButton, useFoundPreview } from './preview-button'
 import { changeHiddenPorts, mergeServers, type ServerEntry, useAnnouncedAddresses, useDevServers, useHiddenPorts } from './dev-servers'
 
 type NewTabPageProps = { directory: string; visible: boolean; onOpen(address: string): void }
@@ -25,6 +25,8 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
   const servers = useSteadyOrder(mergeServers(announced, discovered))
   const shown = servers.filter(({ port, isAnnounced }) => isAnnounced || !hiddenPorts.includes(port))
   const hiddenCount = servers.length - shown.length
+  const canStart = announced.length === 0 && isReachable
+  const { found, isAwaited } = useFoundPreview(directory, visible && canStart)
 
   return (
     // It begins at a fixed height: what comes below must not move the rest.
@@ -33,8 +35,9 @@ export function NewTabPage({ directory, visible, onOpen }: NewTabPageProps) {
         <Icon name="global" className="mb-1 size-6 text-muted-foreground" />
         <h2 className="font-medium">{t('contextPanel.browser.empty')}</h2>
         <p className="text-balance text-muted-foreground">{t('contextPanel.browser.emptyHint')}</p>
-        {visible && announced.length === 0 && isReachable && <PreviewButton directory={directory} />}
-        {shown.length > 0 && (
+        {canStart && found && <PreviewButton found={found} />}
+        {/* The button above comes late, too, and would push them down. */}
+        {shown.length > 0 && !(canStart && isAwaited) && (
           <section className="mt-5 w-full text-start">
             <h3 className="px-2 pb-1 text-meta text-muted-foreground">
               {t(announced.length > 0 ? 'contextPanel.browser.devServers.justStarted' : 'contextPanel.browser.devServers.title')}
