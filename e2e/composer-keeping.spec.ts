@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openDevtools } from './engine'
-import { panelOf, togglePanel } from './panels-and-settings'
+import { openSettings, panelOf, settingsOf, togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -98,6 +98,28 @@ test('a crash of the browser takes nothing that was typed, and brings back nothi
   const third = await openChat(await crashAgain(), session)
   await expect(third.prompts).toHaveCount(1)
   await third.expectEmpty()
+})
+
+test('a crash of the browser takes no new command and no new task that somebody was writing', async ({ page }) => {
+  const openTask = async (window: Page) => {
+    await window.getByRole('button', { name: 'Scheduled tasks' }).click()
+    await window.getByRole('button', { name: 'New task' }).click()
+    return window.getByRole('dialog', { name: 'New task' }).getByRole('textbox', { name: 'Prompt' })
+  }
+  await openWindow(page)
+  const crash = await noteDisk(page)
+  const settings = await openSettings(page, 'Commands')
+  await settings.getByRole('button', { name: 'New command' }).first().click()
+  await settings.getByRole('textbox', { name: 'Prompt' }).fill('Ship it')
+  await page.keyboard.press('Escape')
+  await (await openTask(page)).fill('Look after the boats')
+
+  const next = await crash()
+  await openWindow(next)
+  await (await openSettings(next, 'Commands')).getByRole('button', { name: /Not created/ }).click()
+  await expect(settingsOf(next).getByRole('textbox', { name: 'Prompt' })).toHaveValue('Ship it')
+  await next.keyboard.press('Escape')
+  await expect(await openTask(next)).toHaveText('Look after the boats')
 })
 
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {

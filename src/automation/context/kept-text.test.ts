@@ -105,6 +105,20 @@ test('what a page has sent as it was left, and others have deleted since, does n
   expect([await next.flush(), next.store.getState(), held.text]).toEqual([true, { text: found.text, status: 'saved' }, found.text])
 })
 
+test('who leaves the page in the middle of a word that is being saved clashes with nobody', async () => {
+  const answer = save.getMockImplementation()!
+  save.mockImplementationOnce(async (text, former) => {
+    await answer(text, former)
+    return new Promise(() => {})
+  })
+  kept.type(lines('one', 'two', 'three, mi'))
+  void kept.flush()
+  kept.type(lines('one', 'two', 'three, mine'))
+  kept.leave()
+  const next = new KeptText(place, held)
+  expect([await next.flush(), held.text]).toEqual([true, lines('one', 'two', 'three, mine')])
+})
+
 test('lines that were to be decided about as the page was left still are', async () => {
   kept.type(lines('ONE', 'two', 'three'))
   const found = write(lines('uno', 'two', 'three'))

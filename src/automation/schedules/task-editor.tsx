@@ -1,11 +1,13 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ScheduledTask, TaskDraft } from '../../contract/scheduled-tasks'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
 import { randomId } from '../../lib/random-id'
+import { keepForm, readLeftForm } from '../../kit/left-forms'
 import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -38,13 +40,18 @@ type TaskEditorProps = {
 export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps) {
   const { t } = useI18n()
   const [isChanged, setChanged] = useState(false)
+  const formId = JSON.stringify([getRuntimeKey(), 'scheduled-task', project.id, task?.id, task?.version])
+  const close = () => {
+    keepForm(formId, null)
+    onClose()
+  }
   const leave = async () => {
     const question = {
       title: t('sessions.scheduledTasks.editor.discard.question'),
       action: t('sessions.scheduledTasks.editor.discard.action'),
       destructive: true,
     }
-    if (!isChanged || (await confirmQuestion.ask(question))) onClose()
+    if (!isChanged || (await confirmQuestion.ask(question))) close()
   }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && void leave()}>
@@ -52,13 +59,20 @@ export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps)
         <DialogHeader>
           <DialogTitle>{t(task ? 'sessions.scheduledTasks.editor.titleEdit' : 'sessions.scheduledTasks.editor.titleNew')}</DialogTitle>
         </DialogHeader>
-        <TaskForm {...{ project, task, onSaved }} onChange={() => setChanged(true)} onClose={onClose} onLeave={() => void leave()} />
+        <TaskForm
+          {...{ project, task, onSaved, formId, isChanged }}
+          onChange={() => setChanged(true)}
+          onClose={close}
+          onLeave={() => void leave()}
+        />
       </DialogContent>
     </Dialog>
   )
 }
 
-function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEditorProps & { onChange(): void; onLeave(): void }) {
+type TaskFormProps = TaskEditorProps & { formId: string; isChanged: boolean; onChange(): void; onLeave(): void }
+
+function TaskForm({ project, task, formId, isChanged, onSaved, onChange, onClose, onLeave }: TaskFormProps) {
   const { t } = useI18n()
   /** Of a new one: saved a second time, as when the answer was lost, it is still the same. */
   const [newId] = useState(randomId)
@@ -68,6 +82,16 @@ function TaskForm({ project, task, onSaved, onChange, onClose, onLeave }: TaskEd
   const [target, setTarget] = useState(task?.targetSessionId ?? '')
   const [execution, setExecution] = useState(() => task?.execution ?? { prompt: '', ...readFirstWish(null), useDefaults: true as const })
   const [isSaving, setSaving] = useState(false)
+  const putBack = useEffectEvent((left: Partial<{ name: string; prompt: string; when: When }>) => {
+    setName(left.name ?? name)
+    setPrompt(left.prompt ?? prompt)
+    setWhen({ ...when, ...left.when })
+    onChange()
+  })
+  useEffect(() => void readLeftForm(formId).then((left) => left && putBack(left)), [formId])
+  useEffect(() => {
+    if (isChanged) keepForm(formId, { name, prompt, when })
+  }, [isChanged, formId, name, prompt, when])
   const fieldsRef = useRef<HTMLDivElement>(null)
   const { choice, variants } = useOfferedChoice({ variant: '', agent: '', ...execution }, project.path, 'taskEditor')
   const changeWhen = (change: Partial<When>) => setWhen((held) => ({ ...held, ...change }))

@@ -33,6 +33,7 @@ it.each([
   ['below the last line', 'a', 'a\nmine', 'a\ntheirs', 'a\ntheirs\nmine'],
   ['between others', 'a\nb\n', 'a\nmine\nb\n', 'a\ntheirs\nb\n', 'a\ntheirs\nmine\nb\n'],
   ['from nothing', '', 'mine', 'theirs', 'theirs\nmine'],
+  ['and one goes on with the other', 'a\nb', 'a\nb, mi', 'a\nb, mine\nc', 'a\nb, mine\nc'],
 ])('keeps both where two people only add lines to a note: %s', (_name, base, mine, theirs, text) => {
   expect(keepAdditions(mergeTexts(base, mine, theirs))).toEqual({ text, base: theirs, clashes: [] })
 })

@@ -94,6 +94,9 @@ export function keepAdditions({ text, base, clashes }: Merge): Merge {
 /** Null: one of them has changed what was there. */
 function joinAdditions(old: string, theirs: string, mine: string): string | null {
   if (!theirs.startsWith(old) || !mine.startsWith(old)) return null
+  // One goes on with the other, as when a page was left while it saved the first half of a word.
+  if (theirs.startsWith(mine)) return theirs
+  if (mine.startsWith(theirs)) return mine
   const [their, my] = [theirs.slice(old.length), mine.slice(old.length)]
   // The last line may have no end yet.
   const isOpen = old !== '' && !old.endsWith('\n')

@@ -7,12 +7,11 @@ import type { AgentRecord } from '../../../runtime/opencode/records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { toast } from '../../../ui/toast'
 import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
-import { isTouchedDraft } from '../kit/editing/drafts'
-import { askBeforeUnload } from '../kit/editing/item-edits'
+import { keepDraft } from '../kit/editing/drafts'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
-askBeforeUnload(() => isTouchedDraft(useAgentsStore.getState().agentDraft))
+keepDraft(useAgentsStore, 'agentDraft')
 
 /** All names that are taken, also by agents that are hidden or switched off. */
 export function listAgentNames(directory: string | null): string[] {

@@ -171,6 +171,7 @@ function AgentForm({ agent, directory, definition }: StoredAgentProps & { defini
     name,
     stored,
     merges: ['permissions'],
+    lasting: ['description', 'system'],
     save: (changes, before) => saveAgent(name, directory, changes, before, t),
   })
   const { values, edit, choose } = edits

@@ -64,6 +64,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
     of: ['behavior'],
     name: t('settings.page.behavior.title'),
     stored: { instructions: fileText ?? '', isStyled, preset, customStyle },
+    lasting: ['instructions', 'customStyle'],
     async save({ instructions, ...style }) {
       const runtime = captureRuntime()
       if (instructions !== undefined) {

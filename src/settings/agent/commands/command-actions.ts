@@ -7,11 +7,10 @@ import {
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
 import { isCoveredCommandName } from '../../../kit/editor/suggestions/built-in-commands'
-import { isTouchedDraft } from '../kit/editing/drafts'
-import { askBeforeUnload } from '../kit/editing/item-edits'
+import { keepDraft } from '../kit/editing/drafts'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
-askBeforeUnload(() => isTouchedDraft(useCommandsStore.getState().commandDraft))
+keepDraft(useCommandsStore, 'commandDraft')
 
 export function listCommandNames(directory: string | null): string[] {
   return selectCommandsForDirectory(useCommandsStore.getState(), directory).map(({ name }) => name)

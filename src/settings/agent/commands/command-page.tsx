@@ -113,6 +113,7 @@ function StoredCommand({ command, directory }: CommandProps) {
     of: commandEditsOf(directory, name),
     name: `/${name}`,
     stored,
+    lasting: ['description', 'template'],
     async save(changes) {
       if (changes.template?.trim() === '') throw new Error(t('settings.commands.page.toast.templateRequired'))
       tellWriteResult(await useCommandsStore.getState().updateCommand(name, changes, directory), t)

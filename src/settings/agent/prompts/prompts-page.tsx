@@ -93,6 +93,7 @@ function PromptBlock({ id, overrides }: { id: MagicPromptId; overrides: Readonly
     of: ['prompt', id],
     name: title,
     stored,
+    lasting: ['text'],
     async save({ text = '' }, before) {
       if (isVisible && !text.trim()) throw new Error(t('settings.magicPrompts.page.validation.visiblePromptRequired'))
       await saveMagicPrompt(id, text, before.text ?? saved)

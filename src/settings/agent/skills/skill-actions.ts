@@ -1,11 +1,10 @@
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
-import { isTouchedDraft } from '../kit/editing/drafts'
-import { askBeforeUnload } from '../kit/editing/item-edits'
+import { keepDraft } from '../kit/editing/drafts'
 import { nameItemCopy, nameNewItem, toItemName } from '../kit/item-names'
 
-askBeforeUnload(() => isTouchedDraft(useSkillsStore.getState().skillDraft))
+keepDraft(useSkillsStore, 'skillDraft')
 
 function listSkillNames(directory: string | null): string[] {
   return selectSkillsForDirectory(useSkillsStore.getState(), directory).map(({ name }) => name)

@@ -69,6 +69,7 @@ function SkillForm({ skill: { name, scope, path }, directory, detail, reload }: 
     of: skillEditsOf(directory, name),
     name,
     stored,
+    lasting: ['description', 'instructions'],
     async save(changes) {
       if (changes.description?.trim() === '') throw new Error(t('settings.skills.page.toast.descriptionRequired'))
       try {
@@ -137,6 +138,7 @@ function StoredFileText({ skill, path, directory, content, reload }: StoredFileP
     of: ['skill file', directory, skill, path],
     name: path,
     stored,
+    lasting: ['content'],
     async save(changes) {
       try {
         if (changes.content === undefined) return

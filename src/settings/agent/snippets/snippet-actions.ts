@@ -1,9 +1,8 @@
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
-import { isTouchedDraft } from '../kit/editing/drafts'
-import { askBeforeUnload } from '../kit/editing/item-edits'
+import { keepDraft } from '../kit/editing/drafts'
 import { nameNewItem } from '../kit/item-names'
 
-askBeforeUnload(() => isTouchedDraft(useSnippetsStore.getState().snippetDraft))
+keepDraft(useSnippetsStore, 'snippetDraft')
 
 /** Goes on with the one that is begun, if there is one. */
 export function beginSnippet(directory: string | null): void {

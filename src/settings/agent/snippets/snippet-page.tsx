@@ -107,6 +107,7 @@ function StoredSnippet({ snippet, directory }: { snippet: Snippet; directory: st
     stored,
     // Written another way, they are the same.
     merges: ['aliases'],
+    lasting: ['description', 'aliases', 'content'],
     save({ aliases: typed, ...changes }) {
       if (changes.content?.trim() === '') throw new Error(t('settings.snippets.page.toast.contentRequired'))
       const patch = { ...changes, ...(typed !== undefined && { aliases: readAliases(typed) }) }

@@ -1,9 +1,13 @@
+import type { StoreApi } from 'zustand'
 import type { Translate } from '../../../../i18n/translate'
+import { keepForm, readLeftForm } from '../../../../kit/left-forms'
+import { getRuntimeKey } from '../../../../runtime/endpoint'
 import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
+import { askBeforeUnload } from './item-edits'
 
-// Each store holds one draft, an item that isn't created yet. So it outlives its page, but not the window.
+// Each store holds one draft, an item that isn't created yet. So it outlives its page. The browser asks before the window takes it along.
 
-export type Draft = { name?: string } | null
+export type Draft = { name?: string; copyOf?: unknown; request?: unknown } | null
 
 const filledByItself = new Set(['name', 'scope', 'source', 'mode', 'copyOf'])
 
@@ -12,6 +16,24 @@ export function isTouchedDraft(draft: Draft): boolean {
   return Object.entries(draft ?? {}).some(
     ([field, value]) => !filledByItself.has(field) && value !== undefined && value !== null && value !== '',
   )
+}
+
+/** For the module that begins the drafts of a store: after a crash the last one is there again. */
+export function keepDraft<Field extends string, Held extends Draft>(store: StoreApi<Record<Field, Held>>, field: Field): void {
+  const read = () => store.getState()[field]
+  const put = (draft: unknown) => store.setState({ [field]: draft } as Record<Field, Held>)
+  askBeforeUnload(() => isTouchedDraft(read()))
+  store.subscribe((state, before) => {
+    const draft = state[field]
+    if (draft === before[field]) return
+    // What an agent sends along may hold keys.
+    keepForm(field, isTouchedDraft(draft) ? { draft: { ...draft, request: undefined }, server: getRuntimeKey() } : null)
+  })
+  void readLeftForm(field).then((left) => {
+    if (!left || read()) return
+    // Another server doesn't have the item that it was copied from.
+    put(left.server === getRuntimeKey() ? left.draft : { ...(left.draft as Draft), copyOf: undefined })
+  })
 }
 
 /** Before a draft takes the place of another one. */

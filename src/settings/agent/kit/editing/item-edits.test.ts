@@ -26,6 +26,7 @@ function tell(values = stored) {
   setEditedItem(key, {
     stored,
     savesItself: true,
+    lasting: ['title', 'text'],
     tellFailure,
     save: async (changes) => {
       saves.push(changes)
@@ -107,6 +108,29 @@ test('what was typed comes back when its item could not be deleted', async () =>
   }
   await expect(deleteItem(key, refuse)).rejects.toThrow('No')
   expect(shown('title')).toBe('Mine')
+})
+
+test('what a crash has left is there again, unless it had been saved, and nothing of it remains once it is', async () => {
+  const texts = new Map<string, string>()
+  const localStorage = {
+    getItem: (name: string) => texts.get(name) ?? null,
+    setItem: texts.set.bind(texts),
+    removeItem: texts.delete.bind(texts),
+  }
+  vi.stubGlobal('window', { localStorage })
+  const kept = () => [...texts].filter(([name]) => name.includes(key)).map(([, text]) => JSON.parse(text))
+  editField(key, 'text', 'Half a tho')
+  expect(kept()).toMatchObject([{ values: { text: { value: 'Half a tho', seen: 'Old text' } } }])
+  dropEdits(key)
+  expect(kept()).toEqual([])
+
+  key = itemEditsKey(['test', 'crashed'])
+  const values = { title: { value: 'Old', seen: 'Older' }, text: { value: 'Half a thought', seen: 'Old text' } }
+  texts.set(`morvalen.left-form:${key}`, JSON.stringify({ page: 'gone', values }))
+  tell()
+  await vi.waitFor(() => expect([shown('title'), shown('text')]).toEqual(['Old', 'Half a thought']))
+  expect(await saveItem(key)).toBe(true)
+  expect([saves, kept()]).toEqual([[{ text: 'Half a thought' }], []])
 })
 
 test('leaving the page saves what differs, and nothing else', async () => {

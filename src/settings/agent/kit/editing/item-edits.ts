@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import { ChangedElsewhere } from '../../../../config/catalogues/edited-texts'
+import { forgetForm, keepForm, readLeftForm } from '../../../../kit/left-forms'
+import { isRecord } from '../../../../lib/is-record'
 import { getRuntimeKey } from '../../../../runtime/endpoint'
 import { explainFailure } from '../../../../sessions/describe-failure'
 import { followStream } from '../../../../sync/events/event-followers'
@@ -33,6 +35,8 @@ export type EditedItem = {
   save(changes: Values, before: Values): Promise<unknown>
   /** Fields that `save` itself brings together with what others have changed in them. */
   merges?: readonly string[]
+  /** Fields whose text outlives a crash, too. None of them holds a secret. */
+  lasting?: readonly string[]
   /** False: only a button saves it. */
   savesItself: boolean
   /** For a save that ends after the page has gone, which can't show it any more. */
@@ -62,6 +66,32 @@ function change(key: string, next: Partial<ItemEdits>): void {
   const edits = { ...editsOf(key), ...next }
   const isEmpty = Object.keys(edits.fields).length === 0 && !edits.isSaving && !edits.failure
   useItemEditsStore.setState((all) => (isEmpty ? withoutKeys(all, [key]) : { ...all, [key]: edits }), true)
+  keepForCrash(key, edits)
+}
+
+function keepForCrash(key: string, { fields }: ItemEdits): void {
+  const { lasting } = items.get(key) ?? {}
+  if (!lasting) return
+  const unsaved = lasting.flatMap((name): [string, Edit][] => {
+    const edit = fields[name]
+    return edit && isUnsaved(edit) ? [[name, { value: edit.value, seen: baselineOf(edit) }]] : []
+  })
+  keepForm(key, unsaved.length > 0 ? Object.fromEntries(unsaved) : null)
+}
+
+/** What a crash has left of the item, unless it had been saved by then. */
+async function putBackLeft(key: string): Promise<void> {
+  const left = await readLeftForm(key)
+  const item = items.get(key)
+  if (!left || !item || !open.has(key)) return
+  const { fields } = editsOf(key)
+  const found = (item.lasting ?? []).flatMap((name): [string, Edit][] => {
+    const edit = left[name]
+    if (!isRecord(edit) || name in fields || isSameValue(edit.value, item.stored[name])) return []
+    return [[name, { value: edit.value, seen: edit.seen }]]
+  })
+  if (found.length > 0) change(key, { fields: { ...fields, ...Object.fromEntries(found) } })
+  else forgetForm(key)
 }
 
 /** Servers trim texts: that is no other value. */
@@ -79,9 +109,11 @@ export function hasUnsavedFields({ fields }: ItemEdits): boolean {
 
 /** Every page tells what is stored, whenever that changes. What nobody is editing follows. */
 export function setEditedItem(key: string, item: EditedItem): void {
+  const isOpening = !open.has(key)
   items.set(key, item)
   open.add(key)
   followStored(key)
+  if (isOpening && item.lasting) void putBackLeft(key)
 }
 
 function followStored(key: string): void {
@@ -166,6 +198,7 @@ export function dropEdits(key: string): void {
 export async function deleteItem<Result>(key: string, run: () => Promise<Result>): Promise<Result> {
   const { fields } = editsOf(key)
   dropEdits(key)
+  forgetForm(key)
   try {
     return await run()
   } catch (error) {

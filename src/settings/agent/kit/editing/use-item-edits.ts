@@ -31,7 +31,7 @@ import {
 //
 // Text is saved when its field is left, a choice at once, and all that differs when the page, the project or the window goes. What the
 // user is editing is never replaced: neither by a reload nor by another window. With `savesItself: false` only `edits.save()` saves, for
-// what must not run half typed; the text then waits, also while other pages are open. No secrets of the page leave memory.
+// what must not run half typed; the text then waits, also while other pages are open. Only what `lasting` names leaves memory.
 
 type ItemEditsOptions<Values extends object> = {
   of: readonly (string | null)[]
@@ -41,6 +41,8 @@ type ItemEditsOptions<Values extends object> = {
   save(changes: Partial<Values>, before: Partial<Values>): Promise<unknown>
   /** Fields that `save` itself brings together with what others have changed in them: nobody needs to be asked about those. */
   merges?: readonly (keyof Values & string)[]
+  /** Fields whose text outlives a crash, too. None of them may hold a secret. */
+  lasting?: readonly (keyof Values & string)[]
   savesItself?: boolean
 }
 
@@ -69,6 +71,7 @@ export function useItemEdits<Values extends object>({
   stored,
   save,
   merges,
+  lasting,
   savesItself = true,
 }: ItemEditsOptions<Values>): ItemEditing<Values> {
   const { t } = useI18n()
@@ -82,6 +85,7 @@ export function useItemEdits<Values extends object>({
       stored: stored as Record<string, unknown>,
       save: (changes, before) => save(changes as Partial<Values>, before as Partial<Values>),
       merges,
+      lasting,
       savesItself,
       tellFailure(failure) {
         const reason = failure.kind === 'changed' ? t('settings.item.changedElsewhere') : failure.reason
