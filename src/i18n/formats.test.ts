@@ -17,6 +17,11 @@ test.each<[Locale, string, string]>([
   expect(formatExportTimestamp(new Date(2024, 2, 5, 9, 7).getTime())).toBe(date)
 })
 
+test('names in an Arabic list keep their own order, and the list that of the language', () => {
+  useI18nStore.setState({ locale: 'ar' })
+  expect(formatList(['a (1)', 'b'])).toBe('\u200f\u2068a (1)\u2069 و\u2068b\u2069')
+})
+
 test('a Turkish i keeps its dot', () => {
   expect([capitalize('istek', 'tr'), capitalize('istek')]).toEqual(['İstek', 'Istek'])
 })

@@ -10,5 +10,14 @@ export function translateNow(key: TranslationKey, params?: TranslationParams): s
 
 /** What a program or a server says in English. In an Arabic or Hebrew window its full stops would go to the front. */
 export function keepOwnOrder(text: string): string {
-  return textDirectionForLocale(useI18nStore.getState().locale) === 'rtl' ? text.replace(/.+/g, '\u2068$&\u2069') : text
+  return isolate(text, /.+/g)
+}
+
+/** The same for lines that may also be translated: those that begin with the name of a program are not for its order. */
+export function keepForeignOrder(text: string): string {
+  return isolate(text, /^[^\u0590-\u08ff\n]*[a-z][^\u0590-\u08ff\n]*$/gim)
+}
+
+function isolate(text: string, lines: RegExp): string {
+  return textDirectionForLocale(useI18nStore.getState().locale) === 'rtl' ? text.replace(lines, '\u2068$&\u2069') : text
 }

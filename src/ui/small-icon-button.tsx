@@ -29,12 +29,15 @@ export function SmallIconButton({ icon, label, tooltip, isPressed, className, on
   )
 }
 
-/** Controls in the corner of a `group/corner`. With a mouse they show only while it is there, or the focus. */
+/**
+ * Controls in the corner of a `group/corner`. With a mouse they show only while it is there, or the focus. They are on the right in all
+ * languages: what they lie on is code, which begins at the left.
+ */
 export function CornerControls({ children }: { children: ReactNode }) {
   return (
     <div
       className={
-        'absolute end-1 top-1 z-20 flex rounded-md bg-background opacity-0 ring ring-border transition-opacity empty:hidden ' +
+        'absolute top-1 right-1 z-20 flex rounded-md bg-background opacity-0 ring ring-border transition-opacity empty:hidden ' +
         'group-hover/corner:opacity-100 group-has-focus-visible/corner:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100'
       }
     >

@@ -1,5 +1,6 @@
 import { type ReactElement, useEffect, useState } from 'react'
 import { create } from 'zustand'
+import { keepForeignOrder } from '../i18n/translate-now'
 import { wordsForFailure } from './failure-words'
 import { lateModule, useLateModule } from './late-module'
 import type { Sonner } from './toast-list'
@@ -49,7 +50,9 @@ function say(text: string, options: ToastOptions | undefined, draw: (sonner: Son
 
 function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'loading', text: string, options?: ToastOptions): ToastId {
   // The library has another name for a toast whose time is up.
-  return say(text, options, (sonner, all) => sonner[kind](text, { ...all, onAutoClose: all.onDismiss }))
+  const said = keepForeignOrder(text)
+  const ordered = options?.description ? { ...options, description: keepForeignOrder(options.description) } : options
+  return say(said, ordered, (sonner, all) => sonner[kind](said, { ...all, onAutoClose: all.onDismiss }))
 }
 
 function dismiss(id?: ToastId): void {

@@ -137,7 +137,7 @@ function BrokenOffWork({ sessions, commands }: { sessions: readonly SessionRecor
       <ul className="mt-1 max-h-32 list-disc overflow-y-auto ps-5">
         {commands.map((command) => (
           <li key={command} className="font-mono">
-            {command}
+            <bdi>{command}</bdi>
           </li>
         ))}
         {sessions.map(({ id, title }) => (

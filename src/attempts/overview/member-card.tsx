@@ -136,7 +136,11 @@ function CardText({ member: { status, summary } }: { member: ShownMember }) {
   if (status === 'working') return <p className={hint}>{t('multirun.overview.card.working')}</p>
   if (status === 'failed') {
     const error = typeof reply === 'object' ? reply.error : undefined
-    return <p className="line-clamp-5 wrap-anywhere text-error">{error ?? t('multirun.overview.card.body.failed')}</p>
+    return (
+      <p className="line-clamp-5 wrap-anywhere text-error">
+        <bdi>{error ?? t('multirun.overview.card.body.failed')}</bdi>
+      </p>
+    )
   }
   if (status === 'notStarted') return <p className={hint}>{t('multirun.overview.card.body.notStarted')}</p>
   if (reply === 'loading') return <p className={hint}>…</p>

@@ -115,7 +115,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         )}
         {checker && (
           <p className="text-meta text-muted-foreground">
-            {t('chat.goal.dialog.evaluationModelLabel')} {checker}
+            {t('chat.goal.dialog.evaluationModelLabel')} <bdi>{checker}</bdi>
           </p>
         )}
       </div>
@@ -126,6 +126,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
           <div
             tabIndex={0}
             role="region"
+            dir="auto"
             aria-label={t('chat.goal.dialog.objectiveLabel')}
             className="max-h-60 overflow-y-auto wrap-anywhere whitespace-pre-wrap -outline-offset-2"
           >

@@ -46,9 +46,9 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
           {isBeingChecked && <Spinner className="size-3" />}
           {t(isBeingChecked ? 'chat.goal.status.evaluating' : label)}
         </span>
-        <span className={`truncate text-meta tabular-nums max-sm:hidden ${reason ? 'min-w-1/4' : 'shrink-0'}`}>
+        <bdi className={`truncate text-meta tabular-nums max-sm:hidden ${reason ? 'min-w-1/4' : 'shrink-0'}`}>
           {reason || describeUsage(goal, t)}
-        </span>
+        </bdi>
       </button>
       {goal.status === 'active' && (
         <StripButton disabled={isBusy} onClick={() => run(() => setGoalStatus(place, goal, 'paused'))}>

@@ -96,6 +96,7 @@ function SavePlanForm({ plan: { text, directory }, project, isSaving, onSaving }
         <div
           tabIndex={0}
           role="region"
+          dir="auto"
           aria-labelledby={id}
           className="max-h-60 overflow-y-auto rounded-md border p-2.5 wrap-anywhere whitespace-pre-wrap -outline-offset-2"
         >

@@ -284,8 +284,8 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         />
       </div>
       <p>{describeSchedule(schedule, clock, t)}</p>
-      <p dir="auto" className="line-clamp-2 wrap-anywhere text-muted-foreground">
-        {execution.prompt}
+      <p className="line-clamp-2 wrap-anywhere text-muted-foreground">
+        <bdi>{execution.prompt}</bdi>
       </p>
       <TaskFacts task={task} directory={project.path} />
       {loopFile && (
@@ -302,7 +302,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
       )}
       {state.lastError && (
         <p role="status" className="rounded-md bg-error-background px-2.5 py-1.5 wrap-anywhere text-error">
-          {state.lastErrorText ? writeServerTextNow(state.lastErrorText) : state.lastError}
+          <bdi>{state.lastErrorText ? writeServerTextNow(state.lastErrorText) : state.lastError}</bdi>
         </p>
       )}
       <div className="mv-touch-buttons flex flex-wrap items-center gap-1">

@@ -60,9 +60,9 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
     <li className="flex flex-col gap-1 px-3 py-2" onMouseEnter={() => onFocusQuote?.(true)} onMouseLeave={() => onFocusQuote?.(false)}>
       <div className="flex items-center gap-1.5">
         <span className="text-muted-foreground tabular-nums">{index + 1}.</span>
-        <span title={title} className="min-w-0 flex-1 truncate font-medium">
+        <bdi title={title} className="min-w-0 flex-1 truncate font-medium">
           {title}
-        </span>
+        </bdi>
         {onSaveComment && (
           <ChipButton
             icon={editing ? 'check' : 'pencil'}

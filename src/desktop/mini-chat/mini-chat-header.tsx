@@ -57,7 +57,7 @@ export function MiniChatHeader() {
           </span>
           {location && (
             <span className="flex max-w-full items-center gap-1 text-meta text-muted-foreground">
-              <span className="max-w-full shrink-0 truncate">{location}</span>
+              <bdi className="max-w-full shrink-0 truncate">{location}</bdi>
               {branch && (
                 <>
                   <Icon name="git-branch" className="size-3 shrink-0" />

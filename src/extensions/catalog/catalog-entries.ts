@@ -159,7 +159,7 @@ export const catalogEntries: readonly CatalogEntry[] = [
     categories: ['quality'],
     homepage: 'https://github.com/vercel-labs/agent-browser',
     icon: 'terminal-box',
-    color: '#3f3f46',
+    color: '#6b6b76',
     components: [{ kind: 'skill', source: 'vercel-labs/agent-browser', subpath: 'skills/agent-browser' }],
   },
   {

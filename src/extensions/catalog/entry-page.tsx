@@ -92,7 +92,7 @@ export function EntryPage({ entry, state, servers: { statusOf, statusError }, di
         {mcp && <Fact label={t('integrationsCatalog.info.auth')}>{t(`integrationsCatalog.auth.${signInOf(mcp)}`)}</Fact>}
         <Fact label={t('integrationsCatalog.info.website')}>
           <LinkButton className="text-start wrap-anywhere" onClick={() => void openExternalLink(homepage)}>
-            {homepage.replace(/^https:\/\//, '')}
+            <bdi>{homepage.replace(/^https:\/\//, '')}</bdi>
           </LinkButton>
         </Fact>
       </SettingsCard>

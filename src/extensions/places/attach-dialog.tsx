@@ -46,7 +46,9 @@ export function AttachDialog() {
     <Dialog open onOpenChange={(isOpen) => !isOpen && close()}>
       <DialogContent className="h-[70vh] max-w-3xl gap-3">
         <DialogHeader>
-          <DialogTitle>{guest.name}</DialogTitle>
+          <DialogTitle>
+            <bdi>{guest.name}</bdi>
+          </DialogTitle>
           <DialogDescription>{t('contextPanel.plugin.attachDialog.description')}</DialogDescription>
         </DialogHeader>
         <div className="min-h-0 grow">

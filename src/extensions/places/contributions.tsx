@@ -174,7 +174,7 @@ function enterSessionAction(guest: Guest, action: GuestAction, iconSrc: string |
     return (
       <DropdownMenuItem onSelect={run}>
         <EntryIcon icon="puzzle" iconSrc={iconSrc} />
-        {action.label}
+        <bdi>{action.label}</bdi>
       </DropdownMenuItem>
     )
   })

@@ -19,8 +19,8 @@ import { useHandedItem } from '../state/handed-items'
 const usualPageSize = 240
 /** Where the page stands beside the screen: of both together, and of the page. */
 const sides = {
-  left: ['flex-row-reverse', 'max-w-1/2 border-r'],
-  right: ['flex-row', 'max-w-1/2 border-l'],
+  left: ['flex-row-reverse', 'max-w-1/2 border-e'],
+  right: ['flex-row', 'max-w-1/2 border-s'],
   bottom: ['flex-col', 'max-h-1/2 border-t'],
 } as const
 

@@ -102,7 +102,7 @@ function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> &
   if (control.kind === 'button')
     return (
       <Button variant="ghost" size="sm" className="min-w-0 shrink" title={label} disabled={disabled} onClick={() => dispatch({ id })}>
-        <span className="truncate">{label}</span>
+        <bdi className="truncate">{label}</bdi>
       </Button>
     )
   const chosen = textOf(control)
@@ -116,7 +116,7 @@ function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> &
           disabled={disabled}
           aria-label={t('common.labelled', { label, value: chosen })}
         >
-          <span className="truncate">{chosen}</span>
+          <bdi className="truncate">{chosen}</bdi>
           <Icon name="arrow-down-s" />
         </Button>
       </DropdownMenuTrigger>
@@ -124,7 +124,7 @@ function StatusControlButton({ control, dispatch }: Pick<Controls, 'dispatch'> &
         <DropdownMenuRadioGroup value={control.value} onValueChange={(value: string) => dispatch({ id, value })}>
           {control.options.map((option) => (
             <DropdownMenuRadioItem key={option.value} value={option.value}>
-              {option.label}
+              <bdi>{option.label}</bdi>
             </DropdownMenuRadioItem>
           ))}
         </DropdownMenuRadioGroup>

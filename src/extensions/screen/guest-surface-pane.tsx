@@ -120,9 +120,9 @@ function GuestScreen({ guest: { id, name } }: { guest: Guest }) {
   return (
     <div className="flex size-full min-h-0 flex-col">
       <div className="flex min-h-9 shrink-0 items-center gap-2 border-b px-3 py-1">
-        <span className="min-w-0 truncate font-medium" title={title}>
+        <bdi className="min-w-0 truncate font-medium" title={title}>
           {title}
-        </span>
+        </bdi>
         <span
           role="status"
           className={mergeClassNames('min-w-0 flex-1 truncate text-muted-foreground', isDriving && 'text-foreground')}

@@ -51,7 +51,9 @@ function OpenDialog({ guest }: { guest: Guest }) {
           {version && (
             <>
               <dt className="text-muted-foreground">{t('settings.extensions.dialog.version')}</dt>
-              <dd>{version}</dd>
+              <dd>
+                <bdi>{version}</bdi>
+              </dd>
             </>
           )}
           <dt className="text-muted-foreground">{t('settings.extensions.dialog.source')}</dt>

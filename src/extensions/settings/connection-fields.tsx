@@ -71,7 +71,7 @@ function KnownConnection({ guestId, integration }: ConnectionFieldsProps) {
       ))}
       {connection.connected ? (
         <div className="flex items-center gap-3">
-          <span className="text-success">{connection.account || t('settings.integrations.guests.status.connected')}</span>
+          <bdi className="text-success">{connection.account || t('settings.integrations.guests.status.connected')}</bdi>
           <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void disconnect()}>
             {t('settings.integrations.guests.actions.disconnect')}
           </Button>

@@ -17,7 +17,7 @@ export function ExtensionAccounts() {
           title={
             <span className="flex items-center gap-2">
               <ExtensionIcon guest={guest} />
-              {guest.integration.name}
+              <bdi>{guest.integration.name}</bdi>
             </span>
           }
           description={guest.integration.description}

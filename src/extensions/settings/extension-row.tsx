@@ -62,7 +62,7 @@ export function ExtensionRow({ guest }: { guest: Guest }) {
         >
           <span className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
             <bdi className="truncate font-medium">{name}</bdi>
-            {version && <span className="text-meta text-muted-foreground">{version}</span>}
+            {version && <bdi className="text-meta text-muted-foreground">{version}</bdi>}
             {isBlocked && <StatusBadge tone="warning">{t('settings.extensions.status.enterpriseBlocked')}</StatusBadge>}
             {needsApproval && <StatusBadge tone="warning">{t('settings.extensions.status.needsApproval')}</StatusBadge>}
             {waiting && <StatusBadge tone="info">{t('settings.extensions.update.waiting')}</StatusBadge>}

@@ -269,6 +269,8 @@ function Match({ root, match, isActive, onOpen }: MatchProps) {
       <button
         type="button"
         title={`${relativePath}:${line}`}
+        // A line of code begins at the left, right behind its number.
+        dir="ltr"
         data-row-main
         draggable
         data-depth={1}

@@ -88,8 +88,6 @@ export function FileToolbar(props: FileToolbarProps) {
             icon="chat-1"
             label={t('filesView.actions.comment')}
             tooltip={withKeys(t('filesView.actions.comment'), 'comment_on_lines')}
-            className="size-6"
-            iconClassName="size-3.5"
             onClick={onComment}
           />
         )}

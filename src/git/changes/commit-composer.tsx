@@ -121,7 +121,9 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
             <h3 className="font-medium">{t('gitView.commit.highlights.title')}</h3>
             <ul className="list-disc ps-4">
               {highlights.map((highlight) => (
-                <li key={highlight}>{highlight}</li>
+                <li key={highlight}>
+                  <bdi>{highlight}</bdi>
+                </li>
               ))}
             </ul>
           </div>

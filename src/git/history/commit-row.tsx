@@ -68,7 +68,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           )}
           <div className="min-w-0 flex-1 ps-2 pe-2 pb-3">
             <p className="flex flex-wrap items-center gap-x-2 py-1 text-meta text-muted-foreground">
-              {author}
+              <bdi>{author}</bdi>
               <time dateTime={new Date(time).toISOString()}>{formatFullTime(time, clock)}</time>
               <span className="flex font-mono">
                 {hash.slice(0, 8)}

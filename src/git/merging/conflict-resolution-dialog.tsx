@@ -120,7 +120,9 @@ function Details({ details: { unmergedFiles, headInfo } }: { details: ConflictDe
       {headInfo && (
         <div>
           <dt className="mb-1 text-meta font-medium text-muted-foreground">{t('gitView.conflict.headInfo')}</dt>
-          <dd className="font-mono text-meta wrap-anywhere">{headInfo}</dd>
+          <dd className="font-mono text-meta wrap-anywhere">
+            <bdi>{headInfo}</bdi>
+          </dd>
         </div>
       )}
     </dl>

@@ -150,7 +150,7 @@ function Stashes({ directory }: { directory: string }) {
           <li key={stash.commit} className="group flex items-center gap-1 rounded-md px-2 py-1.5 hover:bg-hover">
             <div className="min-w-0 flex-1">
               <p className="truncate" title={nameOf(stash)}>
-                {nameOf(stash)}
+                <bdi>{nameOf(stash)}</bdi>
               </p>
               <p className="truncate text-meta text-muted-foreground">
                 {[

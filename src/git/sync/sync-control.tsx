@@ -105,7 +105,11 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
               {name}
               {isAsking && '…'}
             </span>
-            {goal && <span className="max-w-32 truncate @max-lg:hidden">→ {goal}</span>}
+            {goal && (
+              <span className="max-w-32 truncate @max-lg:hidden">
+                <span className="inline-block rtl:-scale-x-100">→</span> <bdi>{goal}</bdi>
+              </span>
+            )}
             {distance && <span className="tabular-nums">{distance}</span>}
           </Button>
         </TooltipTrigger>
@@ -212,9 +216,9 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           <Icon name="download" />
           <span className="min-w-0">
             <span className="block truncate">{t('gitView.sync.fetchFromRemote', { name: remote.name })}</span>
-            <span className="block truncate text-meta text-muted-foreground" title={remote.fetch.displayUrl}>
+            <bdi className="block truncate text-meta text-muted-foreground" title={remote.fetch.displayUrl}>
               {remote.fetch.displayUrl}
-            </span>
+            </bdi>
           </span>
         </DropdownMenuItem>
       ))}

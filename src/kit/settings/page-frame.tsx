@@ -1,4 +1,5 @@
 import { createContext, type FocusEventHandler, type ReactNode, useContext } from 'react'
+import { keepForeignOrder } from '../../i18n/translate-now'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { SettingsSaveStatus } from './save-status'
 
@@ -30,7 +31,7 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
             <header className="mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
               <div className="flex min-w-0 flex-[1_1_16rem] flex-col gap-1">
                 <PageTitle {...props} />
-                {isPlain(description) ? <p className="text-ui text-muted-foreground">{description}</p> : description}
+                {isPlain(description) ? <p className="text-ui text-muted-foreground">{keepForeignOrder(description)}</p> : description}
               </div>
               <div className="flex items-center gap-3 *:empty:-me-3">
                 {/* The status comes and goes: the controls keep their place at the edge. */}
@@ -46,13 +47,13 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
   )
 }
 
-const isPlain = (node: ReactNode) => (typeof node === 'string' && node !== '') || typeof node === 'number'
+const isPlain = (node: ReactNode): node is string => typeof node === 'string' && node !== ''
 
 function PageTitle({ title, titleLeading, titleAccessory }: SettingsPageFrameProps) {
   if (!isPlain(title)) return title
   const heading = (
     <h1 data-settings-page-heading="" tabIndex={-1} className="truncate text-[1.25rem] leading-7 font-semibold outline-none">
-      {title}
+      {keepForeignOrder(title)}
     </h1>
   )
   if (!titleLeading && !titleAccessory) return heading

@@ -77,9 +77,9 @@ function Pulls({ folder, context, label, query, close }: PullPickerProps & { que
                   <bdi className="truncate">
                     {itemLabel(item)} {item.title}
                   </bdi>
-                  <span dir="ltr" className="truncate text-start text-meta text-muted-foreground">
+                  <bdi dir="ltr" className="truncate text-meta text-muted-foreground">
                     {item.head} → {item.base}
-                  </span>
+                  </bdi>
                 </span>
               </CommandItem>
             ),

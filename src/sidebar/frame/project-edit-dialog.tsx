@@ -47,7 +47,7 @@ function ProjectSettings({ project }: { project: ProjectRecord }) {
         <DialogHeader className="min-w-0 text-start">
           <DialogTitle className="flex min-w-0 items-center gap-2 ps-0 pe-6">
             <ProjectIcon project={project} />
-            <span className="truncate">{projectName(project, home)}</span>
+            <bdi className="truncate">{projectName(project, home)}</bdi>
           </DialogTitle>
           <DialogDescription className="truncate">
             <span dir="ltr">{formatPathForDisplay(project.path, home)}</span>

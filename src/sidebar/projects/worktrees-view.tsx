@@ -125,9 +125,9 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
           <bdi className="truncate font-medium">{label || branch || t('worktree.page.detachedHead')}</bdi>
           {state !== 'ready' && <span className="shrink-0 text-muted-foreground">{t(`worktree.page.${state}`)}</span>}
         </p>
-        <p dir="ltr" title={path} className="truncate text-start font-mono text-meta text-muted-foreground">
+        <bdi dir="ltr" title={path} className="block truncate font-mono text-meta text-muted-foreground">
           {formatPathForDisplay(path, home)}
-        </p>
+        </bdi>
       </div>
       {/* Not disabled meanwhile: that would drop the focus. */}
       <IconButton

@@ -45,8 +45,8 @@ function RowFacts({ row, state: { title, isWorking, project, pull } }: RowFactsP
   ] as const
   return (
     <>
-      <p dir="auto" className="line-clamp-4 text-ui font-medium wrap-anywhere">
-        {title}
+      <p className="line-clamp-4 text-ui font-medium wrap-anywhere">
+        <bdi>{title}</bdi>
       </p>
       {lines.map(
         ([icon, text]) =>
@@ -67,8 +67,8 @@ function RowFacts({ row, state: { title, isWorking, project, pull } }: RowFactsP
       )}
       {works.length > 0 && <LinkedWorkLines works={works} />}
       {recap && (
-        <p dir="auto" className="mt-1 line-clamp-4 border-t pt-1.5">
-          {recap}
+        <p className="mt-1 line-clamp-4 border-t pt-1.5">
+          <bdi>{recap}</bdi>
         </p>
       )}
     </>

@@ -88,7 +88,9 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
             const lines = startLine ? `:${startLine}${endLine && endLine !== startLine ? `-${endLine}` : ''}` : ''
             return (
               <li key={index} className="rounded-md border px-2.5 py-1.5">
-                <p className="font-medium">{title || level}</p>
+                <p className="font-medium">
+                  <bdi>{title || level}</bdi>
+                </p>
                 {path && (
                   <p dir="ltr" className="text-start font-mono text-meta text-muted-foreground">
                     {path}
@@ -116,7 +118,7 @@ function Details({ run: { output, annotations, steps, detailsUrl } }: { run: CiR
             ) : (
               <li key={index} className="flex items-center gap-2 text-muted-foreground">
                 <Icon name={step.conclusion === 'success' ? 'check' : 'subtract'} className="size-3.5" />
-                {step.name}
+                <bdi>{step.name}</bdi>
               </li>
             ),
           )}
@@ -141,7 +143,7 @@ function FailedStep({ step: { name, number, conclusion, startedAt, completedAt }
       <details className="group/step">
         <summary className="flex items-center gap-2 text-error pointer-coarse:min-h-touch [&::-webkit-details-marker]:hidden">
           <Icon name="close-circle" className="size-3.5" />
-          {name}
+          <bdi>{name}</bdi>
           <Icon name="arrow-down-s" className="size-3.5 text-muted-foreground group-open/step:rotate-180" />
         </summary>
         <dl className="grid grid-cols-[auto_1fr] gap-x-3 ps-5.5 text-meta text-muted-foreground">

@@ -48,7 +48,7 @@ export function DomainList({ domains, fixed = [], addLabel, isDisabled = false, 
         <ul className="flex flex-wrap gap-1.5">
           {domains.map((domain) => (
             <li key={domain} className="flex items-center gap-1 rounded-md border px-1.5 py-0.5 font-mono text-meta break-all">
-              {domain}
+              <bdi>{domain}</bdi>
               {onRemove && !fixed.includes(domain) && (
                 <button
                   type="button"

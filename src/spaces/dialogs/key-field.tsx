@@ -18,7 +18,7 @@ export function KeyField({ provider, choice, isRequired = false, onChange }: Key
   return (
     <div className="flex flex-col gap-1.5">
       <div className="flex items-center gap-3">
-        <span className="min-w-0 grow truncate">{provider.name}</span>
+        <bdi className="min-w-0 grow truncate">{provider.name}</bdi>
         <Select
           value={choice.source}
           disabled={Boolean(custom?.blocked)}

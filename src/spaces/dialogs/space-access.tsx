@@ -241,7 +241,7 @@ function ProviderKey({ space, provider, isWanted, onGiven }: ProviderKeyProps) {
   if (!choice) {
     return (
       <div className="flex items-center gap-3">
-        <span className="min-w-0 grow truncate">{provider.name}</span>
+        <bdi className="min-w-0 grow truncate">{provider.name}</bdi>
         <span className={isNeeded ? 'text-meta text-warning' : 'text-meta text-muted-foreground'}>{describeGrant()}</span>
         <Button
           type="button"

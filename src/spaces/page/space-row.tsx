@@ -52,9 +52,9 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
           {machine && <StatusBadge tone="neutral">{machine}</StatusBadge>}
         </p>
         {showFolder && path && (
-          <p dir="ltr" className="text-start font-mono text-meta break-all text-muted-foreground">
+          <bdi dir="ltr" className="block font-mono text-meta break-all text-muted-foreground">
             {formatPathForDisplay(path, home)}
-          </p>
+          </bdi>
         )}
         {showFolder && found === false && <MissingFolder space={space} />}
         <SpaceStatus space={space} />

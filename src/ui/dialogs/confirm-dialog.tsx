@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { keepForeignOrder } from '../../i18n/translate-now'
 import { Button } from '../button'
 import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
@@ -49,7 +50,7 @@ export function WindowConfirmDialog() {
           {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
           {shown?.message && (
             <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">
-              {shown.message}
+              {keepForeignOrder(shown.message)}
             </DialogDescription>
           )}
         </DialogHeader>

@@ -119,7 +119,7 @@ function Provider({ provider, showsRest }: { provider: LimitProvider; showsRest:
     <div role="group" aria-label={provider.name} className="not-first:mt-1.5">
       <WorkStatusRow
         leading={<ProviderLogo providerId={modelProviderOf(provider.id)} alt="" className="size-3.5" />}
-        label={<span className="font-medium">{provider.name}</span>}
+        label={<bdi className="font-medium">{provider.name}</bdi>}
         value={
           limits?.plan ? (
             <StatusBadge>

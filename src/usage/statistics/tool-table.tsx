@@ -43,7 +43,7 @@ export function ToolTable({ tools }: { tools: readonly ToolUsage[] }) {
           {tools.slice(0, isWhole ? undefined : firstRows).map((tool) => (
             <tr key={tool.name}>
               <th scope="row" className="max-w-0 truncate py-1 text-start font-mono text-code font-normal">
-                {tool.name}
+                <bdi>{tool.name}</bdi>
               </th>
               <td className="w-20 py-1 text-end">{integer(tool.calls)}</td>
               <td

@@ -75,8 +75,8 @@ export function UsageChart({ stats, metric }: { stats: UsageStats; metric: Usage
         })}
       </div>
       <div dir="ltr" className="flex justify-between text-meta text-faint-foreground" style={width}>
-        <span>{formats.day(bars[0]!.start)}</span>
-        {bars.length > 1 && <span>{formats.day(bars.at(-1)!.end)}</span>}
+        <bdi>{formats.day(bars[0]!.start)}</bdi>
+        {bars.length > 1 && <bdi>{formats.day(bars.at(-1)!.end)}</bdi>}
       </div>
     </UsageSection>
   )

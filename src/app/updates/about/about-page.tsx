@@ -54,9 +54,9 @@ function VersionRow({ label, version, description }: { label: string; version: s
   const { t } = useI18n()
   return (
     <SettingsCardRow label={label} description={description}>
-      <span className="text-muted-foreground tabular-nums select-text">
+      <bdi className="text-muted-foreground tabular-nums select-text">
         {version === null ? t('settings.morvalen.about.state.unknown') : version}
-      </span>
+      </bdi>
     </SettingsCardRow>
   )
 }

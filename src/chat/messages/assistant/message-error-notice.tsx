@@ -34,8 +34,8 @@ export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageE
       <div className="min-w-0 flex-1">
         <LongErrorText text={error.text}>
           {(text) => (
-            <p dir="auto" className="wrap-anywhere whitespace-pre-wrap">
-              {text}
+            <p className="wrap-anywhere whitespace-pre-wrap">
+              <bdi>{text}</bdi>
             </p>
           )}
         </LongErrorText>

@@ -99,7 +99,7 @@ export function CollapsibleTrace(props: CollapsibleTraceProps) {
         )}
       </button>
       <CollapsibleBlock id={bodyId} expanded={isExpanded}>
-        <div className="relative ms-[6px] ps-4 pt-0.5 pb-2">
+        <div dir="auto" className="relative ms-[6px] ps-4 pt-0.5 pb-2">
           <CollapseRail onToggle={toggle} topOffset={2} bottomOffset={8} />
           <ScrollableOverlay
             ref={setArea}

@@ -26,7 +26,7 @@ export function WebSearchConsentBody({ form, consent }: { form: FormRequest; con
     const known = isChoice ? knownChoices.get(value) : undefined
     return (
       <AnswerButton key={value} variant={known?.variant ?? 'outline'} {...readiness} onPress={() => answer({ [consent.fieldKey]: value })}>
-        {known ? t(known.label) : label}
+        {known ? t(known.label) : <bdi>{label}</bdi>}
       </AnswerButton>
     )
   }

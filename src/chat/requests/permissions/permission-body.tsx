@@ -114,8 +114,8 @@ function AgentWords({ text }: { text: string | undefined }) {
     text && (
       <div className="border-s-2 ps-2.5 text-muted-foreground">
         {t('chat.permissionCard.agentSays')}
-        <p dir="auto" className="whitespace-pre-wrap">
-          {revealHiddenCharacters(text)}
+        <p className="whitespace-pre-wrap">
+          <bdi>{revealHiddenCharacters(text)}</bdi>
         </p>
       </div>
     )

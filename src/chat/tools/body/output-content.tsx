@@ -25,7 +25,7 @@ export function ToolOutputContent({ output, part, isStreaming }: { output: strin
       <ToolOutputSurface
         label={label}
         maxHeightClass="max-h-[46vh]"
-        className="pointer-coarse:pe-6"
+        className="pointer-coarse:pr-6"
         followKey={isStreaming ? text : undefined}
         beginsAtEnd
         controls={<CopyOutputButton output={text} />}

@@ -17,7 +17,7 @@ export function QuestionOutput({ state }: { state: ToolState }) {
   return (
     <ToolOutputSurface label={t('chat.toolPart.output')} maxHeightClass="max-h-[40vh]" className="space-y-2 px-3 py-2">
       {answers.map(({ question, answer }, index) => (
-        <div key={index}>
+        <div key={index} dir="auto">
           <FormMarkdown content={question} size="micro" className="text-muted-foreground" />
           <p dir="auto" className="whitespace-pre-wrap wrap-anywhere">
             {answer}
@@ -26,7 +26,7 @@ export function QuestionOutput({ state }: { state: ToolState }) {
       ))}
       {answers.length === 0 &&
         questions.map((entry, index) => (
-          <div key={index}>
+          <div key={index} dir="auto">
             <p className="text-micro text-muted-foreground">
               <bdi>{firstText(entry, 'header')}</bdi>
             </p>

@@ -49,7 +49,7 @@ class ToolPartErrorBoundary extends Component<BoundaryProps, BoundaryState> {
         <span className="shrink-0 font-medium text-error">{getToolDisplayInfo(toolName).displayName}</span>
         {message && (
           <span title={message} className="truncate text-muted-foreground">
-            {errorLabel}: {message}
+            {errorLabel}: <bdi>{message}</bdi>
           </span>
         )}
       </div>

@@ -6,17 +6,23 @@ import { GradualRows } from '../../../kit/diffs/gradual-rows'
 import { humanizeToolName } from '../tool-registry'
 import { isWebAddress, WebLink } from './web-link'
 
-type JsonValueSummaryProps = { value: unknown; label?: string; depth?: number }
-
 const titleKeys = ['title', 'name', 'label']
 
-/** A JSON value as an outline that reads like a form. */
-export function JsonValueSummary({ value, label, depth = 0 }: JsonValueSummaryProps) {
+/** A JSON value as an outline that reads like a form. As all code it begins at the left. */
+export function JsonValueSummary({ value }: { value: unknown }) {
+  return (
+    <div dir="ltr">
+      <Value value={value} />
+    </div>
+  )
+}
+
+function Value({ value, label, depth = 0 }: { value: unknown; label?: string; depth?: number }) {
   const name = label && humanizeLabel(label)
   if (Array.isArray(value)) {
     return (
       <Section title={`${name ?? ''} (${value.length})`.trim()} depth={depth}>
-        <GradualRows rows={value} drawRow={(item, index) => <JsonValueSummary key={index} value={item} depth={depth + 1} />} />
+        <GradualRows rows={value} drawRow={(item, index) => <Value key={index} value={item} depth={depth + 1} />} />
       </Section>
     )
   }
@@ -26,7 +32,7 @@ export function JsonValueSummary({ value, label, depth = 0 }: JsonValueSummaryPr
     const entries = (
       <GradualRows
         rows={Object.entries(value).filter(([key, item]) => !(isTop && titleKeys.includes(key) && item === summary))}
-        drawRow={([key, item]) => <JsonValueSummary key={key} value={item} label={key} depth={depth + 1} />}
+        drawRow={([key, item]) => <Value key={key} value={item} label={key} depth={depth + 1} />}
       />
     )
     if (isTop)
@@ -51,7 +57,7 @@ export function JsonValueSummary({ value, label, depth = 0 }: JsonValueSummaryPr
   return (
     <div className="flex gap-3 py-0.5">
       {name && (
-        <bdi title={label} className="max-w-[60%] min-w-28 shrink-0 truncate text-muted-foreground rtl:text-right">
+        <bdi title={label} className="max-w-[60%] min-w-28 shrink-0 truncate text-muted-foreground">
           {name}
         </bdi>
       )}
@@ -82,7 +88,7 @@ function Section({ title, depth, children }: { title: string; depth: number; chi
         className="-ms-1 flex max-w-full items-center gap-0.5 rounded-md py-0.5 pe-2 font-medium hover:bg-hover active:bg-active"
         onClick={() => setOpen(!isOpen)}
       >
-        <Icon name="arrow-right-s" className={`text-muted-foreground transition-transform ${isOpen ? 'rotate-90 rtl:-rotate-90' : ''}`} />
+        <Icon name="arrow-right-s" className={`text-muted-foreground transition-transform ${isOpen ? 'rotate-90' : ''}`} />
         <bdi className="truncate">{title}</bdi>
       </button>
       {isOpen && <div className="ms-1 mb-1 border-s ps-3">{children}</div>}

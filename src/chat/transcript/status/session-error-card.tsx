@@ -50,8 +50,8 @@ function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { ses
         </p>
         <LongErrorText text={error?.name ? `${error.name}: ${reason}` : reason}>
           {(text) => (
-            <p dir="auto" className="whitespace-pre-wrap wrap-anywhere text-muted-foreground">
-              {text}
+            <p className="whitespace-pre-wrap wrap-anywhere text-muted-foreground">
+              <bdi>{text}</bdi>
             </p>
           )}
         </LongErrorText>

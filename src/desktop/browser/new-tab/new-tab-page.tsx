@@ -96,7 +96,7 @@ function ServerRow({ directory, server: { url, port, isAnnounced }, isReachable,
         <span dir="ltr" className="truncate">
           {previewUrlHost(url)}
         </span>
-        {mark && <span className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</span>}
+        {mark && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
       </button>
       {!isAnnounced && (
         <IconButton

@@ -159,7 +159,7 @@ function Suggestion({ id, page: { url, title }, isMarked, onMark, onOpen, onForg
     >
       <Icon name="global" className="size-3.5 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{title || previewUrlHost(url)}</span>
+        <bdi className="block truncate">{title || previewUrlHost(url)}</bdi>
         <span dir="ltr" className="block truncate text-meta text-muted-foreground">
           {url}
         </span>

@@ -28,8 +28,8 @@ export function AgentFacts({ agent }: { agent: AgentRecord | undefined }) {
   return (
     <div className="flex min-w-48 flex-col gap-2 py-1">
       {description && (
-        <p dir="auto" className="line-clamp-6">
-          {description}
+        <p className="line-clamp-6">
+          <bdi>{description}</bdi>
         </p>
       )}
       <FactTable

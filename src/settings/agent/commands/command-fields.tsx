@@ -53,7 +53,10 @@ export function CommandFields({ values, directory, edit, choose, children }: Com
         <ul className="flex flex-wrap gap-x-5 gap-y-1 px-3.5 py-2.5 text-meta text-muted-foreground">
           {hints.map(([sign, text]) => (
             <li key={sign}>
-              <code className="text-foreground">{sign}</code> {t(text)}
+              <code dir="ltr" className="text-foreground">
+                {sign}
+              </code>{' '}
+              {t(text)}
             </li>
           ))}
         </ul>

@@ -155,7 +155,9 @@ function ForeignCommand({ command, directory }: CommandProps) {
       }
     >
       <SettingsCard title={t('settings.commands.page.section.template')} description={t('settings.commands.page.foreign')}>
-        <pre className="px-3.5 py-2.5 font-mono text-code whitespace-pre-wrap">{command.template}</pre>
+        <pre dir="auto" className="px-3.5 py-2.5 font-mono text-code whitespace-pre-wrap">
+          {command.template}
+        </pre>
       </SettingsCard>
     </SettingsPageFrame>
   )

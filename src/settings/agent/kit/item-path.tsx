@@ -5,8 +5,8 @@ import { useDirectoryStore } from '../../../sessions/directories/directory-store
 export function ItemPath({ path }: { path: string }) {
   const home = useDirectoryStore((state) => state.homeDirectory)
   return (
-    <code dir="ltr" title={path} className="text-meta break-all text-muted-foreground">
-      {formatPathForDisplay(path, home)}
+    <code title={path} className="text-meta break-all text-muted-foreground">
+      <bdi dir="ltr">{formatPathForDisplay(path, home)}</bdi>
     </code>
   )
 }

@@ -62,7 +62,7 @@ export function ConnectionCard({
         }
         description={
           isEnabled &&
-          (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <span className="wrap-anywhere">{reason}</span>)
+          (state?.status === 'needs_auth' ? t('settings.mcp.page.status.needsAuthHint') : <bdi className="wrap-anywhere">{reason}</bdi>)
         }
       >
         {isEnabled && isUnread && <TryAgainButton onClick={() => refreshMcpStatus(directory)} />}

@@ -44,7 +44,7 @@ export function StatusCard({ item }: { item: PluginEntry | PluginFile }) {
             {version && <span className="font-normal text-muted-foreground">{t('settings.plugins.status.version', { version })}</span>}
           </span>
         }
-        description={notes && <span className="whitespace-pre-line wrap-anywhere">{notes}</span>}
+        description={notes && <bdi className="whitespace-pre-line wrap-anywhere">{notes}</bdi>}
       >
         {isListUnread && (
           <Button variant="outline" size="sm" onClick={() => void usePluginsStore.getState().loadRuntime()}>

@@ -129,7 +129,7 @@ function AccountRow({ icon, isMuted = false, connection, children }: AccountRowP
       </div>
       {status && (
         <div className="flex flex-wrap items-center justify-between gap-2 ps-7 text-ui text-warning">
-          {status.message || t('settings.providers.card.status.reauthNeeded')}
+          <bdi>{status.message || t('settings.providers.card.status.reauthNeeded')}</bdi>
           {url && (
             <Button
               variant="outline"
@@ -150,7 +150,7 @@ function AccountTexts({ name, detail, isCode = false }: { name: string; detail?:
   return (
     <span className="flex min-w-0 grow flex-col">
       <bdi className={mergeClassNames('truncate', isCode ? 'font-mono text-code' : 'text-ui font-medium')}>{name}</bdi>
-      {detail && detail !== name && <span className="text-meta text-muted-foreground">{detail}</span>}
+      {detail && detail !== name && <bdi className="text-meta text-muted-foreground">{detail}</bdi>}
     </span>
   )
 }

@@ -43,7 +43,7 @@ export const CatalogItemRow = memo(function CatalogItemRow(props: CatalogItemRow
           {!installable && <StatusBadge tone="warning">{t('settings.skills.catalog.page.badge.notInstallable')}</StatusBadge>}
         </p>
         <p className="line-clamp-2 text-meta break-words text-muted-foreground">
-          {description || t('settings.skills.catalog.shared.noDescription')}
+          <bdi>{description || t('settings.skills.catalog.shared.noDescription')}</bdi>
         </p>
         <p dir="ltr" className="truncate font-mono text-micro text-faint-foreground">
           {[showsRepository && hideCredentials(repoSource), skillDir].filter(Boolean).join(' · ')}

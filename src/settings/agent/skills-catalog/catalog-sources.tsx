@@ -54,9 +54,9 @@ function SourceCard({ source: { id, label, source } }: { source: SkillCatalogSou
         <bdi className="truncate font-medium">{label}</bdi>
         <SourceState id={id} />
       </span>
-      <span dir="ltr" className="truncate font-mono text-meta text-muted-foreground">
+      <bdi dir="ltr" className="truncate font-mono text-meta text-muted-foreground">
         {hideCredentials(source)}
-      </span>
+      </bdi>
       <SourceFacts id={id} />
     </button>
   )

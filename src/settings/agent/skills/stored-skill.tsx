@@ -172,7 +172,9 @@ function ForeignSkill({
   return (
     <SettingsPageFrame title={name} description={md.description}>
       <SettingsCard title={t('settings.skills.page.section.instructions')} description={t('settings.skills.page.foreign')}>
-        <pre className="px-3.5 py-2.5 text-ui whitespace-pre-wrap">{md.instructions}</pre>
+        <pre dir="auto" className="px-3.5 py-2.5 text-ui whitespace-pre-wrap">
+          {md.instructions}
+        </pre>
       </SettingsCard>
     </SettingsPageFrame>
   )

@@ -114,7 +114,7 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
     >
       {connect.fields.map((field, index) => (
         <label key={field.key} className="flex flex-col gap-1 text-ui">
-          {field.label}
+          <bdi>{field.label}</bdi>
           <Input
             dir="ltr"
             type={field.url ? 'url' : 'text'}

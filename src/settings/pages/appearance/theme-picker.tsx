@@ -91,7 +91,9 @@ function ThemeCard({
           <span className="h-1.5 w-4/5 rounded-full" style={{ background: interactive.border }} />
           <span className="h-1.5 w-3/5 rounded-full" style={{ background: interactive.border }} />
         </span>
-        <span className={mergeClassNames('block truncate border-t border-border px-2.5 py-1.5 text-meta', isOwn && 'pe-8')}>{name}</span>
+        <span className={mergeClassNames('block truncate border-t border-border px-2.5 py-1.5 text-meta', isOwn && 'pe-8')}>
+          <bdi>{name}</bdi>
+        </span>
       </button>
       {isOwn && <DeleteTheme id={id} name={name} />}
     </div>

@@ -67,7 +67,7 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
       <div className="flex flex-col gap-1.5">
         <span className="flex items-center gap-1">
           <label htmlFor={id} className="text-ui font-medium">
-            {method.label || t('settings.providers.page.auth.apiKeyLabel')}
+            <bdi>{method.label || t('settings.providers.page.auth.apiKeyLabel')}</bdi>
           </label>
           <SettingsInfoTooltip>{t('settings.providers.page.auth.apiKeyTooltip')}</SettingsInfoTooltip>
         </span>

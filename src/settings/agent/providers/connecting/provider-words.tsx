@@ -7,8 +7,8 @@ export function ProviderWords({ id, tone, title, words }: ProviderWordsProps) {
     <div id={id} role="alert" className={`flex flex-col gap-0.5 rounded-md border px-3 py-2 text-ui wrap-anywhere ${frame}`}>
       <p className="font-medium">{title}</p>
       {words && (
-        <p dir="auto" className="text-muted-foreground">
-          {words}
+        <p className="text-muted-foreground">
+          <bdi>{words}</bdi>
         </p>
       )}
     </div>

@@ -20,8 +20,8 @@ export function SignInAttempt({ signInId, method, phase }: SignInAttemptProps) {
   return (
     <div ref={showWhole} className="flex flex-col gap-3 rounded-md bg-background p-3">
       {instructions && (
-        <p dir="auto" className="text-ui wrap-anywhere">
-          {instructions}
+        <p className="text-ui wrap-anywhere">
+          <bdi>{instructions}</bdi>
         </p>
       )}
       {deviceCode && (
