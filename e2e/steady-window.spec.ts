@@ -10,29 +10,27 @@ import { createRepository, expect, git, openWindow, test, type Workspace } from 
 
 type Move = { control: string; from: number[]; to: number[] }
 
-/** Notes each control that is elsewhere than in the frame before. */
+/** Notes each control that is elsewhere than in the frame before. What has only just come may still find its place. */
 function noteMoves(): void {
   const moves: Move[] = []
   Reflect.set(window, 'moves', moves)
-  let places = new Map<Element, number[]>()
+  let [earlier, last] = [new Map<Element, number[]>(), new Map<Element, number[]>()]
   const look = () => {
     const next = new Map<Element, number[]>()
     for (const control of document.querySelectorAll('button, a[href], [role="textbox"], [role="switch"]')) {
       const { left, top, right, bottom, width } = control.getBoundingClientRect()
+      // Panels that were open before keep their place behind the others.
+      if (control.closest('[inert]') || !control.checkVisibility({ visibilityProperty: true })) continue
       if (width === 0 || right <= 0 || bottom <= 0 || left >= innerWidth || top >= innerHeight) continue
-      const [from, to] = [places.get(control), [Math.round(left), Math.round(top)]]
+      const [from, to] = [earlier.has(control) && last.get(control), [Math.round(left), Math.round(top)]]
       next.set(control, to)
       if (!from || Math.hypot(to[0]! - from[0]!, to[1]! - from[1]!) < 4) continue
       moves.push({ control: control.ariaLabel ?? control.textContent.slice(0, 40), from, to })
     }
-    places = next
-    requestAnimationFrame(lookOnceDrawn)
+    ;[earlier, last] = [last, next]
+    requestAnimationFrame(look)
   }
-  // Before a frame is drawn, what follows the size of something else still has its former place.
-  const { port1, port2 } = new MessageChannel()
-  port1.onmessage = look
-  const lookOnceDrawn = () => port2.postMessage(null)
-  requestAnimationFrame(lookOnceDrawn)
+  requestAnimationFrame(look)
 }
 
 type Jump = { size: number; at: number; what: string[] }
@@ -122,7 +120,7 @@ for (const [device, use] of Object.entries({
       })
       await page.reload()
       await expectStillness(page, 'at the start, beside a session')
-      for (const name of ['Git', 'Files', 'Changes', 'Notes']) {
+      for (const name of ['Changes', 'Git', 'Files', 'Notes']) {
         await togglePanel(page, name)
         // The chat makes room for it at once, and what the panel shows comes later.
         await expect(panelOf(page)).toBeVisible()

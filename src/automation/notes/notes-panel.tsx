@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -83,8 +84,9 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
   const [query, setQuery] = useState('')
   const frameRef = useRef<HTMLDivElement>(null)
   const [isSplit, setSplit] = useState(false)
-  useEffect(() => {
-    const observer = new ResizeObserver(([frame]) => setSplit(frame!.contentRect.width >= splitWidth))
+  useLayoutEffect(() => {
+    // Before the first picture, where one entry would begin with the room of two.
+    const observer = new ResizeObserver(([frame]) => flushSync(() => setSplit(frame!.contentRect.width >= splitWidth)))
     observer.observe(frameRef.current!)
     return () => observer.disconnect()
   }, [])

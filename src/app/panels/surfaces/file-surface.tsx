@@ -1,5 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
@@ -65,7 +65,9 @@ function useIsNarrow(least: number): [isNarrow: boolean, measure: (element: HTML
   const measure = useCallback(
     (element: HTMLElement | null) => {
       if (!element) return undefined
-      const observer = new ResizeObserver(() => element.clientWidth > 0 && setNarrow(element.clientWidth < least))
+      const measure = () => element.clientWidth > 0 && setNarrow(element.clientWidth < least)
+      // Before the first picture, where both would stand beside each other.
+      const observer = new ResizeObserver(() => flushSync(measure))
       observer.observe(element)
       return () => observer.disconnect()
     },
