@@ -144,7 +144,10 @@ test('a new worktree says that its submodules are missing, and gets them when to
   await git(project, '-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'shared/library')
   await git(project, 'commit', '--message=Library')
   await git(project, 'remote', 'add', 'origin', library)
+  // Like a submodule that was just fetched, whose worktrees are offered all the same.
+  await git(project, 'checkout', '--detach')
   await openChat(page)
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toHaveText('No branch')
   await page.getByRole('button', { name: 'New worktree' }).click()
   const notice = page.getByRole('listitem').filter({ hasText: 'The folders of submodules are still empty' })
   await expect(notice).toContainText('shared/library')

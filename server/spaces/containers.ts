@@ -109,6 +109,11 @@ export async function copyPrograms(
   })
 }
 
+/** What is no folder can be nobody's place of work: the commit that the space began with may lack it, or the branch that is laid out by now. */
+export async function makeWorkFolder(engine: Engine, id: string, folder: string): Promise<void> {
+  await engine.run(['exec', containerOf(id), 'mkdir', '-p', folder])
+}
+
 /** For the agent, which reads it as it starts. Null: it has none from here. Answers the folder in which it lies. */
 export async function copyConfiguration(engine: Engine, id: string, configuration: string | null): Promise<string | null> {
   if (configuration === null) return null

@@ -3,7 +3,7 @@ import type { JoinedLink } from '../opencode/link/joined-link'
 import type { OpenCodeConnection } from '../opencode/link/link'
 import type { Services } from '../services'
 import type { SpaceChats } from './chats/space-chats'
-import { containerOf, copyConfiguration, copyPrograms, stopContainer } from './containers'
+import { containerOf, copyConfiguration, copyPrograms, makeWorkFolder, stopContainer } from './containers'
 import type { Engine } from './engine/engine'
 import type { Places } from './places/places'
 import { type GrantedProviders, readGrantedProviders } from './providers/granted-providers'
@@ -72,9 +72,11 @@ export class RunningSpaces {
   async open(engine: Engine, id: string, signal?: AbortSignal): Promise<void> {
     const { environment, log, openCode } = this.needs
     const { book, domains } = this.parts
+    const { directory: folder } = book.require(id)
     const program = await copyPrograms(engine, id, this.needs)
+    await makeWorkFolder(engine, id, folder)
     const space = new RunningSpace(
-      { engine, container: containerOf(id), folder: book.require(id).directory },
+      { engine, container: containerOf(id), folder },
       {
         environment,
         log,

@@ -148,6 +148,20 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect(await listContainers()).toBe('')
   })
 
+  test('in the space of a folder that no commit has yet the agent works there all the same', async () => {
+    const [known, fresh] = [
+      { id: 'p', path: project },
+      { id: 'fresh', path: join(project, 'fresh') },
+    ]
+    mkdirSync(fresh.path)
+    await server.services.settings.change({ projects: [known, fresh] })
+    await create({ projectDirectory: fresh.path, start: 'clean' })
+    expect([(await readEntry())?.directory, await inSpace('ls fresh')]).toEqual([`/spaces/${id}/fresh`, ''])
+    await ofSpace('DELETE', '')
+    await server.services.settings.change({ projects: [known] })
+    rmSync(fresh.path, { recursive: true })
+  })
+
   test('a space has the files that were chosen, its keys, and only the network that it was given', async () => {
     const typed = { provider: 'typed', kind: 'model', variable: 'TYPED_KEY', source: { kind: 'typed', value: 'hush hush' } } as const
     const named = { provider: 'named', kind: 'model', variable: 'NAMED_KEY', source: { kind: 'env', name: 'KEY_OF_SERVER' } } as const

@@ -41,7 +41,8 @@ export function useNewSessionDraftTarget(): DraftTargetView {
   const worktreesByProject = useSessionUiStore((state) => state.availableWorktreesByProject)
   const worktrees = useMemo(() => listWorktreesOf(worktreesByProject, root), [worktreesByProject, root])
   const isDiscovered = useSessionUiStore((state) => state.worktreeDiscoveryByProject.get(root ?? '') === 'ready')
-  const rootBranch = useRootBranch(root)
+  const checkedOut = useRootBranch(root)
+  const rootBranch = checkedOut === 'HEAD' ? t('worktree.page.detachedHead') : checkedOut
   const isSettingUp = useWorktreeBootstrapPending(directory)
   const isLocked = isDraftTargetLocked(draft)
 

@@ -33,7 +33,8 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const { repository, hasNone } = useProjectRepository(directory, true)
-  const branch = useRootBranch(hasNone ? null : repository)
+  const checkedOut = useRootBranch(hasNone ? null : repository)
+  const branch = checkedOut === 'HEAD' ? null : checkedOut
   const { status, changedLines } = useChanges(hasNone ? null : repository)
   const pull = useBranchPull(hasNone ? null : repository, branch)
   const changedFiles = useChangedFiles(hasNone ? null : repository, status)
