@@ -92,7 +92,8 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
         for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
         return content.clientHeight
       })
-  await expect(suggestion).toBeVisible()
+  // The small model is asked only after a pause.
+  await expect(suggestion).toBeVisible({ timeout: 30_000 })
   const length = await readLength()
   const text = await suggestion.locator('bdi').innerText()
   await suggestion.click()

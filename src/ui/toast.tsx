@@ -48,11 +48,14 @@ function say(text: string, options: ToastOptions | undefined, draw: (sonner: Son
   return id
 }
 
+/** Failures are read, and so is what can be done, such as to take something back. All else is only noticed. */
+const timeToRead = { duration: 8000 }
+
 function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'loading', text: string, options?: ToastOptions): ToastId {
   // The library has another name for a toast whose time is up.
   const said = keepForeignOrder(text)
   const ordered = options?.description ? { ...options, description: keepForeignOrder(options.description) } : options
-  return say(said, ordered, (sonner, all) => sonner[kind](said, { ...all, onAutoClose: all.onDismiss }))
+  return say(said, ordered, (sonner, all) => sonner[kind](said, { ...(all.action && timeToRead), ...all, onAutoClose: all.onDismiss }))
 }
 
 function dismiss(id?: ToastId): void {
@@ -61,9 +64,6 @@ function dismiss(id?: ToastId): void {
   if (connected) connected.dismiss(id)
   else useWaiting.setState(({ toasts }) => ({ toasts: toasts.filter((other) => id !== undefined && other.id !== id) }))
 }
-
-/** Failures are read, successes are only noticed. */
-const timeToRead = { duration: 8000 }
 
 /** Says something in a corner of the window for a moment. Texts are translated already. Each answers the toast's id. */
 export const toast = {

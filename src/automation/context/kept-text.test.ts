@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ServerCallError } from '../../runtime/call-server'
-import { KeptText, type SavedText } from './kept-text'
+import { KeptText, type SavedText, sendTypedTexts } from './kept-text'
 import type { FormerText } from './project-context-store'
 
 let held: SavedText
@@ -90,6 +90,23 @@ test.each(['arrives', 'is lost'])('words that follow a save under way are saved 
   if (way === 'arrives') expect(held.text).toBe(lines('one', 'two', 'three, mine'))
   const next = new KeptText(place, held)
   expect([await next.flush(), held.text]).toEqual([true, lines('one', 'two', 'three, mine')])
+})
+
+test('what was typed before a reload that gave the page no time goes out by the next page, and only once', async ({ onTestFinished }) => {
+  const values = new Map<string, string>()
+  const sessionStorage = {
+    getItem: (key: string) => values.get(key) ?? null,
+    setItem: (key: string, value: string) => void values.set(key, value),
+    removeItem: (key: string) => void values.delete(key),
+  }
+  vi.stubGlobal('window', { sessionStorage })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  kept.type(lines('one', 'two', 'three, mine'))
+  sendTypedTexts([place])
+  await vi.waitFor(() => expect([held.text, values.size]).toEqual([lines('one', 'two', 'three, mine'), 0]))
+  write('others')
+  sendTypedTexts([place])
+  expect(save).toHaveBeenCalledTimes(1)
 })
 
 test('what a page has sent as it was left, and others have deleted since, does not come back', async () => {

@@ -5,7 +5,7 @@ import { changedTextSchema, type TextWriter, textWriterSchema } from '../../cont
 import { keepAdditions, mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
 import { randomId } from '../../lib/random-id'
-import { tellTextWritten } from '../../runtime/browser-storage'
+import { readText, removeText, tellTextWritten, writeText } from '../../runtime/browser-storage'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -48,6 +48,8 @@ const calmTime = 700
 const longestTyping = 3_000
 /** In bytes. Browsers refuse more for a request that outlives its page. */
 const mostWhenLeaving = 60_000
+/** In characters. Longer ones would be felt with each key. */
+const longestNoted = 100_000
 
 export class KeptText {
   readonly store = createStore<KeptTextState>(() => ({ text: '', status: 'saved' }))
@@ -73,6 +75,7 @@ export class KeptText {
     this.#known = left ? { text: left.base, version: left.version } : found
     this.#base = this.#known.text
     this.store.setState({ text: left?.text ?? found.text })
+    this.store.subscribe(() => this.#noteTyped())
     if (!left) return
     // The text that was left may have arrived all the same, which only the server knows.
     this.#unanswered = left.text
@@ -207,17 +210,27 @@ export class KeptText {
     }
   }
 
-  /** A page that crashes can't do it any more. Answers whether there is something that the server lacks. */
-  #keepLeft(): boolean {
+  /** Null: the server lacks nothing. */
+  #readLeft(): LeftText | null {
     const { text, status } = this.store.getState()
-    if (status === 'saved' || status === 'empty') {
-      dropLeftText(this.runtime.runtimeKey, this.place.key)
-      return false
-    }
+    if (status === 'saved' || status === 'empty') return null
     // What the user has yet to decide about is theirs to decide also next time.
     const version = status === 'clash' ? '' : this.#known.version
-    keepLeftText(this.runtime.runtimeKey, this.place.key, { text, base: this.#base, version, writer: this.#writer })
-    return true
+    return { text, base: this.#base, version, writer: this.#writer }
+  }
+
+  /** A busy browser gives a page that is reloaded no time for its last words. */
+  #noteTyped(): void {
+    const left = this.#readLeft()
+    noteTypedText(this.runtime.runtimeKey, this.place.key, left && left.text.length <= longestNoted ? left : null)
+  }
+
+  /** A page that crashes can't do it any more. Answers whether there is something that the server lacks. */
+  #keepLeft(): boolean {
+    const left = this.#readLeft()
+    if (left) keepLeftText(this.runtime.runtimeKey, this.place.key, left)
+    else dropLeftText(this.runtime.runtimeKey, this.place.key)
+    return left !== null
   }
 
   /** The page or its server goes away: what can't be sent in this moment is there when the text is opened again. */
@@ -279,6 +292,16 @@ export function useKeptText(place: TextPlace, found: SavedText): { kept: KeptTex
   return { kept, ...state }
 }
 
+/** What was typed in this tab just before a reload goes out without anybody opening it. */
+export function sendTypedTexts(places: readonly TextPlace[]): void {
+  for (const place of places) {
+    if (open.has(place.key) || readText(storageKey(getRuntimeKey(), place.key), 'sessionStorage') === null) continue
+    const text = new KeptText(place, { text: '', version: '' })
+    open.set(place.key, text)
+    void closeKeptText(text)
+  }
+}
+
 function leaveAll(): void {
   for (const text of open.values()) if (text.runtime.isCurrent()) text.leave()
 }
@@ -308,6 +331,13 @@ function keepLeftText(runtimeKey: string, key: string, left: LeftText): void {
   }
 }
 
+/** Only for the next page of this tab: another window would take it for one that nobody writes any more. */
+function noteTypedText(runtimeKey: string, key: string, left: LeftText | null): void {
+  const name = storageKey(runtimeKey, key)
+  if (left) writeText(name, JSON.stringify(left), 'sessionStorage')
+  else if (readText(name, 'sessionStorage') !== null) removeText(name, 'sessionStorage')
+}
+
 function dropLeftText(runtimeKey: string, key: string): void {
   const name = storageKey(runtimeKey, key)
   if (getLocalStorage().getItem(name) === null) return
@@ -317,8 +347,10 @@ function dropLeftText(runtimeKey: string, key: string): void {
 
 function takeLeftText(key: string): LeftText | null {
   const runtimeKey = getRuntimeKey()
-  const stored = getLocalStorage().getItem(storageKey(runtimeKey, key))
+  const name = storageKey(runtimeKey, key)
+  const stored = readText(name, 'sessionStorage') ?? getLocalStorage().getItem(name)
   if (stored === null) return null
+  noteTypedText(runtimeKey, key, null)
   dropLeftText(runtimeKey, key)
   try {
     const left: unknown = JSON.parse(stored)

@@ -12,8 +12,8 @@ import { lateView } from '../../ui/late-view'
 import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { toast } from '../../ui/toast'
-import { useKeptText } from '../context/kept-text'
-import { type FormerText, projectContextOf } from '../context/project-context-store'
+import { sendTypedTexts, type TextPlace, useKeptText } from '../context/kept-text'
+import { projectContextOf } from '../context/project-context-store'
 import { useSessionPins } from '../context/use-session-pins'
 import { EntryCard, EntryDetail, EntryMenu, PinButton } from './entry-parts'
 import { EntryField } from './entry-field'
@@ -30,6 +30,18 @@ const longestExcerpt = 600
 
 const noteKey = (projectId: string, id: string) => `note:${projectId}:${id}`
 
+function placeOfNote(projectId: string, id: string): TextPlace {
+  const context = projectContextOf(projectId)
+  return {
+    key: noteKey(projectId, id),
+    measure: ({ length: count }) => ({ count, longest: longestNote }),
+    async save(text, former, isLeaving) {
+      const saved = await context.saveNote(id, text, former, isLeaving)
+      return { text: saved.body, version: saved.version }
+    },
+  }
+}
+
 function splitNote(body: string): { title: string; rest: string } {
   const [first = '', ...others] = body.split('\n')
   // Somebody who writes lines means lines, though markdown would join them.
@@ -43,6 +55,7 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
   const deleted = useDeletedEntries()
   const context = projectContextOf(project.id)
   const notes = entry.notes.filter(({ id, body }) => !deleted.has(noteKey(project.id, id)) && matchesQuery(query, body))
+  useEffect(() => sendTypedTexts(entry.notes.map(({ id }) => placeOfNote(project.id, id))), [project.id, entry.notes])
   // A note that others delete while it is open stays until its reader has seen that.
   const [lastOpen, setLastOpen] = useState<ProjectNote | null>(null)
   const found = entry.notes.find(({ id }) => id === openId)
@@ -198,17 +211,7 @@ type OpenNoteProps = {
 
 function OpenNote({ projectId, note, isGone, isVisible, onSaveAsNew, onClose }: OpenNoteProps) {
   const { t } = useI18n()
-  const [place] = useState(() => {
-    const context = projectContextOf(projectId)
-    return {
-      key: noteKey(projectId, note.id),
-      measure: ({ length: count }: string) => ({ count, longest: longestNote }),
-      async save(text: string, former: FormerText, isLeaving: boolean) {
-        const saved = await context.saveNote(note.id, text, former, isLeaving)
-        return { text: saved.body, version: saved.version }
-      },
-    }
-  })
+  const [place] = useState(() => placeOfNote(projectId, note.id))
   const { kept, ...state } = useKeptText(place, { text: note.body, version: note.version })
   useEffect(() => {
     if (isGone) kept.noteGone()
