@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { leadLinksOut } from '../../lib/still-page'
@@ -30,6 +30,13 @@ export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePre
   const isStill = runningPath !== path
   const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill })
   const isAlone = grant.status === 'alone'
+  // With an address, so that links within the page find their places.
+  const ownUrl = useMemo(
+    () => (isAlone ? URL.createObjectURL(new Blob([writeStillPage(text)], { type: 'text/html;charset=utf-8' })) : null),
+    [isAlone, text],
+  )
+  useEffect(() => (ownUrl ? () => URL.revokeObjectURL(ownUrl) : undefined), [ownUrl])
+  const url = grant.status === 'ready' ? grant.url : ownUrl
   // A script would carry the files of an isolated space past its gate.
   const canRun = spaceIdOfDirectory(path) === null
   const actions = !isAlone && (
@@ -62,10 +69,10 @@ export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePre
           {grant.message}
         </Placeholder>
       )}
-      {(isAlone || grant.status === 'ready') && (
+      {url && (
         <iframe
-          key={isAlone ? 'alone' : grant.url}
-          {...(isAlone ? { srcDoc: writeStillPage(text) } : { src: grant.url })}
+          key={url}
+          src={url}
           title={t('filesView.editor.htmlPreviewTitle')}
           sandbox={isStill ? stillSandbox : runningSandbox}
           className="min-h-0 w-full flex-1 border-0"
@@ -77,8 +84,8 @@ export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePre
   )
 }
 
-/** What the address of a page says to the browser, in the page itself. Links within it need to know that it has none. */
+/** What the server says to the browser together with a still page, in the page itself. */
 function writeStillPage(text: string): string {
   const policy = "default-src data: 'unsafe-inline'; script-src 'none'; form-action 'none'"
-  return `<!doctype html><meta http-equiv="content-security-policy" content="${policy}"><base href="about:srcdoc">${leadLinksOut(text)}`
+  return `<!doctype html><meta http-equiv="content-security-policy" content="${policy}">${leadLinksOut(text)}`
 }
