@@ -101,6 +101,19 @@ test('a terminal that comes late leaves the message to whoever has gone back to 
   await expect(message).toHaveText('rm is a command')
 })
 
+test('a terminal that is opened before anybody knows where the session works takes all keys there', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  let answer!: () => void
+  const isTyped = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(/\/api\/session(-folders)?(\/[^/?]+)?(\?|$)/, (route) => isTyped.then(() => route.continue()))
+  await openWindow(page, session)
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('echo here > found.txt\n')
+  answer()
+  await expect.poll(() => contentOf(join(project, 'found.txt'))).toBe('here\n')
+})
+
 test('output that goes into the message shows there, whatever lies over the chat', async ({ page, workspace }) => {
   const chat = await openChat(page, await workspace.agent.createSession())
   await togglePanel(page, 'Terminal')

@@ -2,8 +2,11 @@ import { flushSync } from 'react-dom'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { getAuthoritativeSessionDirectory, getUnconfirmedSession } from '../../sessions/directories/session-directory'
 import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
-import { askForFocus } from '../../shell/awaited-focus'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { askForFocus, isFocusAwaited } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
@@ -90,9 +93,35 @@ export function toggleSidebar(): void {
   else toggle()
 }
 
+let stopWaiting = () => {}
+
+/**
+ * The window may have begun with a session whose folder is still asked for. What is typed until then must run in no other one, and
+ * waits for the terminal.
+ */
+function withTerminalFolder(open: (directory: string) => void): void {
+  stopWaiting()
+  const session = getUnconfirmedSession()
+  const isKnown = () => session === null || getAuthoritativeSessionDirectory(session) !== null
+  if (isKnown()) {
+    const directory = getChatDirectory()
+    if (directory) open(directory)
+    return
+  }
+  askForFocus('terminal')
+  stopWaiting = useGlobalSessions.subscribe(() => {
+    const isShown = useSessionUiStore.getState().currentSessionId === session
+    if (isShown && !isKnown()) return
+    stopWaiting()
+    const directory = getChatDirectory()
+    if (!isShown || !directory) return
+    // Whoever has gone back to the message meanwhile writes on there. The views learn of the folder in this moment, too.
+    setTimeout(() => (isFocusAwaited('terminal') ? open(directory) : ui().showContextSurface(directory, 'terminal')))
+  })
+}
+
 function toggleTerminal(event: KeyboardEvent): void {
-  const directory = getChatDirectory()
-  if (directory) goToSurface(directory, 'terminal', event)
+  withTerminalFolder((directory) => goToSurface(directory, 'terminal', event))
 }
 
 /** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the message. */
@@ -108,8 +137,10 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
 }
 
 function toggleTerminalExpanded(): void {
-  const directory = getChatDirectory()
-  if (!directory) return
+  withTerminalFolder(expandTerminal)
+}
+
+function expandTerminal(directory: string): void {
   const { contextSurfaceZones, showContextSurface, toggleContextPanelExpanded } = ui()
   const zone = zoneOfSurface(contextSurfaceZones, 'terminal')
   flushSync(() => {
