@@ -18,9 +18,12 @@ const languageFiles = readdirSync(idOf('i18n')).filter((name) => /^[a-z]{2}(-[A-
 const languageIds = languageFiles.map((name) => idOf(`i18n/${name}`))
 /** They name everything without using it. */
 const lists = [textsId, idOf('ui/icons/icon-names.ts')]
-/** Their icons show later: in a late view, or when a host has answered. What the contract names is no icon. */
-const isWithoutFirstIcons = (path) =>
-  [idOf('contract/'), idOf('shell/context-panel/context-rail.ts'), idOf('shell/branch-pulls.ts')].some((one) => path.startsWith(one))
+/**
+ * Their icons show later: in a late view, or when a host has answered. What the contract names is no icon, and `icon.tsx` only says which
+ * ones are mirrored.
+ */
+const withoutFirstIcons = ['contract/', 'shell/context-panel/context-rail.ts', 'shell/branch-pulls.ts', 'ui/icons/icon.tsx'].map(idOf)
+const isWithoutFirstIcons = (path) => withoutFirstIcons.some((one) => path.startsWith(one))
 /** The stand-ins for other programs draw nothing. They run before the page knows its server, and must bring no store along. */
 const isStandIn = (path) => path.startsWith(idOf('entries/hosts/')) && !path.endsWith('/plain-views.tsx')
 

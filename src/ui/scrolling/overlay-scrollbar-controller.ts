@@ -24,6 +24,8 @@ type Drag = { axis: Axis; pointerId: number; pointerStart: number; scrollStart: 
 
 /** Scrolling this soon after a wheel turn, a touch or a scrolling key is the person's own. Fingers throw a page further than they touch it. */
 const userIntentWindowMs = 600
+/** While an answer streams, thumbs that nobody sees follow its length only this often. */
+const unseenPauseMs = 500
 /** Some mice count in lines. */
 const lineHeight = 20
 const scrollingKeys = new Set(['ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight', 'PageUp', 'PageDown', 'Home', 'End', ' '])
@@ -45,6 +47,7 @@ export function createOverlayScrollbarController(
   let mustMeasure = false
   /** Containers that run from right to left count their horizontal scrolling from 0 down. */
   let horizontalOffset = 0
+  let unseenTimer: ReturnType<typeof setTimeout> | undefined
   let hideTimer: ReturnType<typeof setTimeout> | undefined
   let hideAt = 0
   let lastGestureAt = -Infinity
@@ -56,7 +59,9 @@ export function createOverlayScrollbarController(
 
   function setVisible(isVisible: boolean): void {
     const value = String(isVisible)
-    if (overlay.dataset.visible !== value) overlay.dataset.visible = value
+    if (overlay.dataset.visible === value) return
+    if (isVisible && unseenTimer !== undefined) measureAndPlace()
+    overlay.dataset.visible = value
   }
 
   const isHeldOpen = () => options.alwaysVisible || isOverThumb || isMouseInside || drag !== null
@@ -94,7 +99,8 @@ export function createOverlayScrollbarController(
 
   function sizeThumb(axis: Axis, extent: Parameters<typeof measureThumb>[0]): void {
     const thumb = measureThumb(extent, options.minThumbSize)
-    thumbs[axis].hidden = thumb === null
+    // Written again, even the same value has its style worked out anew.
+    if (thumbs[axis].hidden !== (thumb === null)) thumbs[axis].hidden = thumb === null
     ratios[axis] = thumb?.ratio ?? 0
     if (thumb) thumbs[axis].style[axis === 'vertical' ? 'height' : 'width'] = `${thumb.size}px`
   }
@@ -108,6 +114,13 @@ export function createOverlayScrollbarController(
       const left = trackInset + (horizontalOffset + container.scrollLeft) * ratios.horizontal
       horizontalThumb.style.transform = `translate3d(${left}px, 0, 0)`
     }
+  }
+
+  function measureAndPlace(): void {
+    clearTimeout(unseenTimer)
+    unseenTimer = undefined
+    measure()
+    place()
   }
 
   function scheduleUpdate(withMeasuring = false): void {
@@ -224,8 +237,10 @@ export function createOverlayScrollbarController(
   // ---- changes of size
 
   const sizes = new ResizeObserver(() => {
-    measure()
-    place()
+    // A container with the keyboard's focus may show them by styles of its own.
+    const isSeen = overlay.dataset.visible === 'true' || document.activeElement === container
+    if (isSeen) measureAndPlace()
+    else unseenTimer ??= setTimeout(measureAndPlace, unseenPauseMs)
   })
 
   const children = new MutationObserver((changes) => {
@@ -264,6 +279,7 @@ export function createOverlayScrollbarController(
 
   const { signal } = listening
   container.addEventListener('scroll', onScroll, { signal, passive: true })
+  container.addEventListener('focus', () => scheduleUpdate(true), { signal })
   container.addEventListener('pointerenter', onMouseEnter, { signal })
   container.addEventListener('pointerleave', onMouseLeave, { signal })
   overlay.addEventListener('pointerdown', onPointerDown, { signal })
@@ -310,6 +326,7 @@ export function createOverlayScrollbarController(
   function disconnect(): void {
     cancelAnimationFrame(frame)
     cancelHide()
+    clearTimeout(unseenTimer)
     listening.abort()
     listeningToGestures?.abort()
     sizes.disconnect()
