@@ -71,16 +71,15 @@ function countLinesAnew(hunk: string): string {
   })
 }
 
-/** Git leaves out unchanged lines only where there are three of them around a change. */
-function isWholeFile({ hunks: [first, ...others] }: ParsedFileDiff): boolean {
-  const last = first?.hunkContent.at(-1)
-  return (
-    first !== undefined &&
-    others.length === 0 &&
-    first.deletionStart <= 1 &&
-    first.additionStart <= 1 &&
-    (last?.type === 'change' || (last?.lines ?? 0) < 3)
-  )
+/** Git leaves out unchanged lines only where there are three of them around a change: without these nothing follows the last one. */
+export function reachesEndOfFile({ hunks }: ParsedFileDiff): boolean {
+  const last = hunks.at(-1)?.hunkContent.at(-1)
+  return last?.type === 'change' || (last?.lines ?? 0) < 3
+}
+
+function isWholeFile(diff: ParsedFileDiff): boolean {
+  const [first, ...others] = diff.hunks
+  return first !== undefined && others.length === 0 && first.deletionStart <= 1 && first.additionStart <= 1 && reachesEndOfFile(diff)
 }
 
 /** Gives a diff the unchanged lines that its patch leaves out. */

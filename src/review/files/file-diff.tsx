@@ -15,6 +15,7 @@ import {
   countChangedLines,
   isBinaryPatch,
   parsePatchFileDiff,
+  reachesEndOfFile,
   readPatchHead,
   type WholeFiles,
 } from '../diff/patch-file-diff'
@@ -135,6 +136,7 @@ export function RepositoryFileDiff({
 
 type PatchDiffProps = FileDiffProps & {
   patch: string
+  /** Left out: as far as the patch itself tells. */
   reachesEnd?: boolean
   /** Known already, because somebody reads unchanged lines. */
   wholeFiles?: WholeFiles
@@ -210,7 +212,7 @@ export function PatchDiff({
           fileDiff={diff}
           isSplit={isSplit}
           wrapsLines={wrapsLines}
-          reachesEnd={reachesEnd}
+          reachesEnd={reachesEnd ?? (whole !== null && reachesEndOfFile(whole))}
           loadWholeFiles={loadWholeFiles}
           renderHunkActions={diff === whole ? renderHunkActions : undefined}
           comments={comments}
