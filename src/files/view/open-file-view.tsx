@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { isExcalidrawFile } from '../../lib/file-kinds'
 import { pathBaseName, relativePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
+import { isVSCodeWebView } from '../../runtime/platform'
 import { FileContentCommentOverlay } from '../../review/comments/file-content-comment-overlay'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
@@ -197,8 +198,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           )}
         </div>
       )}
-      {/* At the end: editors of extensions may come a moment later, and nothing moves when this goes. */}
-      {isText && isExcalidrawFile(path) && editors.length === 0 && <DrawingHint />}
+      {/* At the end: editors of extensions may come a moment later, and nothing moves when this goes. A code editor's window has none. */}
+      {isText && isExcalidrawFile(path) && editors.length === 0 && !isVSCodeWebView() && <DrawingHint />}
     </section>
   )
 }
