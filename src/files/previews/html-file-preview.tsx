@@ -27,9 +27,10 @@ export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePre
   /** The leave is for this page, not for the next one that is opened. */
   const [runningPath, setRunningPath] = useState<string | null>(null)
   const [reloads, setReloads] = useState(0)
-  const isStill = runningPath !== path
-  const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill })
+  const mayRun = runningPath === path
+  const grant = usePreviewGrant({ path, directory, revision: `${revision}-${reloads}`, isStill: !mayRun })
   const isAlone = grant.status === 'alone'
+  const isStill = isAlone || !mayRun
   // With an address, so that links within the page find their places.
   const ownUrl = useMemo(
     () => (isAlone ? URL.createObjectURL(new Blob([writeStillPage(text)], { type: 'text/html;charset=utf-8' })) : null),
