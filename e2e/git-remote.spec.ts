@@ -97,8 +97,9 @@ test('among several remotes the user chooses once where new branches go, and aga
   await dialog.getByRole('button', { name: 'Publish' }).click()
   await expect(notice(page)).toHaveText('Published “main” as fork/main')
 
-  await git(project, 'switch', '--create=idea')
+  // In this order: only what the window has seen is sent.
   await commit(project, 'idea.txt', 'idea\n')
+  await git(project, 'switch', '--create=idea')
   await expect(sync(page)).toHaveText('Publish→ fork')
   await sync(page).click()
   await expect(notice(page)).toHaveText('Published “idea” as fork/idea')
