@@ -526,6 +526,10 @@ describe('a device', () => {
     await owner.ask('PATCH', `/api/client-auth/clients/${id}`, { label: 'Kitchen' })
     await signIn(visit(), phone)
     expect((await read()).find((one) => one.id === id)).toMatchObject({ label: 'Kitchen' })
+    // One that nobody has named goes by what it is called now.
+    for (const name of ['Morvalen Mobile', 'Pixel 8'])
+      await signIn(visit(), { ...phone, clientLabel: name, deviceName: name, dedupeKey: 'mobile:8' })
+    expect((await read()).map(({ label }) => label)).toContain('Pixel 8')
   })
 })
 

@@ -42,7 +42,8 @@ export class Devices {
     const former = this.file.value.filter(isFormer)
     const id = former.find(({ revokedAt }) => !revokedAt)?.id ?? randomUUID()
     // Whoever signs in anew brings only the name of their model, which several may have.
-    const label = (newDevice.label === newDevice.deviceName && former.at(-1)?.label) || newDevice.label
+    const given = former.find(({ label, deviceName }) => label !== deviceName)?.label
+    const label = (newDevice.label === newDevice.deviceName && given) || newDevice.label
     const device: Device = { ...newDevice, label, id, hash: hashSecret(token), createdAt: new Date().toISOString() }
     await this.file.change((all) => {
       requireRight(ended)

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUncommittedChanges, type GitLog, type GitStatus } from '../../../src/contract/git'
@@ -135,9 +135,10 @@ test('reverting what is not staged keeps what is', async () => {
   room.put({ 'project/a.txt': 'staged' })
   git('add', 'a.txt')
   room.put({ 'project/a.txt': 'later', 'project/announced.txt': 'n' })
-  git('add', '--intent-to-add', 'announced.txt')
-  await post('revert', { paths: ['a.txt', 'announced.txt'], scope: 'working' })
-  expect([text('a.txt'), porcelain()]).toEqual(['staged', ['M  a.txt']])
+  renameSync(join(room.project, 'old.txt'), join(room.project, 'renamed.txt'))
+  git('add', '--intent-to-add', 'announced.txt', 'renamed.txt')
+  await post('revert', { paths: ['a.txt', 'announced.txt', 'renamed.txt'], scope: 'working' })
+  expect([text('a.txt'), text('old.txt'), porcelain()]).toEqual(['staged', 'always\nthe\nsame\nlines\n', ['M  a.txt']])
 })
 
 test('what is written while the user is asked is not lost', async () => {

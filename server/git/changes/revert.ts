@@ -10,18 +10,21 @@ import { refuseOverwriting } from '../run/overwriting'
 import { findWithheld, hasWithheldParts } from '../worktrees/withheld-parts'
 import { stateOfChanges } from './changes-state'
 import { findChanges, joinPaths, refuseUnreadableNames, unstageFiles } from './stage'
-import { findUnfinishedWork } from './status'
+import { findUnfinishedWork, isAnnounced } from './status'
 
 /** Takes changes back. What git has no copy of is lost: callers have asked. */
 export async function revertFiles(checkout: Checkout, { paths, scope, state }: RevertRequest, signal?: AbortSignal): Promise<void> {
   const files = await findChanges(checkout, paths)
   refuseLosses(checkout, files)
   refuseUnreadableNames(checkout, files)
-  const formerPaths = files.flatMap(({ index, from }) => (index === 'R' && from ? { path: from } : []))
-  const isNew = ({ index, working_dir: working }: ChangedFile) => {
-    return index === '?' || working === 'A' || (scope === 'all' && ['A', 'R', 'C'].includes(index))
+  const formerPaths = files.flatMap(({ index, working_dir: working, from }) => {
+    const isRenamed = working === 'R' || (scope === 'all' && index === 'R')
+    return isRenamed && from ? { path: from } : []
+  })
+  const isNew = (file: ChangedFile) => {
+    return file.index === '?' || isAnnounced(file) || (scope === 'all' && ['A', 'R', 'C'].includes(file.index))
   }
-  const known = [...files.filter((file) => !isNew(file)), ...(scope === 'all' ? formerPaths : [])]
+  const known = [...files.filter((file) => !isNew(file)), ...formerPaths]
   // Refused is refused: what was staged stays staged.
   if (scope !== 'staged') await refuseFolders(checkout.root, known)
   const deleted = files.flatMap(({ index, path }) => (index === 'D' ? path : []))
@@ -48,7 +51,7 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
   const isRestored = new Set(known.map(({ path }) => path))
   for (const { path } of files.filter(isNew)) if (!isRestored.has(path)) await removeFile(checkout.root, path)
   // Git was told that these would come, and would miss them now.
-  const announced = joinPaths(files.filter(({ working_dir: working }) => working === 'A'))
+  const announced = joinPaths(files.filter(isAnnounced))
   if (announced) await runChange(checkout.root, ['update-index', '--remove', '-z', '--stdin'], { input: announced, signal })
 }
 

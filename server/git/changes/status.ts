@@ -126,6 +126,12 @@ const unfinishedWork = [
   ['bisect', 'BISECT_LOG'],
 ] as const
 
+/**
+ * Git was only told that this file will come, as by "git add --intent-to-add", and holds nothing of it. It may take the file for an older
+ * one with another name.
+ */
+export const isAnnounced = ({ working_dir: working }: ChangedFile): boolean => 'ARC'.includes(working)
+
 /** What was begun in a checkout and is not finished. */
 export function findUnfinishedWork(ownData: string): GitStatus['attentionReason'] {
   return unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]

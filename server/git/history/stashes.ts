@@ -1,7 +1,7 @@
 import type { GitStash } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
 import { joinPaths } from '../changes/stage'
-import { findUnfinishedWork, readStatus } from '../changes/status'
+import { findUnfinishedWork, isAnnounced, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
@@ -55,8 +55,8 @@ export async function createStash(checkout: Checkout, message: string | undefine
   const { files } = await readStatus(checkout)
   if (files.every(({ nested }) => nested === 'repository')) return null
   const former = await findCommit(root, 'refs/stash')
-  // Git can't put away files that it was only told of, as by "git add --intent-to-add". As new ones they go along.
-  const announced = joinPaths(files.filter(({ working_dir: working }) => 'ARC'.includes(working)))
+  // Git can't put these away. As new ones they go along.
+  const announced = joinPaths(files.filter(isAnnounced))
   if (announced) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input: announced, signal })
   await runChange(root, ['stash', 'push', '--include-untracked', ...(message ? [`--message=${message}`] : [])], { signal, variables })
   const created = await findCommit(root, 'refs/stash')

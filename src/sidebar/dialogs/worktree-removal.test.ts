@@ -3,13 +3,16 @@ import { getWorktreeStatus } from '../../git/worktrees/remove-worktree'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { ServerCallError } from '../../runtime/call-server'
+import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { dismissQuestion, useSessionQuestion } from './question-store'
-import { findOwnRemoteBranch, listRemovalWarnings, requestWorktreeRemoval } from './worktree-removal'
+import { findOwnRemoteBranch, listRemovalWarnings, removeWorktreeInBackground, requestWorktreeRemoval } from './worktree-removal'
 
 const git = vi.hoisted(() => ({ getGitStatus: vi.fn(), getIgnoredFiles: vi.fn(), getWorktreeState: vi.fn(), removeGitWorktree: vi.fn() }))
 const sessions = vi.hoisted(() => ({ archiveSessions: vi.fn(async (ids: string[]) => ({ archivedIds: ids, failedIds: [] })) }))
 const toast = vi.hoisted(() => ({ loading: vi.fn(), success: vi.fn(), error: vi.fn(), dismiss: vi.fn() }))
+const remote = vi.hoisted(() => ({ planDeletionOnRemote: vi.fn(), deleteOnRemote: vi.fn() }))
+vi.mock('../../git/sync/delete-on-remote', () => remote)
 vi.mock('../../git/api/repository-api', () => git)
 vi.mock('../../git/worktrees/worktrees-api', () => git)
 vi.mock('../../sessions/operations/session-lifecycle', () => sessions)
@@ -134,4 +137,17 @@ test('when something was written in it meanwhile, the user is asked anew', async
   await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect(question()).toMatchObject({ kind: 'worktree', hasChanged: true })
   expect([sessions.archiveSessions.mock.calls.length, toast.error.mock.calls.length]).toEqual([0, 0])
+})
+
+test.each([
+  ['before the removal has begun keeps the worktree, and the user is told', remote.planDeletionOnRemote, [0, 1]],
+  ['after that calls no removal failed', git.removeGitWorktree, [1, 0]],
+])('a change of server %s', async (rule, call, expected) => {
+  call.mockImplementation(async () => {
+    setRuntimeEndpoint({ apiBaseUrl: 'http://other.test', runtimeKey: rule })
+    return { success: true }
+  })
+  await removeWorktreeInBackground({ worktree, sessions: [] }, { deleteLocalBranch: true, deletedOnRemote: 'origin/retry', state: 'now' })
+  expect([git.removeGitWorktree.mock.calls.length, toast.error.mock.calls.length]).toEqual(expected)
+  expect(remote.deleteOnRemote).not.toHaveBeenCalled()
 })

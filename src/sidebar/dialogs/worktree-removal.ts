@@ -104,12 +104,14 @@ export async function removeWorktreeInBackground(
   const findOwner = (directory: string) => {
     return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)?.project
   }
+  let hasBegun = false
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
     const deletion = await remote?.planDeletionOnRemote(projectPath, deletedOnRemote!)
     // Another server may have a worktree of its own at this path.
     runtime.assertCurrent()
     if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
+    hasBegun = true
     const end = await removeWorktree({ path: projectPath }, worktree, options)
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
@@ -125,7 +127,7 @@ export async function removeWorktreeInBackground(
     reportBatch('archive', [], archive.failedIds, t)
   } catch (error) {
     // It goes on there, and is seen by whoever comes back.
-    if (hasErrorCode(error, 'server-changed')) return toast.dismiss(id)
+    if (hasBegun && hasErrorCode(error, 'server-changed')) return toast.dismiss(id)
     if (isChangedMeanwhile(error)) {
       toast.dismiss(id)
       return askQuestion({ kind: 'worktree', worktree, sessions: listSessionsIn(worktree.path), hasChanged: true })
