@@ -279,7 +279,11 @@ describe('single catalogues', () => {
   test('own times for the warming of sessions outlast its being switched off', async () => {
     const written = '{\n  "warming": {\n    "interval": "2 minutes"\n  } // mine\n}\n'
     room.put('config/opencode/opencode.json', written)
-    for (const enabled of [false, false, true]) await room.call('PUT', '/api/config/warming', { enabled }, null)
+    const change = (enabled: boolean) => room.call('PUT', '/api/config/warming', { enabled }, null)
+    for (const enabled of [false, false, true]) await change(enabled)
+    expect(room.read('config/opencode/opencode.json')).toBe(written)
+    // Pressed twice in a moment.
+    await Promise.all([change(false), change(true)])
     expect(room.read('config/opencode/opencode.json')).toBe(written)
   })
 

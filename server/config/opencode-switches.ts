@@ -48,21 +48,27 @@ export const openCodeSwitchesRoom: Room = ({ http }, services) => {
     fileCall(async (context) => {
       const { enabled } = await readBody(context.req.raw, warmingChoice)
       const own = await openOwnWarming()
-      let held = own.value
+      let held: Record<string, unknown> | null
       const choose = (present: unknown) => {
-        if (present) held = isRecord(present) ? present : null
+        held = present ? (isRecord(present) ? present : null) : own.value
         return enabled && (held ?? true)
       }
-      await set('warming', choose, 'config.updated')
-      await own.change(() => (enabled ? null : held))
+      await set('warming', choose, 'config.updated', () => own.change(() => (enabled ? null : held)))
       return answerJson({ enabled })
     }),
   )
 
-  async function set(key: string, choose: (present: unknown) => unknown, event: ConfigChange['event']): Promise<void> {
+  /** `keep`: before the next change has its turn. */
+  async function set(
+    key: string,
+    choose: (present: unknown) => unknown,
+    event: ConfigChange['event'],
+    keep?: () => Promise<unknown>,
+  ): Promise<void> {
     const path = await inTurn(async () => {
       const document = await documentFor(userPlace(), (config) => key in config)
       await editDocument(document, (config) => ({ ...config, [key]: choose(config[key]) }))
+      await keep?.()
       return document
     })
     await takeEffect(services, { event, directory: null, path })

@@ -11,6 +11,7 @@ import {
   findSessionDirectory,
   getAuthoritativeSessionDirectory,
   getUnconfirmedSession,
+  isSessionUnplaced,
   setUnconfirmedSession,
 } from './directories/session-directory'
 import { changeRuntimeMemory, writePersistedSession } from './session-memory'
@@ -61,7 +62,7 @@ function followIntoDirectory(directory: string | null, { isSessionKnown }: { isS
 /** The server told its projects: the window stays where the session on screen works, whatever another device opened last. */
 export function stayWithCurrentSession(): void {
   const { currentSessionId, currentSessionDirectory } = useSessionUiStore.getState()
-  if (!currentSessionId || !currentSessionDirectory || currentSessionId === getUnconfirmedSession()) return
+  if (!currentSessionId || !currentSessionDirectory || isSessionUnplaced()) return
   followIntoDirectory(currentSessionDirectory, { isSessionKnown: true })
 }
 

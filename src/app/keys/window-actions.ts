@@ -2,10 +2,7 @@ import { flushSync } from 'react-dom'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { getAuthoritativeSessionDirectory, getUnconfirmedSession } from '../../sessions/directories/session-directory'
 import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
-import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { askForFocus, isFocusAwaited } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
@@ -16,6 +13,7 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { awaitChatFolder } from '../panels/await-chat-folder'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail/rail-surfaces'
 import { focusZone } from '../panels/zones/focus-zone'
@@ -93,35 +91,17 @@ export function toggleSidebar(): void {
   else toggle()
 }
 
-let stopWaiting = () => {}
-
-/**
- * The window may have begun with a session whose folder is still asked for. What is typed until then must run in no other one, and
- * waits for the terminal.
- */
-function withTerminalFolder(open: (directory: string) => void): void {
-  stopWaiting()
-  const session = getUnconfirmedSession()
-  const isKnown = () => session === null || getAuthoritativeSessionDirectory(session) !== null
-  if (isKnown()) {
-    const directory = getChatDirectory()
-    if (directory) open(directory)
-    return
-  }
-  askForFocus('terminal')
-  stopWaiting = useGlobalSessions.subscribe(() => {
-    const isShown = useSessionUiStore.getState().currentSessionId === session
-    if (isShown && !isKnown()) return
-    stopWaiting()
-    const directory = getChatDirectory()
-    if (!isShown || !directory) return
-    // Whoever has gone back to the message meanwhile writes on there. The views learn of the folder in this moment, too.
-    setTimeout(() => (isFocusAwaited('terminal') ? open(directory) : ui().showContextSurface(directory, 'terminal')))
-  })
+/** Opens the panel in the folder of the chat. What is typed until that is known waits for the panel. */
+function openInChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void): void {
+  // Whoever has gone back to the message meanwhile writes on there.
+  const openLate = (directory: string) => (isFocusAwaited(mode) ? open(directory) : ui().showContextSurface(directory, mode))
+  if (awaitChatFolder(mode, openLate)) return askForFocus(mode)
+  const directory = getChatDirectory()
+  if (directory) open(directory)
 }
 
 function toggleTerminal(event: KeyboardEvent): void {
-  withTerminalFolder((directory) => goToSurface(directory, 'terminal', event))
+  openInChatFolder('terminal', (directory) => goToSurface(directory, 'terminal', event))
 }
 
 /** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the message. */
@@ -137,7 +117,7 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
 }
 
 function toggleTerminalExpanded(): void {
-  withTerminalFolder(expandTerminal)
+  openInChatFolder('terminal', expandTerminal)
 }
 
 function expandTerminal(directory: string): void {
@@ -172,6 +152,6 @@ function openSurfaceAt(event: KeyboardEvent): boolean {
   const place = Number(shortcutDigitOfEvent(event)) || 10
   const surface = directory && !ui().isMobile ? readVisibleRailSurfaces(directory)[place - 1] : undefined
   if (!directory || !surface) return false
-  goToSurface(directory, surface.mode, event)
+  openInChatFolder(surface.mode, (found) => goToSurface(found, surface.mode, event))
   return true
 }

@@ -92,6 +92,18 @@ test.each(['arrives', 'is lost'])('words that follow a save under way are saved 
   expect([await next.flush(), held.text]).toEqual([true, lines('one', 'two', 'three, mine')])
 })
 
+test('a copy of a tab is no later call of the same writer', async () => {
+  save.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  kept.type(lines('one', 'two', 'three, mine'))
+  await kept.flush()
+  await kept.flush()
+  kept.type(lines('one', 'two', 'three, mine too'))
+  await kept.flush()
+  const [first, again, next] = save.mock.calls.map(([, { writer }]) => writer)
+  expect(again).toEqual(first)
+  expect(next!.id).not.toBe(first!.id)
+})
+
 test('what was typed before a reload that gave the page no time goes out by the next page, and only once', async ({ onTestFinished }) => {
   const values = new Map<string, string>()
   const sessionStorage = {

@@ -54,6 +54,8 @@ const longestNoted = 100_000
 export class KeptText {
   readonly store = createStore<KeptTextState>(() => ({ text: '', status: 'saved' }))
   readonly runtime = captureRuntime()
+  /** How many views show it. */
+  viewers = 0
   /** What the server has. */
   #known: SavedText
   /** What the user's changes are changes to. */
@@ -71,7 +73,8 @@ export class KeptText {
     found: SavedText,
   ) {
     const left = takeLeftText(place.key)
-    this.#writer = left?.writer ?? { id: randomId(), step: 0 }
+    // The page that left it may have sent one more call than it noted.
+    this.#writer = left?.writer ? { ...left.writer, step: left.writer.step + 1 } : newWriter()
     this.#known = left ? { text: left.base, version: left.version } : found
     this.#base = this.#known.text
     this.store.setState({ text: left?.text ?? found.text })
@@ -183,7 +186,7 @@ export class KeptText {
 
   #former(isRepeated: boolean): FormerText {
     const { id, step } = this.#writer
-    this.#writer = { id, step: step + 1 }
+    if (!isRepeated) this.#writer = { id, step: step + 1 }
     return { version: this.#known.version, isRepeated, writer: this.#writer }
   }
 
@@ -196,6 +199,8 @@ export class KeptText {
       this.#unanswered = null
       this.#known = saved
       this.#base = sent
+      // A copy of this tab has begun with the same one, and what is typed there is not this page's own.
+      this.#writer = newWriter()
       dropLeftText(this.runtime.runtimeKey, this.place.key)
       // The server may have trimmed it, which nobody who writes on wants to see.
       this.store.setState({ status: this.#text === sent ? 'saved' : this.#statusOf(this.#text) })
@@ -255,6 +260,8 @@ export class KeptText {
   }
 }
 
+const newWriter = (): TextWriter => ({ id: randomId(), step: 0 })
+
 function readChangedText(error: unknown): (SavedText & { isTaken: boolean }) | null {
   if (!(error instanceof ServerCallError) || error.code !== 'TEXT_CHANGED') return null
   return changedTextSchema.safeParse(error.answer).data ?? null
@@ -272,7 +279,8 @@ function findKeptText(place: TextPlace, found: SavedText): KeptText {
 async function closeKeptText(text: KeptText): Promise<void> {
   await text.flush()
   const isSettled = ['saved', 'empty'].includes(text.store.getState().status)
-  if (isSettled && open.get(text.place.key) === text) open.delete(text.place.key)
+  // Somebody may have opened it again meanwhile.
+  if (isSettled && text.viewers === 0 && open.get(text.place.key) === text) open.delete(text.place.key)
 }
 
 /** A text that somebody writes: `found` is what the server has. Give the component another key for another text. */
@@ -281,9 +289,11 @@ export function useKeptText(place: TextPlace, found: SavedText): { kept: KeptTex
   const state = useStore(kept.store)
   useEffect(() => {
     open.set(kept.place.key, kept)
+    kept.viewers += 1
     const stopFollowing = followStream(({ type }) => type === 'connected' && void kept.flush())
     return () => {
       stopFollowing()
+      kept.viewers -= 1
       void closeKeptText(kept)
     }
   }, [kept])

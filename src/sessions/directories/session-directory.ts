@@ -116,6 +116,12 @@ export function getUnconfirmedSession(): string | null {
   return unconfirmedSession
 }
 
+/** The session on screen was opened by a link, and nobody has said yet where it works: the window's folder is not its own. */
+export function isSessionUnplaced(): boolean {
+  const { currentSessionId } = useSessionUiStore.getState()
+  return currentSessionId !== null && currentSessionId === unconfirmedSession
+}
+
 export function setUnconfirmedSession(sessionId: string | null): void {
   unconfirmedSession = sessionId
 }

@@ -21,7 +21,7 @@ import { findMainChat } from './content-place'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
 import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
-import { getUnconfirmedSession } from '../directories/session-directory'
+import { isSessionUnplaced } from '../directories/session-directory'
 import { findSessionProjectRoot } from '../directories/session-project'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
@@ -59,12 +59,6 @@ let lastDraftId = 0
 export function createDraftId(): number {
   lastDraftId += 1
   return lastDraftId
-}
-
-/** The session on screen was opened by a link, and nobody has said yet where it works: the window's folder is not its own. */
-function isSessionUnplaced(): boolean {
-  const { currentSessionId } = useSessionUiStore.getState()
-  return currentSessionId !== null && currentSessionId === getUnconfirmedSession()
 }
 
 /** Where whatever comes next in the window's folder begins. */

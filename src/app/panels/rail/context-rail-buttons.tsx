@@ -14,6 +14,7 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
 import { SortableList } from '../../../ui/sorting/sortable-list'
+import { awaitChatFolder } from '../await-chat-folder'
 import type { Point } from '../dragging/drop-targets'
 import { startSurfaceDrag } from '../dragging/surface-drag'
 import { useCoveringZone, useZoneViews } from '../zones/zone-view'
@@ -44,14 +45,16 @@ export function RailButtons({ directory }: { directory: string }) {
   const hasJustMoved = useRecentMove(surfaces.map(({ id }) => id).join())
   const select = ({ mode }: ContextRailSurface) => {
     if (matchMedia(barBelow).matches && hasJustMoved()) return
-    const { toggleContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
+    const { toggleContextSurface, showContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
+    const isOpening = !activeModes.includes(mode)
+    if (isOpening && awaitChatFolder(mode, (found) => showContextSurface(found, mode))) return askForFocusAfterPress(mode)
     // A panel below the chat would open, or already lie, under the one that covers both.
     if (isPhone && coveringZone && coveringZone !== 'bottom' && zoneOfSurface(contextSurfaceZones, mode) === 'bottom') showChat()
     // In the bar below, the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
-    if (!matchMedia(barBelow).matches || !activeModes.includes(mode)) toggleContextSurface(directory, mode)
+    if (!matchMedia(barBelow).matches || isOpening) toggleContextSurface(directory, mode)
     else if (mode === 'file') setContextEditorVisible(false)
-    if (!activeModes.includes(mode)) askForFocusAfterPress(mode)
+    if (isOpening) askForFocusAfterPress(mode)
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">

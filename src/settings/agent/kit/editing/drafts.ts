@@ -21,8 +21,13 @@ export function isTouchedDraft(draft: Draft): boolean {
 /** For the module that begins the drafts of a store: after a crash the last one is there again. */
 export function keepDraft<Field extends string, Held extends Draft>(store: StoreApi<Record<Field, Held>>, field: Field): void {
   const read = () => store.getState()[field]
-  const put = (draft: unknown) => store.setState({ [field]: draft } as Record<Field, Held>)
-  askBeforeUnload(() => isTouchedDraft(read()))
+  /** Nobody is asked at each end of a window about what has come back by itself, and does so again. */
+  let putBack: unknown
+  const put = (draft: unknown) => {
+    putBack = draft
+    store.setState({ [field]: draft } as Record<Field, Held>)
+  }
+  askBeforeUnload(() => read() !== putBack && isTouchedDraft(read()))
   store.subscribe((state, before) => {
     const draft = state[field]
     if (draft === before[field]) return

@@ -1,0 +1,41 @@
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { getAuthoritativeSessionDirectory, isSessionUnplaced } from '../../sessions/directories/session-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { settleFocus } from '../../shell/awaited-focus'
+import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
+
+const readSession = () => useSessionUiStore.getState().currentSessionId
+
+function isFolderAsked(): boolean {
+  const session = readSession()
+  return session !== null && isSessionUnplaced() && getAuthoritativeSessionDirectory(session) === null
+}
+
+let stopWaiting = () => {}
+
+/**
+ * The window may have begun with a session whose folder is still asked for. A panel must open in no other one: what is typed into a
+ * terminal would run there. Answers whether `open` is called only once the folder is known, and not at all when the user has gone on.
+ */
+export function awaitChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void): boolean {
+  stopWaiting()
+  if (!isFolderAsked()) return false
+  const session = readSession()
+  const goOn = () => {
+    const directory = readSession() === session ? getChatDirectory() : undefined
+    if (directory) open(directory)
+    else settleFocus(mode)
+  }
+  const look = () => {
+    if (readSession() === session && isFolderAsked()) return
+    stopWaiting()
+    // The window and its views learn of the folder in this moment, too.
+    setTimeout(goOn)
+  }
+  const stops = [useGlobalSessions.subscribe(look), useSessionUiStore.subscribe(look)]
+  stopWaiting = () => {
+    for (const stop of stops) stop()
+  }
+  return true
+}
