@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ServerCallError } from '../../runtime/call-server'
 import { KeptText, type SavedText, sendTypedTexts } from './kept-text'
 import type { FormerText } from './project-context-store'
@@ -104,7 +104,7 @@ test('a copy of a tab is no later call of the same writer', async () => {
   expect(next!.id).not.toBe(first!.id)
 })
 
-test('what was typed before a reload that gave the page no time goes out by the next page, and only once', async ({ onTestFinished }) => {
+function stubTab(): Map<string, string> {
   const values = new Map<string, string>()
   const sessionStorage = {
     getItem: (key: string) => values.get(key) ?? null,
@@ -113,12 +113,30 @@ test('what was typed before a reload that gave the page no time goes out by the 
   }
   vi.stubGlobal('window', { sessionStorage })
   onTestFinished(() => void vi.unstubAllGlobals())
+  return values
+}
+
+test('what was typed before a reload that gave the page no time goes out by the next page, and only once', async () => {
+  const values = stubTab()
   kept.type(lines('one', 'two', 'three, mine'))
   sendTypedTexts([place])
   await vi.waitFor(() => expect([held.text, values.size]).toEqual([lines('one', 'two', 'three, mine'), 0]))
   write('others')
   sendTypedTexts([place])
   expect(save).toHaveBeenCalledTimes(1)
+})
+
+test('an old state of the tab takes the place of no newer words', async () => {
+  const values = stubTab()
+  kept.type(lines('one', 'two', 'three, mi'))
+  const before = [...values]
+  save.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  kept.type(lines('one', 'two', 'three, mine'))
+  await kept.flush()
+  for (const [key, value] of before) values.set(key, value)
+  const next = new KeptText(place, held)
+  expect([before.length, next.store.getState().text]).toEqual([1, lines('one', 'two', 'three, mine')])
+  await next.flush()
 })
 
 test('what a page has sent as it was left, and others have deleted since, does not come back', async () => {

@@ -4,6 +4,7 @@ import { createStore } from 'zustand/vanilla'
 import { changedTextSchema, type TextWriter, textWriterSchema } from '../../contract/project-context'
 import { keepAdditions, mergeTexts } from '../../kit/files/merge-texts'
 import { isRecord } from '../../lib/is-record'
+import { parseJson } from '../../lib/parse-json'
 import { randomId } from '../../lib/random-id'
 import { readText, removeText, tellTextWritten, writeText } from '../../runtime/browser-storage'
 import { ServerCallError } from '../../runtime/call-server'
@@ -221,7 +222,7 @@ export class KeptText {
     if (status === 'saved' || status === 'empty') return null
     // What the user has yet to decide about is theirs to decide also next time.
     const version = status === 'clash' ? '' : this.#known.version
-    return { text, base: this.#base, version, writer: this.#writer }
+    return { text, base: this.#base, version, writer: this.#writer, keptAt: Date.now() }
   }
 
   /** A busy browser gives a page that is reloaded no time for its last words. */
@@ -276,6 +277,16 @@ function findKeptText(place: TextPlace, found: SavedText): KeptText {
   return open.get(place.key) ?? new KeptText(place, found)
 }
 
+/** Answers how its view is closed again. */
+function showKeptText(text: KeptText): () => void {
+  open.set(text.place.key, text)
+  text.viewers += 1
+  return () => {
+    text.viewers -= 1
+    void closeKeptText(text)
+  }
+}
+
 async function closeKeptText(text: KeptText): Promise<void> {
   await text.flush()
   const isSettled = ['saved', 'empty'].includes(text.store.getState().status)
@@ -288,13 +299,11 @@ export function useKeptText(place: TextPlace, found: SavedText): { kept: KeptTex
   const [kept] = useState(() => findKeptText(place, found))
   const state = useStore(kept.store)
   useEffect(() => {
-    open.set(kept.place.key, kept)
-    kept.viewers += 1
+    const close = showKeptText(kept)
     const stopFollowing = followStream(({ type }) => type === 'connected' && void kept.flush())
     return () => {
       stopFollowing()
-      kept.viewers -= 1
-      void closeKeptText(kept)
+      close()
     }
   }, [kept])
   const { text, version } = found
@@ -326,7 +335,7 @@ onRuntimeEndpointWillChange(({ runtimeKey }) => {
 // ---- what an earlier page could not send
 
 /** `version`: of what the server had when it was left. */
-type LeftText = { text: string; base: string; version: string; writer?: TextWriter }
+type LeftText = { text: string; base: string; version: string; writer?: TextWriter; keptAt: number }
 
 const prefix = lastingKey('morvalen.unsaved-text:')
 const storageKey = (runtimeKey: string, key: string) => `${prefix}${runtimeKey}:${key}`
@@ -358,17 +367,18 @@ function dropLeftText(runtimeKey: string, key: string): void {
 function takeLeftText(key: string): LeftText | null {
   const runtimeKey = getRuntimeKey()
   const name = storageKey(runtimeKey, key)
-  const stored = readText(name, 'sessionStorage') ?? getLocalStorage().getItem(name)
-  if (stored === null) return null
+  const typed = readLeftText(readText(name, 'sessionStorage'))
+  const kept = readLeftText(getLocalStorage().getItem(name))
   noteTypedText(runtimeKey, key, null)
   dropLeftText(runtimeKey, key)
-  try {
-    const left: unknown = JSON.parse(stored)
-    if (!isRecord(left)) return null
-    const { text, base, version, writer } = left
-    if (typeof text !== 'string' || typeof base !== 'string' || typeof version !== 'string') return null
-    return { text, base, version, writer: textWriterSchema.safeParse(writer).data }
-  } catch {
-    return null
-  }
+  // After a crash the browser may give the tab back what it had long before.
+  return typed && kept && kept.keptAt >= typed.keptAt ? kept : (typed ?? kept)
+}
+
+function readLeftText(stored: string | null): LeftText | null {
+  const left = parseJson(stored ?? '')
+  if (!isRecord(left)) return null
+  const { text, base, version, writer, keptAt } = left
+  if (typeof text !== 'string' || typeof base !== 'string' || typeof version !== 'string') return null
+  return { text, base, version, writer: textWriterSchema.safeParse(writer).data, keptAt: typeof keptAt === 'number' ? keptAt : 0 }
 }

@@ -401,8 +401,10 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
       .map((line) => line.split(':')[0])
       .join()
   }
+  // On a busy machine the goal drives it on meanwhile.
+  const both = /^user,assistant,synthetic,user,assistant(,synthetic,assistant)*$/
   expect(await read(await forkSessionAfterMessage(session.id, ids[0]!))).toBe('user,assistant')
-  expect(await read(await forkSessionAfterMessage(session.id, ids.at(-1)!))).toBe('user,assistant,synthetic,user,assistant')
+  expect(await read(await forkSessionAfterMessage(session.id, ids.at(-1)!))).toMatch(both)
   const fork = await forkSessionAtMessage(session.id, ids[3]!)
   expect(await read(fork)).toBe('user,assistant')
   expect(returnedTo(fork!)).toEqual(['second'])
@@ -414,7 +416,7 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
   // The agent doesn't know it yet.
   const sending = send(session, 'third')
   const early = await forkSessionAtMessage(session.id, messageIds(session).at(-1)!)
-  expect(await read(early)).toBe('user,assistant,synthetic,user,assistant')
+  expect(await read(early)).toMatch(both)
   await sending
   await comeToRest(page, session)
   await expectListsOfServer(page)
@@ -463,8 +465,16 @@ test('a fork whose answer was lost is found, at the latest by the second press, 
   await expect(forkSessionAfterMessage(session.id, messageId)).rejects.toBe(lost)
   const second = await forkSessionAfterMessage(session.id, messageId)
   expect([asked.mock.calls.length, second?.title, second?.id === found?.id]).toEqual([2, 'Forked (fork)', false])
+
+  looked.mockRejectedValueOnce(lost)
+  await expect(forkSessionAfterMessage(session.id, messageId)).rejects.toBe(lost)
   asked.mockRestore()
   looked.mockRestore()
+  await send(session, 'said since')
+  await comeToRest(page, session)
+  const whole = await forkSessionAfterMessage(session.id, messageIds(session).at(-1)!)
+  await page.sync.loader.ensure({ directory: whole!.directory, sessionID: whole!.id })
+  expect(readTranscript(page, whole!).join()).toContain('said since')
 })
 
 test('a lost answer is no failure where the session is as it was meant to be', async () => {

@@ -236,7 +236,9 @@ export async function forkBefore(
   before: string | undefined,
   { directory, runtime }: Pick<Place, 'directory' | 'runtime'>,
 ): Promise<SessionRecord> {
-  const key = [runtime.runtimeKey, sessionId, before].join('\n')
+  // A copy of all of it lacks what was said since.
+  const newest = openChildStore(directory)?.getState().message[sessionId]?.at(-1)?.id
+  const key = [runtime.runtimeKey, sessionId, before ?? `through ${newest}`].join('\n')
   const known = doubtfulForks.get(key) ?? new Set(useGlobalSessions.getState().entityById.keys())
   const findMade = async () => {
     const fork = await opencodeClient.findFork(sessionId, { directory, before, known })
