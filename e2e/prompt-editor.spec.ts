@@ -243,7 +243,7 @@ test('a quote waits as a chip, where its comment is edited, cancelled, saved and
   await workspace.agent.idle(session)
   await page.request.post('/api/config/snippets/terse', { data: { content: 'Be brief.', scope: 'global' } })
   await openWindow(page, session)
-  await page.locator('main p').first().click({ clickCount: 3 })
+  await page.locator('main p', { hasText: 'Hello' }).first().click({ clickCount: 3 })
   await page.getByRole('button', { name: /^Quote/ }).click()
 
   const chip = page.getByRole('button', { name: 'Quotes 1' })

@@ -163,6 +163,7 @@ test('the file that somebody reads stays in sight when the panel becomes wide, a
   for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(workspace.project, name), numbered(60))
   await openChanges(page, workspace)
   const read = fileOf(page, 'b.txt')
+  await expect(fileOf(page, 'c.txt').getByRole('button', { name: 'c.txt' })).toBeVisible()
   await fileOf(page, 'a.txt').getByRole('button', { name: 'a.txt' }).press('ArrowDown')
   await expect(read.getByRole('button', { name: 'b.txt' })).toBeFocused()
   await read.getByText('line 30', { exact: true }).scrollIntoViewIfNeeded()
