@@ -219,6 +219,36 @@ test('commits that only a submodule of a worktree has are told before they go wi
   expect(await count()).toBe(1)
 })
 
+test('a submodule is the main checkout of its worktrees', async () => {
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', addRemote(), 'lib')
+  const lib = join(room.project, 'lib')
+  await room.services.settings.change({ projects: [{ id: 'lib', path: lib }] })
+  const { path } = (await create({ branchName: 'topic' }, lib)).body
+  const entries = async (directory: string) => (await read<{ worktrees: WorktreeEntry[] }>('worktrees', directory)).worktrees
+  expect((await entries(lib)).map((entry) => [entry.path, entry.isMain, entry.isOwn])).toEqual([
+    [lib, true, true],
+    [path, undefined, undefined],
+  ])
+  expect(await read('location', path)).toMatchObject({ projectDirectory: lib, worktreeRoot: path })
+  const branches = { sourceBranch: 'topic', targetBranch: 'main' }
+  expect((await room.call('GET', '/api/git/integration', { directory: path, ...branches })).body).toMatchObject({ targetDirectory: lib })
+  const removal = await room.call('DELETE', '/api/git/worktrees', { directory: lib }, { directory: path, deleteLocalBranch: true })
+  expect([removal.status, existsSync(path), room.git(lib, 'branch').trim()]).toEqual([200, false, '* main'])
+})
+
+test('a worktree of a bare repository says why it stays', async () => {
+  const [bare, own] = ['shared.git', 'own'].map((name) => join(room.disk, name)) as [string, string]
+  git('clone', '--bare', '.', bare)
+  room.git(bare, 'worktree', 'add', own, 'main')
+  await room.services.settings.change({ projects: [{ id: 'own', path: own }] })
+  const { path } = (await create({ branchName: 'topic' }, own)).body
+  room.git(own, 'worktree', 'lock', path)
+  const ask = () => room.call('DELETE', '/api/git/worktrees', { directory: own }, { directory: path, deleteLocalBranch: true })
+  expect((await ask()).body.error).toContain('locked')
+  room.git(own, 'worktree', 'unlock', path)
+  expect([(await ask()).status, existsSync(path)]).toEqual([200, false])
+})
+
 test('names that are taken get a number, also when asked for at the same moment', async () => {
   git('branch', 'topic/one')
   const made = await Promise.all(['same', 'same', 'topic', 'main/below'].map((branchName) => create({ branchName })))

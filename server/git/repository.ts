@@ -28,16 +28,24 @@ export async function findBase(root: string, name: string): Promise<string> {
 
 export type ListedWorktree = { path: string; branch: string; headState: 'branch' | 'detached' | 'unborn'; isMissing: boolean }
 
+/** Where git keeps the data of a submodule, also that of a worktree. */
+export const submoduleData = /[/\\]\.git[/\\](worktrees[/\\][^/\\]+[/\\])?modules[/\\]/
+
 /** The main checkout comes first. */
 export async function listWorktrees(root: string): Promise<ListedWorktree[]> {
   const output = await askGit(root, ['worktree', 'list', '--porcelain'])
-  return output.split('\n\n').flatMap((entry) => {
+  const worktrees = output.split('\n\n').flatMap((entry) => {
     const path = /^worktree (.+)$/m.exec(entry)?.[1]
     if (!path) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(entry)?.[1] ?? ''
     const headState = !branch ? 'detached' : /^HEAD 0+$/m.test(entry) ? 'unborn' : 'branch'
     return { path: resolve(path), branch, headState, isMissing: /^prunable/m.test(entry) } as const
   })
+  const [main, ...others] = worktrees
+  if (!main || !submoduleData.test(main.path)) return worktrees
+  // Git names the folder of its data in place of the submodule, which may be laid out nowhere at the moment.
+  const { isFine, output: top } = await tryAskGit(root, ['rev-parse', '--show-toplevel'], { variables: { GIT_DIR: main.path } })
+  return isFine ? [{ ...main, path: resolve(top.trim()) }, ...others] : worktrees
 }
 
 /** For those who only show them. A change needs the list as it is. */

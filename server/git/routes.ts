@@ -43,7 +43,7 @@ import { describeRemotes } from './network/remote-credentials'
 import { listRemoteNames } from './network/remotes'
 import { findReadableFolder } from './readable-folder'
 import { readRefsStamp, remember } from './remember'
-import { changeRepository, readCurrentBranch, rememberWorktrees } from './repository'
+import { changeRepository, readCurrentBranch, rememberWorktrees, submoduleData } from './repository'
 import { runChange } from './run/change-checkout'
 import { readDiffStat, takeSnapshot } from './worktrees/snapshots'
 import { createWorktreeWatch } from './worktrees/watch-worktrees'
@@ -97,8 +97,8 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
   const [main] = worktrees
   const own = worktrees.find(({ path }) => path === root)
   const branch = own ? own.branch || 'HEAD' : await readCurrentBranch(root)
-  // For a submodule git names the folder of its data as the main checkout.
-  const projectDirectory = main && !/[/\\]\.git[/\\]modules[/\\]/.test(main.path) ? main.path : root
+  // A submodule that is laid out nowhere has only the folder of its data.
+  const projectDirectory = main && !submoduleData.test(main.path) ? main.path : root
   return { projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch }
 }
 

@@ -22,7 +22,7 @@ import type { Services } from '../../services'
 import { firstFree } from '../branches/branches'
 import { noteCreatedFrom } from '../branches/created-from'
 import { noteAllowed, noteBegunFrom, noteStrangeWork } from '../branches/strange-work'
-import type { Checkout } from '../checkout'
+import { type Checkout, findCheckout } from '../checkout'
 import { abortPicksFrom, picksFolder } from '../history/integrate'
 import type { Credentials } from '../network/remote-credentials'
 import { followRemote, followWhenPushed } from '../network/remotes'
@@ -347,9 +347,10 @@ export class Worktrees implements WorktreeKeeper {
 
 /** Answers whether its folder is gone. Git also forgets a worktree of which it can't delete every file, and calls that a failure. */
 async function removeCheckout(main: string, path: string): Promise<boolean> {
+  const checkout = await findCheckout(path).catch(() => null)
   const removal = await tryGit(main, ['worktree', 'remove', '--force', '--', path])
-  const isLeft = !removal.isFine && (await listWorktrees(main)).some((worktree) => worktree.path === path)
-  if (isLeft) throw refusal(removal, describeMessages(removal.messages) || 'Git failed.')
+  const isForgotten = checkout?.root === path && !existsSync(checkout.ownData)
+  if (!removal.isFine && !isForgotten) throw refusal(removal, describeMessages(removal.messages) || 'Git failed.')
   // Mostly something was still writing there.
   await rm(path, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})
   return !existsSync(path)

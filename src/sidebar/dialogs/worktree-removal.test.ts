@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getWorktreeStatus } from '../../git/worktrees/remove-worktree'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import type { ProjectRecord } from '../../sessions/projects/project-records'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { ServerCallError } from '../../runtime/call-server'
 import { setRuntimeEndpoint } from '../../runtime/endpoint'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
@@ -103,6 +106,17 @@ test('one with nothing to lose goes at once, and only once', async () => {
     ['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, onlyIfIdle: true, state: 'now' }],
   ])
   expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one', 'helper'])
+})
+
+test('one of a bare repository is removed by way of its project', async () => {
+  const ofBare = { ...worktree, projectDirectory: '/shared.git' }
+  const known = useSessionUiStore.getState()
+  useProjectsStore.setState({ projects: [{ id: 'main', path: '/trees/main' }] as ProjectRecord[] })
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/trees/main', [ofBare as WorktreeRecord]]]) })
+  await requestWorktreeRemoval(ofBare, { skipIfSafe: true })
+  expect(git.removeGitWorktree.mock.calls.map(([directory]) => directory)).toEqual(['/trees/main'])
+  useProjectsStore.setState({ projects: [] })
+  useSessionUiStore.setState(known)
 })
 
 test('one that another window has just removed counts as removed', async () => {

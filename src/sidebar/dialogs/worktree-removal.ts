@@ -1,5 +1,4 @@
 import { leavePickFolder } from '../../git/merging/leave-pick-folder'
-import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
@@ -98,12 +97,15 @@ export async function removeWorktreeInBackground(
   const name = worktreeDisplayName(worktree)
   const id = toast.loading(t('sessions.sidebar.sessionDialogs.worktree.removingTitle', { name }))
   const runtime = captureRuntime()
-  const projectPath = normalizePath(worktree.projectDirectory) || findProjectForPath(worktree.path)?.path || ''
   // Once it is gone, nobody knows any more which project its folders belonged to.
   const { availableWorktreesByProject } = useSessionUiStore.getState()
-  const findOwner = (directory: string) => {
-    return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)?.project
+  const findPlace = (directory: string) => {
+    return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
   }
+  const findOwner = (directory: string) => findPlace(directory)?.project
+  // Where the repository is a bare one, nothing can be asked of its own folder.
+  const place = findPlace(worktree.path)
+  const projectPath = normalizePath((place?.kind === 'worktree' && place.project.path) || worktree.projectDirectory || place?.project.path)
   let hasBegun = false
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
