@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { needChromium } from './engine'
 import { expect, test as gallery } from './gallery'
@@ -223,6 +224,20 @@ gallery.describe('files and messages', () => {
     await expect(options(page).first()).toHaveAttribute('aria-selected', 'true')
     await page.keyboard.press('ArrowDown')
     await expect(page.getByRole('option', { name: 'src/storage/upload.ts' })).toHaveAttribute('aria-selected', 'true')
+  })
+
+  gallery('files that take long push nothing aside, and Enter still means the best of them', async ({ page }) => {
+    await page.route('**/api/fs/find*', async (route) => {
+      await pause(1_500)
+      await route.fallback()
+    })
+    await openPalette(page, 'upload')
+    const search = options(page).filter({ hasText: 'Search all messages' })
+    await expect(search).toHaveAttribute('aria-selected', 'false')
+    const place = await search.boundingBox()
+    await expect(page.getByRole('option', { name: 'upload.md' })).toHaveAttribute('aria-selected', 'true')
+    await expect(options(page).filter({ hasText: 'the service upload and' })).toHaveCount(3)
+    expect(await search.boundingBox()).toEqual(place)
   })
 
   gallery('a search of messages alone waits for no files', async ({ page }) => {

@@ -91,6 +91,29 @@ async function prepareWork({ agent, home, project, saveSettings }: Workspace): P
   return session
 }
 
+/** Lets each answer come at another time. */
+async function slowDown(page: Page): Promise<void> {
+  let calls = 0
+  await page.route(/\/api\/(?!.*event)/, async (route) => {
+    calls += 1
+    await pause(800 + 150 * (calls % 4))
+    // The test may be over by then.
+    await route.continue().catch(() => {})
+  })
+}
+
+test('on a first visit, projects come where they stay', async ({ page, workspace }) => {
+  await prepareWork(workspace)
+  await page.addInitScript(noteMoves)
+  await slowDown(page)
+  await page.goto('/')
+  const project = page.getByRole('complementary', { name: 'Sessions sidebar' }).getByRole('button', { name: /^\w*pier/ })
+  await expect(project.first()).toBeVisible()
+  await page.waitForLoadState('networkidle')
+  const moves = await page.evaluate(() => Reflect.get(window, 'moves') as Move[])
+  expect(moves.filter(({ control }) => /dock|pier/.test(control))).toEqual([])
+})
+
 for (const [device, use] of Object.entries({
   'a wide window': { isMobile: false },
   'a phone': { viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true },
@@ -110,14 +133,7 @@ for (const [device, use] of Object.entries({
 
       await page.addInitScript(noteMoves)
       await page.addInitScript(noteJumps, smallestJump)
-      // Each at another time.
-      let calls = 0
-      await page.route(/\/api\/(?!.*event)/, async (route) => {
-        calls += 1
-        await pause(800 + 150 * (calls % 4))
-        // The test may be over by then.
-        await route.continue().catch(() => {})
-      })
+      await slowDown(page)
       await page.reload()
       await expectStillness(page, 'at the start, beside a session')
       for (const name of ['Changes', 'Git', 'Files', 'Notes']) {

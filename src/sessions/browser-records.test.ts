@@ -92,7 +92,7 @@ test('session lists wait for a moment, then show in the next window of the same 
   page.writeGlobalSessionsSnapshot([session('a'), session('b')])
   page.writeDirectoryCache('/p', 'sessions', [session('a')])
   page.writeDirectoryCache('/p', 'vcs', { branch: 'main' })
-  expect(page.readGlobalSessionsSnapshot().map(({ id }) => id)).toEqual(['a', 'b'])
+  expect(page.readGlobalSessionsSnapshot()?.map(({ id }) => id)).toEqual(['a', 'b'])
   expect([...browser.values.keys()].filter((key) => key.includes('session'))).toEqual([])
   window.dispatchEvent(new Event('pagehide'))
 
@@ -101,7 +101,7 @@ test('session lists wait for a moment, then show in the next window of the same 
   expect(next.readDirectoryCache('/p/')).toEqual({ vcs: { branch: 'main' }, sessions: [session('a')] })
   next.writeDirectoryCache('/p', 'sessions', [])
   expect(next.readDirectoryCache('/p').sessions).toEqual([])
-  expect((await openWindow('elsewhere')).readGlobalSessionsSnapshot()).toEqual([])
+  expect((await openWindow('elsewhere')).readGlobalSessionsSnapshot()).toBeUndefined()
 })
 
 test('lists of a server that the window leaves are not written', async () => {

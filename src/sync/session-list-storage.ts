@@ -27,9 +27,9 @@ const flushDelay = 5_000
 
 const storedList = z.object({ version: z.literal(version), runtimeKey: z.string(), sessions: z.array(z.unknown()) })
 
-/** The active sessions as they were at the last visit, without chats. */
-export function readGlobalSessionsSnapshot(): SessionRecord[] {
-  return isVSCodeWebView() ? [] : (readList(snapshotKey(), isOutsideChats) ?? [])
+/** The active sessions as they were at the last visit, without chats. Nothing at the first. */
+export function readGlobalSessionsSnapshot(): SessionRecord[] | undefined {
+  return isVSCodeWebView() ? [] : readList(snapshotKey(), isOutsideChats)
 }
 
 /** Takes the active sessions in the order in which they matter. */

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
+import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
@@ -9,8 +10,7 @@ import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../u
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { FileRow, fileValue } from './file-row'
 import { scoreWords } from './match-words'
-import { MessageList, moreMessagesValue } from './messages/message-list'
-import { messageValue } from './messages/message-row'
+import { MessageList, MoreMessagesRow, moreMessagesValue } from './messages/message-list'
 import { useMessageHits } from './messages/use-message-hits'
 import { searchSections, type PaletteEntry, type PaletteSection } from './palette-sections'
 import { useFoundFiles } from './use-found-files'
@@ -33,7 +33,7 @@ type EverythingModeProps = {
   hasFiles: boolean
   search: MessageSearch | null
   onSearchMessages: () => void
-  /** Told of the row at the top whenever it changes, and whether it stays there. */
+  /** Told of the best row whenever it changes, and whether it stays the best. */
   onFirstRow: (value: string, isKnown: boolean) => void
   onChoose: (run: () => unknown) => void
 }
@@ -43,10 +43,14 @@ export function EverythingMode(props: EverythingModeProps) {
   const { query, hasFiles, search, onSearchMessages, onFirstRow, onChoose } = props
   const { t } = useI18n()
   const [directory] = useState(() => getChatDirectory() ?? null)
-  const { files, wanted, isSearching } = useFoundFiles(hasFiles ? directory : null, query)
+  const { files, lateFiles, wanted, isSearching, isLate } = useFoundFiles(hasFiles ? directory : null, query)
   const includeReasoning = useUIStore((state) => state.messageSearchReasoning)
-  const messages = useMessageHits(search, {
-    query: useDebouncedValue(query, 150),
+  // The messages come after the files, which stand above them.
+  const [foundQuery, setFoundQuery] = useState(query)
+  if (!isSearching && foundQuery !== query) setFoundQuery(query)
+  const messageQuery = useDebouncedValue(foundQuery, 150)
+  const { state: messages } = useMessageHits(search, {
+    query: messageQuery,
     limit: previewedMessages,
     order: 'desc',
     includeReasoning,
@@ -55,17 +59,19 @@ export function EverythingMode(props: EverythingModeProps) {
   const text = query.trim()
   const sections = useMemo(() => (text ? searchSections(searched, text) : offered), [text, offered, searched])
 
+  // Those of the letters before are no answer any more when the files take long, which would push them down.
+  const areMessagesShown = !isLate || (messageQuery === query && messages.status !== 'loading')
   const canSearchMessages = search !== null && text !== ''
-  const isEmpty = sections.length === 0 && files.length === 0 && !canSearchMessages
-  const [file] = files
-  const [hit] = messages.state.hits
+  const isEmpty = sections.length === 0 && files.length === 0 && lateFiles.length === 0 && !canSearchMessages
+  const file = files[0] ?? lateFiles[0]
   const first = sections[0]?.entries[0]
   // What only fits by further words, such as a setting, gives way to a file that has the name.
   const isNamed = first !== undefined && (!text || scoreWords(first.title, text) !== null)
-  const areFilesFirst = file !== undefined && !isNamed && (!first || scoreWords(file.name, wanted.path) !== null)
-  const firstRow = (areFilesFirst ? fileValue(file) : first?.value) ?? (hit ? messageValue(hit) : moreMessagesValue)
-  const isKnown = !isSearching || isNamed || areFilesFirst
-  useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown, text])
+  const isFileBest = file !== undefined && !isNamed && (!first || scoreWords(file.name, wanted.path) !== null)
+  const isKnown = !isSearching || isNamed || isFileBest
+  // Enter runs nothing that only stood there in the meantime.
+  const bestRow = !isKnown && isLate ? 'awaited' : ((isFileBest ? fileValue(file) : first?.value) ?? moreMessagesValue)
+  useEffect(() => onFirstRow(bestRow, isKnown), [onFirstRow, bestRow, isKnown, text])
   // In a search of messages alone Enter waits for no files.
   useEffect(() => () => onFirstRow('', true), [onFirstRow])
   const found = sections.map(({ id, entries }) => (
@@ -75,25 +81,26 @@ export function EverythingMode(props: EverythingModeProps) {
       ))}
     </CommandGroup>
   ))
-  const foundFiles = files.length > 0 && (
-    <CommandGroup key="files" heading={t('commandPalette.group.files')}>
-      {files.map((file) => (
-        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path, wanted))} />
-      ))}
-    </CommandGroup>
-  )
+  const drawFiles = (files: readonly FileSearchHit[], key: string) =>
+    files.length > 0 && (
+      <CommandGroup key={key} heading={t('commandPalette.group.files')}>
+        {files.map((file) => (
+          <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path, wanted))} />
+        ))}
+      </CommandGroup>
+    )
+  const foundFiles = drawFiles(files, 'files')
   return (
     <>
       <CommandList label={t('commandPalette.title')}>
-        {areFilesFirst ? [foundFiles, found] : [found, foundFiles]}
+        {isFileBest ? [foundFiles, found] : [found, foundFiles]}
         {canSearchMessages && (
-          <MessageList
-            search={search}
-            state={messages.state}
-            more={{ label: t('commandPalette.messages.searchFor', { query: text }), onSelect: onSearchMessages }}
-            onChoose={onChoose}
-          />
+          <CommandGroup>
+            <MoreMessagesRow label={t('commandPalette.messages.searchFor', { query: text })} onSelect={onSearchMessages} />
+          </CommandGroup>
         )}
+        {drawFiles(lateFiles, 'late')}
+        {canSearchMessages && areMessagesShown && <MessageList search={search} state={messages} onChoose={onChoose} />}
       </CommandList>
       {isEmpty && !isSearching && (
         <p role="status" className="px-3 py-6 text-center text-muted-foreground">

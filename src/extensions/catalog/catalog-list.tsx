@@ -119,7 +119,10 @@ function CatalogCard({ entry, state, servers, directory }: CatalogCardProps) {
           <span className="text-meta text-muted-foreground">{t(descriptionKey)}</span>
         </span>
       </button>
-      {state.kind === 'absent' && <AddButton entry={entry} state={state} directory={directory} />}
+      {/* The text has the same lines with and without the button, which comes once all is read. */}
+      <span className="w-13 shrink-0 pointer-coarse:w-touch">
+        {state.kind === 'absent' && <AddButton entry={entry} state={state} directory={directory} />}
+      </span>
     </li>
   )
 }
@@ -129,7 +132,11 @@ function AddButton({ entry, state, directory }: Omit<CatalogCardProps, 'servers'
   const installingId = useCatalogStore((state) => state.installingId)
   if (installingId === entry.id) {
     return (
-      <span role="status" aria-label={t('integrationsCatalog.action.installing')} className="grid size-11 shrink-0 place-items-center">
+      <span
+        role="status"
+        aria-label={t('integrationsCatalog.action.installing')}
+        className="grid h-13 place-items-center pointer-coarse:h-touch"
+      >
         <Spinner />
       </span>
     )

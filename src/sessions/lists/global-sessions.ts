@@ -20,6 +20,8 @@ export type GlobalSessionsStatus = 'idle' | 'loading' | 'ready' | 'error'
 export type GlobalSessionsState = SessionIndex & {
   /** All sessions were listed at least once. Until then the lists may lack some. */
   hasLoaded: boolean
+  /** Nothing is known yet: no visit has left a list behind, and the server has neither answered nor failed. */
+  isFirstListing: boolean
   /** The stored chats are in the lists. */
   managedChatsHydrated: boolean
   status: GlobalSessionsStatus
@@ -76,8 +78,8 @@ export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
     set((state) => {
       const applied = applySessionLists(state, lists)
       const hasLoaded = state.hasLoaded || status === 'ready'
-      const isSame = hasLoaded === state.hasLoaded && (status ?? state.status) === state.status
-      return isSame ? applied : { ...applied, hasLoaded, status: status ?? state.status }
+      const isSame = hasLoaded === state.hasLoaded && !state.isFirstListing && (status ?? state.status) === state.status
+      return isSame ? applied : { ...applied, hasLoaded, isFirstListing: false, status: status ?? state.status }
     })
   },
 
@@ -98,15 +100,13 @@ export const useGlobalSessions = create<GlobalSessions>()((set, get) => ({
 }))
 
 function createInitialState(): GlobalSessionsState {
-  return { ...createSessionIndex(readStoredSessions()), hasLoaded: false, managedChatsHydrated: false, status: 'idle' }
-}
-
-/** What the last visit left behind. */
-function readStoredSessions(): SessionRecord[] {
+  // What the last visit left behind.
+  const snapshot = readGlobalSessionsSnapshot()
   const chats = readManagedChatSessions()
   const chatIds = new Set(chats.map(({ id }) => id))
-  const others = readGlobalSessionsSnapshot().filter(({ id }) => !chatIds.has(id))
-  return [...chats, ...others].map(markAsStored).sort(compareByActivity)
+  const others = snapshot?.filter(({ id }) => !chatIds.has(id)) ?? []
+  const stored = [...chats, ...others].map(markAsStored).sort(compareByActivity)
+  return { ...createSessionIndex(stored), hasLoaded: false, isFirstListing: !snapshot, managedChatsHydrated: false, status: 'idle' }
 }
 
 registerRuntimeReset('caches', () => useGlobalSessions.getState().resetForRuntimeSwitch())

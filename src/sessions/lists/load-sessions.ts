@@ -73,7 +73,7 @@ async function listEverything(fallback: readonly SessionRecord[]): Promise<Sessi
     await ensureChatDirectoriesLoaded()
   } catch {
     if (started !== generation) return noLists
-    useGlobalSessions.setState({ status: 'error' })
+    store.setSessionLists(currentLists(), 'error')
     return currentLists()
   }
   if (started !== generation) return noLists

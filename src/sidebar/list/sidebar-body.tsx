@@ -1,9 +1,12 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState, type ComponentProps, type RefObject } from 'react'
 import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
+import { useI18n } from '../../i18n/i18n-provider'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
+import { Placeholder } from '../../ui/placeholder'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import type { SidebarProject } from '../model/sidebar-group'
 import type { SidebarRow } from '../model/sidebar-row'
@@ -69,10 +72,12 @@ type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsLi
 
 /** This component runs with every change of a session, and lets only what changed be drawn. */
 function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef }: SessionListProps) {
+  const { t } = useI18n()
   const isInUse = useListInUse(scrollElement)
   const projects = useSidebarProjects(isInUse)
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)
+  const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
   const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace, idsInSight: useSessionsInSight(isInUse) })
   useArchivedSessionFolders(sections.projectSections)
   useLayoutEffect(() => setSearchMatchCount(model.searchMatchCount), [model.searchMatchCount])
@@ -83,7 +88,12 @@ function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectio
   return (
     <>
       <ProjectChecks {...{ projects, isVisible }} />
-      <SidebarProjectsList {...{ model, scrollElement }} />
+      {isFirstListing ? (
+        // Each list that comes would push down all projects below it.
+        <Placeholder isBusy>{t('sessions.sidebar.group.empty.loadingSessions')}</Placeholder>
+      ) : (
+        <SidebarProjectsList {...{ model, scrollElement }} />
+      )}
       <ProjectSessionMemory {...sections} />
       {isVisible && <NeighbourPrefetch rows={model.rows} />}
     </>

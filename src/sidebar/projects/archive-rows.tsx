@@ -74,15 +74,18 @@ function useEntry(findFocus: FindFocus): RefObject<HTMLLIElement | null> {
 
 type ArchiveFoldersProps = { archive: Archive; selected: string | null; onSelect(directory: string | null): void; findFocus: FindFocus }
 
+const folderColumn = 'box-content w-1/3 max-w-64 min-w-44 overflow-y-auto ps-[calc(var(--mv-page-edge)-0.5rem)] pb-2 @max-md:hidden'
+
+/** Keeps the place of the folders. */
+export function AwaitedFolders() {
+  return <div className={folderColumn} />
+}
+
 export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
   return (
-    <ul
-      aria-label={t('sessions.archivePage.directories')}
-      className="box-content w-1/3 max-w-64 min-w-44 overflow-y-auto ps-[calc(var(--mv-page-edge)-0.5rem)] pb-2 @max-md:hidden"
-      onKeyDown={moveThroughRows}
-    >
+    <ul aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>

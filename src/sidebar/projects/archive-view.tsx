@@ -12,7 +12,7 @@ import { Placeholder } from '../../ui/placeholder'
 import { moveThroughRows } from '../../ui/row-keys'
 import { SearchInput } from '../../ui/search-input'
 import { buildArchive, filterArchive } from './archive-list'
-import { ArchivedRow, ArchiveFolders, findFirstArchived } from './archive-rows'
+import { ArchivedRow, ArchiveFolders, AwaitedFolders, findFirstArchived } from './archive-rows'
 
 const pageSize = 100
 
@@ -23,6 +23,7 @@ export function ArchiveView() {
   const { t } = useI18n()
   const archived = useGlobalSessions((state) => state.archivedSessions)
   const status = useGlobalSessions((state) => state.status)
+  const hasLoaded = useGlobalSessions((state) => state.hasLoaded)
   const [view, setView] = useState(() => {
     return { search: useUIStore.getState().archivePageSearch, directory: null as string | null, shown: pageSize }
   })
@@ -50,6 +51,7 @@ export function ArchiveView() {
   return (
     <FullPage title={t('sessions.archivePage.title')} backLabel={t('sessions.archivePage.close')} onLeave={leave} onKeyDown={enterList}>
       <div className="flex min-h-0 grow gap-2">
+        {archive.groups.length === 0 && !hasLoaded && <AwaitedFolders />}
         {archive.groups.length > 0 && (
           <ArchiveFolders
             archive={archive}

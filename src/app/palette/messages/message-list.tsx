@@ -10,11 +10,13 @@ import { createProjectFinder } from '../open-place'
 import { messageValue, MessageRow } from './message-row'
 import type { MessageHits } from './use-message-hits'
 
+type MoreMessages = { label: string; onSelect: () => void }
+
 type MessageListProps = {
   search: MessageSearch
   state: MessageHits
   /** The row below the hits. */
-  more?: { label: string; onSelect: () => void }
+  more?: MoreMessages
   onChoose: (run: () => unknown) => void
 }
 
@@ -36,13 +38,17 @@ export function MessageList({ search, state, more, onChoose }: MessageListProps)
           onSelect={(chosen) => onChoose(() => openMessage(search, chosen))}
         />
       ))}
-      {more && (
-        <CommandItem value={moreMessagesValue} className="text-muted-foreground" onSelect={more.onSelect}>
-          <Icon name="search" />
-          {more.label}
-        </CommandItem>
-      )}
+      {more && <MoreMessagesRow {...more} />}
     </CommandGroup>
+  )
+}
+
+export function MoreMessagesRow({ label, onSelect }: MoreMessages) {
+  return (
+    <CommandItem value={moreMessagesValue} className="text-muted-foreground" onSelect={onSelect}>
+      <Icon name="search" />
+      {label}
+    </CommandItem>
   )
 }
 

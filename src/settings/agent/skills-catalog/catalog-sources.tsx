@@ -17,6 +17,8 @@ const tile =
 export function CatalogSources({ onAdd }: { onAdd(): void }) {
   const { t } = useI18n()
   const sources = useSkillsCatalogStore((state) => state.sources)
+  // The tile comes with those before it, which would push it aside. Some catalogs are always there.
+  const isKnown = useSkillsCatalogStore((state) => state.sources.length > 0 || state.lastCatalogError !== null)
   return (
     <section data-settings-item="skills.catalog.source" className="flex flex-col gap-2.5 pt-6">
       <h2 className="text-ui font-semibold">{t('settings.skills.catalog.page.section.sources')}</h2>
@@ -27,7 +29,11 @@ export function CatalogSources({ onAdd }: { onAdd(): void }) {
         <button
           type="button"
           data-settings-item="skills.catalog.add-catalog"
-          className={mergeClassNames(tile, 'border-dashed border-border-strong text-muted-foreground hover:text-foreground')}
+          className={mergeClassNames(
+            tile,
+            'border-dashed border-border-strong text-muted-foreground hover:text-foreground',
+            !isKnown && 'invisible',
+          )}
           onClick={onAdd}
         >
           <span className="flex items-center gap-1.5 text-ui font-medium">
@@ -62,12 +68,12 @@ function SourceCard({ source: { id, label, source } }: { source: SkillCatalogSou
   )
 }
 
+/** Every catalog that can be read has some: their line is there before. */
 function SourceFacts({ id }: { id: string }) {
   const { t } = useI18n()
   const { stars, repoUpdatedAt } = useSkillsCatalogStore((state) => state.factsBySource[id]) ?? {}
-  if (stars === undefined && !repoUpdatedAt) return null
   return (
-    <span className="flex items-center gap-2 text-meta text-muted-foreground">
+    <span className="flex min-h-[1lh] items-center gap-2 text-meta text-muted-foreground">
       {stars !== undefined && (
         <span
           role="img"
