@@ -11,11 +11,18 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
  * A panel; in that of the files the one that it is about to show, or its search; in that of notes the text of a note or plan; in that
  * of git the message of a commit.
  */
-type Place = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message'
+export type FocusPlace = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message'
 
-const placesToWrite: ReadonlySet<Place> = new Set<Place>(['terminal', 'notes', 'browser', 'open-file', 'file-search', 'open-note'])
+const placesToWrite: ReadonlySet<FocusPlace> = new Set<FocusPlace>([
+  'terminal',
+  'notes',
+  'browser',
+  'open-file',
+  'file-search',
+  'open-note',
+])
 
-export const useAwaitedFocus = create<{ place: Place | null }>()(() => ({ place: null }))
+export const useAwaitedFocus = create<{ place: FocusPlace | null }>()(() => ({ place: null }))
 
 /** In milliseconds. Whoever waited longer has turned to something else. */
 const longestWait = 5_000
@@ -25,7 +32,7 @@ const longestWaitToWrite = 60_000
 let stopWaiting = () => {}
 
 /** Where people write at once, keys are kept for them. Escape before them or a press on the page calls that off. */
-export function askForFocus(place: Place): void {
+export function askForFocus(place: FocusPlace): void {
   stopWaiting()
   const isToWrite = placesToWrite.has(place)
   const patience = setTimeout(() => settleFocus(place), isToWrite ? longestWaitToWrite : longestWait)
@@ -50,17 +57,17 @@ export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): voi
   if (mode === 'terminal' || mode === 'notes' || mode === 'browser') askForFocus(mode)
 }
 
-export const isFocusAwaited = (place: Place) => useAwaitedFocus.getState().place === place
+export const isFocusAwaited = (place: FocusPlace) => useAwaitedFocus.getState().place === place
 
 /** The place has taken the focus, or won't come. */
-export function settleFocus(place: Place): void {
+export function settleFocus(place: FocusPlace): void {
   if (!isFocusAwaited(place)) return
   stopWaiting()
   useAwaitedFocus.setState({ place: null })
 }
 
 /** For the views of a panel: `take` is called when the panel is awaited and `canTake` says that the focus has a place in it. */
-export function useFocusWhenAsked(mode: Place, canTake: boolean, take: () => void): void {
+export function useFocusWhenAsked(mode: FocusPlace, canTake: boolean, take: () => void): void {
   const isWanted = useAwaitedFocus(({ place }) => place === mode)
   const takeNow = useEffectEvent(take)
   useEffect(() => {

@@ -13,6 +13,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { setThemeMode } from '../../theme/theme-choices'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { openProject, openSession } from '../palette/open-place'
+import { awaitChatFolder } from '../panels/await-chat-folder'
 import { readZone } from '../panels/zones/zone-view'
 import { readSelectedText } from './selected-text'
 import { readWindowViews } from './window-views'
@@ -93,7 +94,8 @@ function stepProject(delta: 1 | -1): void {
 
 function toggleOfferedSurface(mode: ContextSurfaceMode): void {
   const directory = getChatDirectory()
-  if (directory && readWindowViews().hasSurface(mode)) ui().toggleContextSurface(directory, mode)
+  if (!directory || !readWindowViews().hasSurface(mode)) return
+  if (!awaitChatFolder(mode, (found) => ui().showContextSurface(found, mode))) ui().toggleContextSurface(directory, mode)
 }
 
 /** Closes what is open on the right, else brings back what was there last. */

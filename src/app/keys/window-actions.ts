@@ -3,7 +3,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
-import { askForFocus, isFocusAwaited } from '../../shell/awaited-focus'
+import { askForFocus, type FocusPlace, isFocusAwaited } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
@@ -91,11 +91,11 @@ export function toggleSidebar(): void {
   else toggle()
 }
 
-/** Opens the panel in the folder of the chat. What is typed until that is known waits for the panel. */
-function openInChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void): void {
+/** Opens the panel in the folder of the chat. What is typed until that is known waits for the panel, or for its field `place`. */
+function openInChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void, place: FocusPlace = mode): void {
   // Whoever has gone back to the message meanwhile writes on there.
-  const openLate = (directory: string) => (isFocusAwaited(mode) ? open(directory) : ui().showContextSurface(directory, mode))
-  if (awaitChatFolder(mode, openLate)) return askForFocus(mode)
+  const openLate = (directory: string) => (isFocusAwaited(place) ? open(directory) : ui().showContextSurface(directory, mode))
+  if (awaitChatFolder(place, openLate)) return askForFocus(place)
   const directory = getChatDirectory()
   if (directory) open(directory)
 }
@@ -132,8 +132,12 @@ function expandTerminal(directory: string): void {
 }
 
 function searchFiles(): boolean {
-  const directory = getChatDirectory()
-  if (!directory) return false
+  if (!getChatDirectory()) return false
+  openInChatFolder('file', searchFilesIn, 'file-search')
+  return true
+}
+
+function searchFilesIn(directory: string): void {
   const { contextSurfaceZones, showContextSurface, setContextEditorTreeVisible, setContextEditorVisible } = ui()
   flushSync(() => {
     showContextSurface(directory, 'file')
@@ -143,7 +147,6 @@ function searchFiles(): boolean {
   })
   focusZone(zoneOfSurface(contextSurfaceZones, 'file'))
   askForFocus('file-search')
-  return true
 }
 
 /** The digit counts the buttons of the rail; 0 is the tenth. */

@@ -2,8 +2,7 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { getAuthoritativeSessionDirectory, isSessionUnplaced } from '../../sessions/directories/session-directory'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { settleFocus } from '../../shell/awaited-focus'
-import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
+import { type FocusPlace, settleFocus } from '../../shell/awaited-focus'
 
 const readSession = () => useSessionUiStore.getState().currentSessionId
 
@@ -18,14 +17,14 @@ let stopWaiting = () => {}
  * The window may have begun with a session whose folder is still asked for. A panel must open in no other one: what is typed into a
  * terminal would run there. Answers whether `open` is called only once the folder is known, and not at all when the user has gone on.
  */
-export function awaitChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void): boolean {
+export function awaitChatFolder(place: FocusPlace, open: (directory: string) => void): boolean {
   stopWaiting()
   if (!isFolderAsked()) return false
   const session = readSession()
   const goOn = () => {
     const directory = readSession() === session ? getChatDirectory() : undefined
     if (directory) open(directory)
-    else settleFocus(mode)
+    else settleFocus(place)
   }
   const look = () => {
     if (readSession() === session && isFolderAsked()) return
