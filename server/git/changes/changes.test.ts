@@ -141,6 +141,29 @@ test('reverting what is not staged keeps what is', async () => {
   expect([text('a.txt'), text('old.txt'), porcelain()]).toEqual(['staged', 'always\nthe\nsame\nlines\n', ['M  a.txt']])
 })
 
+test('a file that git was only told to be renamed is committed as a renamed one', async () => {
+  renameSync(join(room.project, 'old.txt'), join(room.project, 'renamed.txt'))
+  git('add', '--intent-to-add', 'renamed.txt')
+  expect((await post('commit', { message: 'Rename', files: ['renamed.txt'], stage: true })).status).toBe(200)
+  expect([git('ls-files'), porcelain()]).toEqual(['a.txt\nrenamed.txt\nsrc/gone.txt', []])
+})
+
+test('in a clone without older files the last commit can be undone, whatever it renamed', async () => {
+  git('mv', 'old.txt', 'renamed.txt')
+  room.put({ 'project/renamed.txt': 'always\nthe\nsame\nfew\nlines\n' })
+  git('commit', '--all', '--message=Second')
+  const clone = join(room.project, 'clone')
+  git('config', 'uploadpack.allowFilter', 'true')
+  git('config', 'uploadpack.allowAnySHA1InWant', 'true')
+  git('clone', '--quiet', '--filter=blob:none', `file://${room.project}`, clone)
+  room.git(clone, 'reset', '--quiet', '--soft', 'HEAD~1')
+  const ask = async (path: string) => {
+    return (await room.call<GitStatus & { error?: string }>('GET', `/api/git/${path}`, { directory: clone, staged: 'true' })).body
+  }
+  expect((await ask('status')).files.map(({ index, path }) => index + path)).toEqual(['Dold.txt', 'Arenamed.txt'])
+  expect((await ask('whole-diff')).error).toMatch(/^This clone has left older files with its remote/)
+})
+
 test('what is written while the user is asked is not lost', async () => {
   room.put({ 'project/a.txt': 'mine\n' })
   const ask = async (paths?: string[]) => (await post<{ state: string }>('changes-state', { paths })).body.state

@@ -22,7 +22,10 @@ export async function stageFiles(checkout: Checkout, paths: readonly string[], {
     throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`)
   }
   refuseUnreadableNames(checkout, files)
-  await runChange(checkout.root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input: joinPaths(files), signal })
+  // Where git was only told of the new name of a file, the old one is still in the index. It would come back with the commit.
+  const formerPaths = files.flatMap(({ working_dir: working, from }) => (working === 'R' && from ? { path: from } : []))
+  const input = joinPaths([...files, ...formerPaths])
+  await runChange(checkout.root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input, signal })
 }
 
 /** A submodule that a merge or another branch has left behind would go back to its old commit for everybody. */

@@ -9,11 +9,17 @@ import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
 import type { Checkout } from '../checkout'
-import { askGit } from '../run/run-git'
+import { askGit, missingObjects } from '../run/run-git'
 
 export async function readStatus(checkout: Checkout): Promise<GitStatus> {
   const args = ['status', '--porcelain=v2', '--branch', '--show-stash', '--untracked-files=all', '-z']
-  const [output, stamps] = await Promise.all([askGit(checkout.root, args, { checkout }), stampAgain(checkout.root)])
+  const ask = (...options: string[]) => askGit(checkout.root, [...args, ...options], { checkout })
+  const reading = ask().catch((error: Error) => {
+    // This clone has left older files with its remote. Only to find out which were renamed git needs their lines.
+    if (error.message.includes(missingObjects)) return ask('--no-renames')
+    throw error
+  })
+  const [output, stamps] = await Promise.all([reading, stampAgain(checkout.root)])
   const status = parseStatus(output)
   for (const file of status.files) {
     if (file.index === 'U' && file.nested && !existsSync(join(checkout.root, file.path, '.git'))) file.isEmpty = true

@@ -1,5 +1,5 @@
 import { HttpFailure } from '../../http/failure'
-import { askGit, tryAskGit } from './run-git'
+import { askGit, missingObjects, tryAskGit } from './run-git'
 
 // A few folders that hold each other again and again are billions of files, in a commit of a kilobyte. Git would fill the memory with them.
 
@@ -73,7 +73,7 @@ export async function refuseEndlessHistory(root: string, range: string, { withMe
     const options = ['--stdin', '--root', '-m', '--raw', '--no-abbrev', '--no-renames', '-z']
     const output = await askGit(root, ['diff-tree', ...options], { input: `${unknown.join('\n')}\n` }).catch((error: Error) => {
       // This clone has left older trees with its remote. Git gets them as it comes to them.
-      if (error.message.includes('promisor remote')) return null
+      if (error.message.includes(missingObjects)) return null
       throw error
     })
     if (output === null) return

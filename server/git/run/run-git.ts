@@ -177,12 +177,17 @@ const chatter = new RegExp(
     '^Please make sure you have the correct access rights',
     '^and the repository exists',
     '^unable to fork',
+    '^warning: lazy fetching disabled',
     '^Failed to clone .* (Retry scheduled|aborting)',
   ].join('|'),
 )
 
 const damagedIndex =
   'The index of this repository is damaged. Delete the file "index" in its git folder, then run "git reset" in a terminal. Your files stay as they are.'
+
+/** Whoever only reads gets nothing from a remote: that could start what the repository names. */
+export const missingObjects =
+  'This clone has left older files with its remote. To get them all, run "git fetch --refetch --no-filter" here in a terminal.'
 
 /** The last lines, or as many as fit where they are shown, without those of progress and without credentials. */
 export function describeMessages(messages: string, mostLines = 12): string {
@@ -196,7 +201,8 @@ export function describeMessages(messages: string, mostLines = 12): string {
         .at(-1)!
         .replace(/^(fatal|error): /, '')
         .replace(/^cannot run ssh: .*/, missingSsh)
-        .replace(/^index file corrupt$/, damagedIndex),
+        .replace(/^index file corrupt$/, damagedIndex)
+        .replace(/^could not fetch \w+ from promisor remote$/, missingObjects),
     )
     .filter(
       (line) =>
