@@ -386,6 +386,20 @@ describe('a device', () => {
     expect(await seen(owner)).toBeUndefined()
   })
 
+  it('keeps the name it was given when it signs in anew, though it has nothing but its former token to be known by', async () => {
+    const enter = async (visitor: Visitor) => {
+      const wish = { password, issueClientToken: true, clientLabel: 'Desktop', clientKind: 'desktop' }
+      const { clientToken } = (await visitor.ask<SignedIn>('POST', '/auth/session', wish)).body
+      const device = visit('network', clientToken)
+      const { clients } = (await device.ask<{ clients: Client[] }>('GET', '/api/client-auth/clients')).body
+      return { device, ...clients.find(({ isCaller }) => isCaller)! }
+    }
+    const { device, id } = await enter(visit())
+    await device.ask('PATCH', `/api/client-auth/clients/${id}`, { label: 'Study' })
+    await device.ask('DELETE', `/api/client-auth/clients/${id}`)
+    expect([(await enter(device)).label, (await enter(visit())).label]).toEqual(['Study', 'Desktop'])
+  })
+
   it('that is removed leaves no token or passkey behind for itself, and spares whom it has invited', async () => {
     const owner = await signIn()
     const makeToken = async (visitor: Visitor) =>

@@ -27,6 +27,8 @@ export type AccessControl = Authority & {
   limits: GuessLimits
   /** Whom a try to sign in counts for. */
   guesserOf(request: Request): Guesser
+  /** What a device is called that shows its former token. */
+  formerLabelOf(request: Request): string | undefined
   signIns: SignIns
   devices: Devices
   pairings: Pairings
@@ -197,9 +199,10 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
     limits: new GuessLimits(),
     guesserOf(request) {
       const windowKey = request.headers.get(windowHeader) ?? ''
-      const known = signIns.isOwnKey(windowKey) ? windowKey : devices.idByToken(shownToken(request) ?? '')
+      const known = signIns.isOwnKey(windowKey) ? windowKey : devices.findFormer(shownToken(request) ?? '')?.id
       return { ...arrivalOf(request), known }
     },
+    formerLabelOf: (request) => devices.findFormer(shownToken(request) ?? '')?.label,
     signIns,
     devices,
     pairings: new Pairings(devices),

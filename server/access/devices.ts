@@ -59,9 +59,9 @@ export class Devices {
   }
 
   /** Of whoever shows this token, which may be void by now. */
-  idByToken(token: string): string | undefined {
+  findFormer(token: string): Device | undefined {
     const hash = hashSecret(token)
-    return this.file.value.find((one) => one.hash === hash)?.id
+    return this.file.value.find((one) => one.hash === hash)
   }
 
   /** Of the token that this device was given last. */

@@ -51,7 +51,9 @@ export const signInRoom: Room<'authority'> = ({ http }, { authority: access, env
     }
     access.limits.succeed(guesser)
     log.info('access', `${describeVisitor(context.req.raw)} signed in${asDevice}`)
-    const answer = await letIn(context, access, environment.port, wish)
+    // The desktop application has no key by which a device is known again. It shows its token, and keeps the name it was given.
+    const clientLabel = (!wish.dedupeKey && access.formerLabelOf(context.req.raw)) || wish.clientLabel
+    const answer = await letIn(context, access, environment.port, { ...wish, clientLabel })
     if (access.password.hash() === hash) return context.json(answer, 200, fresh)
     // The password was changed while it was being compared, and this caller came in after all others had been sent away.
     await access.endByPassword()

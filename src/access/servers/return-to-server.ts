@@ -3,7 +3,7 @@ import { hasRuntimeKey } from '../../runtime/hosts/current-host'
 import { type DesktopHost, readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { hasHostKeeper } from '../../runtime/hosts/host-keeper'
 import { initialLocalOrigin, isLocalServerStopped, withLocalInstance } from '../../runtime/hosts/instances'
-import { noteAttention } from '../../sessions/attention'
+import type { Attention } from '../../sessions/attention'
 import { toast } from '../../ui/toast'
 import { switchToServer } from './switch-server'
 
@@ -18,11 +18,10 @@ async function findServer(runtimeKey: string): Promise<DesktopHost | null> {
 
 /**
  * Moves the window to the server with this key, with which it, or another window, has worked. Answers whether it is there, and tells why
- * not. `again`: asks for it once more.
+ * not. `attention`: of the moment when it was asked for. `again`: asks for it once more.
  */
-export async function returnToServer(runtimeKey: string, again: () => void): Promise<boolean> {
+export async function returnToServer(runtimeKey: string, attention: Attention, again: () => void): Promise<boolean> {
   const host = await findServer(runtimeKey)
-  const attention = noteAttention()
   const isWanted = () => !attention.hasTyped()
   const { kind } = host
     ? await switchToServer(host, { isSsh: host.sshForwarded === true, onSshStatus() {}, isWanted })

@@ -4,6 +4,7 @@ import { writeHostGlobal } from '../../runtime/host-globals'
 import { readDesktopHosts } from '../../runtime/hosts/desktop-hosts'
 import { connectDirectly } from '../../runtime/hosts/host-routes'
 import { installDesktopShell } from '../../runtime/hosts/test-desktop-shell'
+import { noteAttention } from '../../sessions/attention'
 import { returnToServer } from './return-to-server'
 import { cancelSwitch, switchToServer } from './switch-server'
 
@@ -113,7 +114,7 @@ test.each([
         : { status: 'ok', latencyMs: 1 }
     },
   })
-  expect([await returnToServer(runtimeKey, () => {}), getRuntimeKey()]).toEqual([isThere, expected])
+  expect([await returnToServer(runtimeKey, noteAttention(), () => {}), getRuntimeKey()]).toEqual([isThere, expected])
 })
 
 test('whoever goes on writing while the way to another server is looked for stays, and can still go there', async () => {
@@ -125,5 +126,5 @@ test('whoever goes on writing while the way to another server is looked for stay
     page.dispatchEvent(new Event('input'))
     return Response.json({ serverId: 'home' })
   })
-  expect([await returnToServer('host:home', () => {}), getRuntimeKey()]).toEqual([false, 'local'])
+  expect([await returnToServer('host:home', noteAttention(), () => {}), getRuntimeKey()]).toEqual([false, 'local'])
 })

@@ -4,6 +4,7 @@ import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { miniChatWindowArgs, openSessionInOtherRuntime, takePendingOpenSessionRequests } from '../../runtime/desktop-windows'
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { isDesktopShell } from '../../runtime/platform'
+import { type Attention, noteAttention } from '../../sessions/attention'
 import { setCurrentSession } from '../../sessions/current-session'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { openSessionTarget } from '../../sessions/open-session-target'
@@ -34,15 +35,16 @@ function readText(value: unknown): string | null {
 }
 
 /** The window works with that server from now on. Elsewhere the session would count as deleted, and a draft would go astray. */
-async function moveTo(runtimeKey: string | null, again: () => void): Promise<boolean> {
+async function moveTo(runtimeKey: string | null, attention: Attention, again: () => void): Promise<boolean> {
   if (!runtimeKey || runtimeKey === getRuntimeKey()) return true
-  return (await import('../../access/servers/return-to-server')).returnToServer(runtimeKey, again)
+  return (await import('../../access/servers/return-to-server')).returnToServer(runtimeKey, attention, again)
 }
 
 async function openSession(detail: Detail): Promise<void> {
   const { sessionId, directory, runtimeKey, messageId } = detail
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
+  const attention = noteAttention()
   const handed = readWords(key)
   // Another window that has that server gets the words by what the browser keeps, or not at all.
   const mayShowElsewhere = useUIStore.getState().persistDraftMessages || !(await handed)
@@ -50,7 +52,7 @@ async function openSession(detail: Detail): Promise<void> {
     return handed.then((text) => text?.goOn())
   }
   const again = () => void openSession(detail)
-  await show({ runtimeKey: key ?? null, handed, again }, () => {
+  await show({ runtimeKey: key ?? null, attention, handed, again }, () => {
     if (folder) setCurrentSession(id, folder)
     else void openSessionTarget(id, readText(messageId))
   })
@@ -60,7 +62,7 @@ async function openDraft(detail: Detail): Promise<void> {
   const { directory, projectId, runtimeKey } = detail
   const [directoryOverride, selectedProjectId, key] = [directory, projectId, runtimeKey].map(readText)
   const again = () => void openDraft(detail)
-  await show({ runtimeKey: key ?? null, handed: readWords(key), again }, () => {
+  await show({ runtimeKey: key ?? null, attention: noteAttention(), handed: readWords(key), again }, () => {
     if (directoryOverride) openNewSessionDraft({ target: 'project', selectedProjectId, directoryOverride, preserveDirectoryOverride: true })
     else openNewSessionDraft(selectedProjectId ? { selectedProjectId } : wishOfNewSession())
   })
@@ -88,11 +90,11 @@ async function goOnForSmallWindow(): Promise<void> {
   else await openDraft({ runtimeKey, ...(directory === chatsProjectId ? { projectId: directory } : { directory }) })
 }
 
-type Request = { runtimeKey: string | null; handed: Promise<HandedWords>; again: () => void }
+type Request = { runtimeKey: string | null; attention: Attention; handed: Promise<HandedWords>; again: () => void }
 
 /** The words go along, and are kept where this window stays with what it shows. */
-async function show({ runtimeKey, handed, again }: Request, open: () => void): Promise<void> {
-  const goes = (await returnToChat()) && (await moveTo(runtimeKey, again))
+async function show({ runtimeKey, attention, handed, again }: Request, open: () => void): Promise<void> {
+  const goes = (await returnToChat()) && (await moveTo(runtimeKey, attention, again))
   if (goes) open()
   const text = await handed
   if (goes || !text) return text?.goOn()
