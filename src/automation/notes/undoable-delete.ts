@@ -6,7 +6,8 @@ import { toast } from '../../ui/toast'
 /** The keys of entries that are about to be deleted. They don't show any more, and can still come back. */
 export const useDeletedEntries = create<ReadonlySet<string>>()(() => new Set<string>())
 
-const timeToRegret = 6_000
+/** As long as all notices stay that offer something. */
+const timeToRegret = 8_000
 
 type Deletion = {
   /** Names the kind, the project and the entry. */
