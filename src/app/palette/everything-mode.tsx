@@ -1,12 +1,14 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
 import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/popups/command'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
+import { isChatFolderAwaited } from '../panels/await-chat-folder'
+import { usePanelDirectory } from '../panels/panel-directory'
 import { FileRow, fileValue } from './file-row'
 import { scoreWords } from './match-words'
 import { MessageList, moreMessagesValue } from './messages/message-list'
@@ -42,8 +44,10 @@ type EverythingModeProps = {
 export function EverythingMode(props: EverythingModeProps) {
   const { query, hasFiles, search, onSearchMessages, onFirstRow, onChoose } = props
   const { t } = useI18n()
-  const [directory] = useState(() => getChatDirectory() ?? null)
-  const { files, wanted, isSearching } = useFoundFiles(hasFiles ? directory : null, query)
+  const directory = usePanelDirectory()
+  // Until it is known where the session works, these would be the files of the last one.
+  const isFolderAwaited = useGlobalSessions(isChatFolderAwaited)
+  const { files, wanted, isSearching: isSearchingFiles } = useFoundFiles(hasFiles && !isFolderAwaited ? directory : null, query)
   const includeReasoning = useUIStore((state) => state.messageSearchReasoning)
   const messages = useMessageHits(search, {
     query: useDebouncedValue(query, 150),
@@ -53,6 +57,7 @@ export function EverythingMode(props: EverythingModeProps) {
   })
   const { offered, searched } = usePaletteSections()
   const text = query.trim()
+  const isSearching = isSearchingFiles || (hasFiles && isFolderAwaited && text !== '')
   const sections = useMemo(() => (text ? searchSections(searched, text) : offered), [text, offered, searched])
 
   const canSearchMessages = search !== null && text !== ''
@@ -78,7 +83,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const foundFiles = files.length > 0 && (
     <CommandGroup key="files" heading={t('commandPalette.group.files')}>
       {files.map((file) => (
-        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path, wanted))} />
+        <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory, file.path, wanted))} />
       ))}
     </CommandGroup>
   )
