@@ -339,21 +339,26 @@ test('a key searches all files, and another one replaces in the file that was fo
   await expect.poll(() => readFile(file, 'utf8')).toBe('const one = 1\nconst rope = 2\n')
 })
 
-test('a search that is begun before anybody knows where the session works takes all keys there', async ({ page, workspace }) => {
-  const { agent, project } = workspace
-  const worktree = join(project, '..', 'harbor-side')
-  await git(project, 'worktree', 'add', worktree, '-b', 'side')
-  await writeFile(join(worktree, 'boats.ts'), 'const anchor = 2\n')
-  let answer!: () => void
-  const isTyped = new Promise<void>((resolve) => (answer = resolve))
-  await page.route(/\/api\/session(-folders)?(\/[^/?]+)?(\?|$)/, (route) => isTyped.then(() => route.continue()))
-  await openWindow(page, await agent.createSession({ directory: worktree }))
-  await page.keyboard.press('Control+Shift+F')
-  await page.keyboard.type('anchor')
-  await page.keyboard.press('Enter')
-  answer()
-  await expect(editorOf(page, 'boats.ts')).toBeFocused()
-})
+for (const [name, key, words] of [
+  ['a search', 'Control+Shift+F', 'anchor'],
+  ['the palette', 'Control+p', 'boats'],
+] as const) {
+  test(`${name} that is opened before anybody knows where the session works finds the files there`, async ({ page, workspace }) => {
+    const { agent, project } = workspace
+    const worktree = join(project, '..', 'harbor-side')
+    await git(project, 'worktree', 'add', worktree, '-b', 'side')
+    await writeFile(join(worktree, 'boats.ts'), 'const anchor = 2\n')
+    let answer!: () => void
+    const isTyped = new Promise<void>((resolve) => (answer = resolve))
+    await page.route(/\/api\/session(-folders)?(\/[^/?]+)?(\?|$)/, (route) => isTyped.then(() => route.continue()))
+    await openWindow(page, await agent.createSession({ directory: worktree }))
+    await page.keyboard.press(key)
+    await page.keyboard.type(words)
+    await page.keyboard.press('Enter')
+    answer()
+    await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  })
+}
 
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')

@@ -3,11 +3,13 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
 import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/popups/command'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
+import { isChatFolderAwaited } from '../panels/await-chat-folder'
+import { usePanelDirectory } from '../panels/panel-directory'
 import { FileRow, fileValue } from './file-row'
 import { scoreWords } from './match-words'
 import { MessageList, MoreMessagesRow, moreMessagesValue } from './messages/message-list'
@@ -42,8 +44,12 @@ type EverythingModeProps = {
 export function EverythingMode(props: EverythingModeProps) {
   const { query, hasFiles, search, onSearchMessages, onFirstRow, onChoose } = props
   const { t } = useI18n()
-  const [directory] = useState(() => getChatDirectory() ?? null)
-  const { files, lateFiles, wanted, isSearching, isLate } = useFoundFiles(hasFiles ? directory : null, query)
+  const directory = usePanelDirectory()
+  // Until it is known where the session works, these would be the files of the last one.
+  const isFolderAwaited = useGlobalSessions(isChatFolderAwaited)
+  const fileSearch = useFoundFiles(hasFiles && !isFolderAwaited ? directory : null, query)
+  const { files, lateFiles, wanted, isLate } = fileSearch
+  const isSearching = fileSearch.isSearching || (hasFiles && isFolderAwaited && query.trim() !== '')
   const includeReasoning = useUIStore((state) => state.messageSearchReasoning)
   // The messages come after the files, which stand above them.
   const [foundQuery, setFoundQuery] = useState(query)
@@ -85,7 +91,7 @@ export function EverythingMode(props: EverythingModeProps) {
     files.length > 0 && (
       <CommandGroup key={key} heading={t('commandPalette.group.files')}>
         {files.map((file) => (
-          <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory!, file.path, wanted))} />
+          <FileRow key={file.path} file={file} onSelect={() => onChoose(() => openFileToUse(directory, file.path, wanted))} />
         ))}
       </CommandGroup>
     )

@@ -6,7 +6,8 @@ import { type FocusPlace, settleFocus } from '../../shell/awaited-focus'
 
 const readSession = () => useSessionUiStore.getState().currentSessionId
 
-function isFolderAsked(): boolean {
+/** Nobody has said yet where the session on screen works. */
+export function isChatFolderAwaited(): boolean {
   const session = readSession()
   return session !== null && isSessionUnplaced() && getAuthoritativeSessionDirectory(session) === null
 }
@@ -19,7 +20,7 @@ let stopWaiting = () => {}
  */
 export function awaitChatFolder(place: FocusPlace, open: (directory: string) => void): boolean {
   stopWaiting()
-  if (!isFolderAsked()) return false
+  if (!isChatFolderAwaited()) return false
   const session = readSession()
   const goOn = () => {
     const directory = readSession() === session ? getChatDirectory() : undefined
@@ -27,7 +28,7 @@ export function awaitChatFolder(place: FocusPlace, open: (directory: string) => 
     else settleFocus(place)
   }
   const look = () => {
-    if (readSession() === session && isFolderAsked()) return
+    if (readSession() === session && isChatFolderAwaited()) return
     stopWaiting()
     // The window and its views learn of the folder in this moment, too.
     setTimeout(goOn)
