@@ -62,16 +62,20 @@ export async function runOperation(
   }
 }
 
-/** Where a stranger's commits, or the files that were left out of them, would start something, it is done once the user allows that. */
+/**
+ * Where a stranger's commits, or the files that were left out of them, would start something, it is done once the user allows that.
+ * Both may be so: only a checkout with all of its files is asked what the commits would bring.
+ */
 export async function actSeen<Result>(directory: string, act: () => Promise<Result>): Promise<Result> {
   const runtime = captureRuntime()
-  try {
-    return await act()
-  } catch (error) {
-    const isAsked = error instanceof ServerCallError && (error.code === 'programs-unseen' || error.code === 'programs-withheld')
-    const isAllowed = isAsked && (await (await import('../worktrees/withheld-parts')).askToAllow(directory))
-    if (!isAllowed || !runtime.isCurrent()) throw error
-    return act()
+  for (let questions = 0; ; questions += 1) {
+    try {
+      return await act()
+    } catch (error) {
+      const isUnseen = error instanceof ServerCallError && (error.code === 'programs-unseen' || error.code === 'programs-withheld')
+      const isAllowed = isUnseen && questions < 2 && (await (await import('../worktrees/withheld-parts')).askToAllow(directory))
+      if (!isAllowed || !runtime.isCurrent()) throw error
+    }
   }
 }
 
