@@ -20,7 +20,7 @@ export type GlobalSessionsStatus = 'idle' | 'loading' | 'ready' | 'error'
 export type GlobalSessionsState = SessionIndex & {
   /** All sessions were listed at least once. Until then the lists may lack some. */
   hasLoaded: boolean
-  /** Nothing is known yet: no visit has left a list behind, and the server has neither answered nor failed. */
+  /** Nothing is known yet: no visit has left a list behind, and the server has neither answered nor failed, nor taken too long. */
   isFirstListing: boolean
   /** The stored chats are in the lists. */
   managedChatsHydrated: boolean

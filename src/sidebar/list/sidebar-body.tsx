@@ -68,6 +68,9 @@ function SidebarBulkActions() {
   return isSelecting && bulk && <bulk.SidebarBulkActionsBar />
 }
 
+/** In milliseconds. A server that takes longer to list its sessions has its projects all the same. */
+const longestFirstListing = 8_000
+
 type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsList>, 'model'> & { selectionRef: RefObject<SelectionSource> }
 
 /** This component runs with every change of a session, and lets only what changed be drawn. */
@@ -78,6 +81,11 @@ function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectio
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)
   const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
+  useEffect(() => {
+    if (!isFirstListing) return
+    const timer = setTimeout(() => useGlobalSessions.setState({ isFirstListing: false }), longestFirstListing)
+    return () => clearTimeout(timer)
+  }, [isFirstListing])
   const model = useRowModel({ ...sections, projects, gitBranches, showOnlyMainWorkspace, idsInSight: useSessionsInSight(isInUse) })
   useArchivedSessionFolders(sections.projectSections)
   useLayoutEffect(() => setSearchMatchCount(model.searchMatchCount), [model.searchMatchCount])
