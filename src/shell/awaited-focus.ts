@@ -22,7 +22,8 @@ const placesToWrite: ReadonlySet<FocusPlace> = new Set<FocusPlace>([
   'open-note',
 ])
 
-export const useAwaitedFocus = create<{ place: FocusPlace | null }>()(() => ({ place: null }))
+/** `isHeld`: what shows of the place now belongs to another folder, and must not take the focus. */
+export const useAwaitedFocus = create<{ place: FocusPlace | null; isHeld: boolean }>()(() => ({ place: null, isHeld: false }))
 
 /** In milliseconds. Whoever waited longer has turned to something else. */
 const longestWait = 5_000
@@ -32,7 +33,7 @@ const longestWaitToWrite = 60_000
 let stopWaiting = () => {}
 
 /** Where people write at once, keys are kept for them. Escape before them or a press on the page calls that off. */
-export function askForFocus(place: FocusPlace): void {
+export function askForFocus(place: FocusPlace, { isHeld = false } = {}): void {
   stopWaiting()
   const isToWrite = placesToWrite.has(place)
   const patience = setTimeout(() => settleFocus(place), isToWrite ? longestWaitToWrite : longestWait)
@@ -42,7 +43,7 @@ export function askForFocus(place: FocusPlace): void {
     clearTimeout(patience)
     letKeysGo()
   }
-  useAwaitedFocus.setState({ place })
+  useAwaitedFocus.setState({ place, isHeld })
 }
 
 /** In the middle of a message the focus would take its next words along, and a space would press what it arrives at. */
@@ -68,7 +69,7 @@ export function settleFocus(place: FocusPlace): void {
 
 /** For the views of a panel: `take` is called when the panel is awaited and `canTake` says that the focus has a place in it. */
 export function useFocusWhenAsked(mode: FocusPlace, canTake: boolean, take: () => void): void {
-  const isWanted = useAwaitedFocus(({ place }) => place === mode)
+  const isWanted = useAwaitedFocus(({ place, isHeld }) => place === mode && !isHeld)
   const takeNow = useEffectEvent(take)
   useEffect(() => {
     if (!isWanted || !canTake || !isFocusAwaited(mode)) return

@@ -3,7 +3,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
-import { askForFocus, type FocusPlace, isFocusAwaited } from '../../shell/awaited-focus'
+import { askForFocus, type FocusPlace, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
@@ -95,7 +95,7 @@ export function toggleSidebar(): void {
 function openInChatFolder(mode: ContextSurfaceMode, open: (directory: string) => void, place: FocusPlace = mode): void {
   // Whoever has gone back to the message meanwhile writes on there.
   const openLate = (directory: string) => (isFocusAwaited(place) ? open(directory) : ui().showContextSurface(directory, mode))
-  if (awaitChatFolder(place, openLate)) return askForFocus(place)
+  if (awaitChatFolder(place, openLate)) return askForFocus(place, { isHeld: true })
   const directory = getChatDirectory()
   if (directory) open(directory)
 }
@@ -111,7 +111,10 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
   const isElsewhere = target instanceof Element && !target.closest(`[data-context-zone="${zone}"]`)
   // The focus can only go to what is drawn.
   if (!isShown() || !isElsewhere) flushSync(() => ui().toggleContextSurface(directory, mode))
-  if (!isShown()) return focusChatInput()
+  if (!isShown()) {
+    settleFocus(mode)
+    return focusChatInput()
+  }
   focusZone(zone)
   askForFocus(mode)
 }

@@ -4,6 +4,7 @@ import type { TranslationKey } from '../../i18n/translate'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { MessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
 import { CommandGroup, CommandItem, CommandList, CommandShortcut } from '../../ui/popups/command'
@@ -46,7 +47,8 @@ export function EverythingMode(props: EverythingModeProps) {
   const { t } = useI18n()
   const directory = usePanelDirectory()
   // Until it is known where the session works, these would be the files of the last one.
-  const isFolderAwaited = useGlobalSessions(isChatFolderAwaited)
+  const isSessionUnplaced = useSessionUiStore(isChatFolderAwaited)
+  const isFolderAwaited = useGlobalSessions(isChatFolderAwaited) && isSessionUnplaced
   const fileSearch = useFoundFiles(hasFiles && !isFolderAwaited ? directory : null, query)
   const { files, lateFiles, wanted, isLate } = fileSearch
   const isSearching = fileSearch.isSearching || (hasFiles && isFolderAwaited && query.trim() !== '')

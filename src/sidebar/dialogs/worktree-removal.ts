@@ -103,9 +103,11 @@ export async function removeWorktreeInBackground(
     return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)
   }
   const findOwner = (directory: string) => findPlace(directory)?.project
-  // Where the repository is a bare one, nothing can be asked of its own folder.
   const place = findPlace(worktree.path)
-  const projectPath = normalizePath((place?.kind === 'worktree' && place.project.path) || worktree.projectDirectory || place?.project.path)
+  const owner = place?.project.path ?? ''
+  // Of a bare repository's own folder nothing can be asked. Elsewhere the project may be a folder that the branch there now lacks.
+  const isApart = place?.kind === 'worktree' && !isPathWithin(owner, worktree.projectDirectory)
+  const projectPath = normalizePath((isApart && owner) || worktree.projectDirectory || owner)
   let hasBegun = false
   try {
     const remote = deletedOnRemote ? await import('../../git/sync/delete-on-remote') : null
