@@ -29,6 +29,8 @@ const pagePlugins = [nameSchemaMaker(), leaveOutJsonSchemas(), react(), tailwind
 /** From here on they know `:dir()`. For older ones it would be replaced by a list of languages, and English texts stand in Arabic windows, too. */
 const cssTarget = ['chrome120', 'firefox115', 'safari16.4']
 const treeshake = { manualPureFunctions: droppableFunctions }
+/** On a slow or busy machine each build would end with a table of its steps. */
+const checks = { bundlerTimings: false }
 
 // One build makes all programs: the pages in dist/client, the server with the demonstration agent and the speech engine in dist/server.
 const program: UserConfig = {
@@ -53,6 +55,7 @@ const program: UserConfig = {
         chunkSizeWarningLimit: 5_000,
         rolldownOptions: {
           input: { main: 'index.html' },
+          checks,
           treeshake,
           output: {
             // Diagnostics know the main entry by this form of its name, so no other chunk has it.
@@ -71,6 +74,7 @@ const program: UserConfig = {
         target: 'node20',
         copyPublicDir: false,
         rolldownOptions: {
+          checks,
           input: {
             main: 'server/main.ts',
             embedded: 'server/embedded.ts',
@@ -104,7 +108,7 @@ const gallery: UserConfig = {
     target: 'es2023',
     cssTarget,
     chunkSizeWarningLimit: Infinity,
-    rolldownOptions: { input: 'gallery.html', treeshake },
+    rolldownOptions: { input: 'gallery.html', checks, treeshake },
   },
 }
 

@@ -229,14 +229,15 @@ test('files: only what was approved, nothing that others run, and no change is o
   await room.post('/api/guests/upload', zipPackage(packageFiles('writer', { contributes })))
   await approve('writer')
   room.put({ 'project/a.txt': 'one', 'secret/b.txt': 'secret', 'outside/c.txt': 'c' })
-  mkdirSync(join(room.project, '.git/hooks'), { recursive: true })
+  room.git(room.project, 'init', '--quiet')
+  room.git(room.project, 'config', 'core.hooksPath', 'tools/hooks')
   const ask = (body: object) => room.call<{ content: string }>('POST', '/api/guests/writer/files', { directory: room.project }, body)
   expect((await ask({ op: 'read', path: 'a.txt' })).body.content).toBe('one')
   expect((await ask({ op: 'read', path: join(outside, 'c.txt') })).body.content).toBe('c')
   for (const path of ['../secret/b.txt', join(room.disk, 'secret/b.txt'), join(room.disk, 'data/extensions/installed.json')]) {
     expect((await ask({ op: 'read', path })).status, path).toBe(403)
   }
-  for (const path of ['.git/hooks/pre-commit', '.opencode/plugins/x.js', 'opencode.json']) {
+  for (const path of ['.git/hooks/pre-commit', 'tools/hooks/pre-commit', '.opencode/plugins/x.js', 'opencode.json']) {
     expect((await ask({ op: 'write', path, content: 'x' })).status, path).toBe(403)
   }
   writeFileSync(join(room.project, 'a.txt'), 'by the user')

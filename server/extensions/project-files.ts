@@ -2,18 +2,32 @@ import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { join, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { extensionLimits, type FileAnswer, type FileRequest } from '../../src/contract/extensions'
 import { userConfigFolder } from '../config/places'
 import { isMissing } from '../files/file-failures'
-import { isBelow, isSameOrBelow, readPath, resolveLinks } from '../files/paths'
+import { isBelow, isSameOrBelow, readPath, resolveLinks, writePath } from '../files/paths'
+import { type Checkout, findCheckout } from '../git/checkout'
+import { findWithheld } from '../git/worktrees/withheld-parts'
 import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { writeFileSafely } from '../storage/json-file'
 import type { Extension } from './installed'
 
-/** Other programs run what lies there. */
-const runsByItself = /(^|[\\/])(\.git|\.opencode|\.husky|\.vscode|\.idea)([\\/]|$)|(^|[\\/])(opencode\.jsonc?|\.envrc)$/i
+const runByOthers = /(^|[\\/])(\.git|\.opencode|\.husky|\.vscode|\.idea)([\\/]|$)|(^|[\\/])(opencode\.jsonc?|\.envrc)$/i
+
+/** Whether other programs run what lies there. A repository can name any folder for its hooks. */
+async function runsByItself(place: string): Promise<boolean> {
+  const checkout = await findCheckoutAbove(place)
+  const withheld = checkout ? await findWithheld(checkout.root, [writePath(relative(checkout.root, place))]) : []
+  return withheld.length > 0 || runByOthers.test(place)
+}
+
+/** The folders on the way may be missing: they are made with the file. */
+async function findCheckoutAbove(place: string): Promise<Checkout | null> {
+  const folder = dirname(place)
+  return folder === place ? null : findCheckout(folder).catch(() => findCheckoutAbove(folder))
+}
 
 /** Files of the project, and of the places outside that the user has approved. */
 export class ProjectFiles {
@@ -37,7 +51,7 @@ export class ProjectFiles {
         this.#note(known, content)
         return { content }
       }
-      if (runsByItself.test(place) || isSameOrBelow(place, await resolveLinks(userConfigFolder())))
+      if ((await runsByItself(place)) || isSameOrBelow(place, await resolveLinks(userConfigFolder())))
         throw refuse('Extensions may not write files that other programs run by themselves.')
       const former = await readSmallFile(place).catch((error: unknown) => (isMissing(error) ? null : Promise.reject(error)))
       const seen = this.#read.get(known)

@@ -132,7 +132,8 @@ describe('previews', () => {
     expect(Object.fromEntries(answer.headers)).toMatchObject({
       'content-type': 'text/html; charset=utf-8',
       'access-control-allow-origin': '*',
-      'content-security-policy': 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads',
+      'content-security-policy':
+        'sandbox allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads',
       'cache-control': 'no-store',
     })
     expect((await load(grant, `${site}/a.js`)).headers.get('content-type')).toBe('text/javascript; charset=utf-8')
@@ -158,6 +159,33 @@ describe('previews', () => {
     )
     // What leads to the web leaves the frame.
     expect(await answer.text()).toContain(links.replace('<a class', '<a target=_blank class'))
+  })
+
+  it('find what is named from the top of their site, wherever that lies in the project', async () => {
+    room.put({
+      'project/site/index.html': 'home',
+      'project/site/deep/a.html': '<a href="/">Home</a> <script src=/deep/b.js></script> <img src="//x.test/c.png">',
+      'project/site/deep/b.js': 'b()',
+      'project/site/inner/index.html': '<a href="/">Home</a> <script src="/c.js"></script>',
+      'project/site/inner/c.js': 'c()',
+      'outside/secret.txt': 'secret',
+    })
+    const path = `${room.project}/site/deep/a.html`
+    const { grant } = await (await page({ path }, { directory: room.project })).json()
+    const text = await (await load(grant, path)).text()
+    const addresses = [...text.matchAll(/(?:href|src)="?([^" >]+)/g)].map(([, address]) => `http://127.0.0.1:${room.port}${address}`)
+    expect(addresses.pop()).toMatch(/\/\/x\.test\/c\.png$/)
+    expect(await Promise.all(addresses.map(async (address) => (await fetch(address)).text()))).toEqual(['home', 'b()'])
+    expect((await fetch(`${addresses[0]}../outside/secret.txt`)).status).toBe(404)
+    // The page of an inner folder leads back to where its reader came from. Of one that is the top itself, all is found there.
+    for (const [way, place, found] of [
+      ['/site//inner/', 0, 'home'],
+      ['/site/inner/', 1, 'c()'],
+    ] as const) {
+      const inner = await (await load(grant, room.project + way)).text()
+      const link = [...inner.matchAll(/(?:href|src)="([^"]+)/g)][place]?.[1]
+      expect(await (await fetch(`http://127.0.0.1:${room.port}${link}`)).text(), way).toBe(found)
+    }
   })
 
   it('are granted only inside the workspace and the named folder', async () => {

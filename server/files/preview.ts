@@ -1,8 +1,8 @@
 import type { Hono } from 'hono'
 import { stat } from 'node:fs/promises'
-import { basename, dirname, relative, sep } from 'node:path'
+import { basename, dirname, join, relative, sep } from 'node:path'
 import { fileLimits, type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
-import { leadLinksOut } from '../../src/lib/still-page'
+import { leadLinksOut, leadToTop } from '../../src/lib/still-page'
 import { answerJson } from '../http/answer-json'
 import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
@@ -10,14 +10,14 @@ import { HttpFailure } from '../http/failure'
 import { findInWorkspace } from './access'
 import { fileCall, refusal } from './file-failures'
 import { previewGrants, stillPreviewGrants } from './grants'
-import { isBelow, readPath, resolveLinks } from './paths'
+import { isBelow, isSameOrBelow, readPath, resolveLinks, writePath } from './paths'
 import { readMediaType } from './reading'
 import { type OpenFile, openRegularFile, refuseUnlessRegular, serveFile } from './serve-file'
 import type { Workspace } from './workspace'
 
 export const previewAddress = '/api/fs/preview/'
 
-const runningPage = 'sandbox allow-scripts allow-forms allow-popups allow-modals allow-downloads'
+const runningPage = 'sandbox allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads'
 /** Lets a page run nothing, and load only what lies beside it. */
 export const stillPage = [
   'sandbox allow-popups allow-popups-to-escape-sandbox',
@@ -54,34 +54,62 @@ export function enterPreviewFiles(http: Hono): void {
       const folder = runningFolder ?? stillPreviewGrants.find(grant)
       if (folder === null) throw new HttpFailure(403, 'This preview has expired. Open it again.')
 
-      const named = segments.join('/')
-      const path = readPath(/^[a-z]:\//i.test(named) ? named : `/${named}`)
+      const [named = '', ...fromTop] = segments.join('/').split(topOfSite)
+      const start = readPath(/^[a-z]:\//i.test(named) ? named : `/${named}`)
+      // Of a folder, sites show the page that is named so.
+      const page = named.endsWith('/') ? join(start, 'index.html') : start
+      const { path, top } =
+        fromTop.length > 0 ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/')) : { path: page, top: dirname(page) }
       const place = await resolveLinks(path)
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
       const file = await openRegularFile(place)
       const type = await readMediaType(file, basename(path))
       const isStill = runningFolder === null
-      const answer = isStill && type.startsWith('text/html') && file.stats.size <= fileLimits.textBytes ? serveStillPage : serveFile
-      return answer(context.req.raw, file, {
+      const headers = {
         'content-type': type,
         'access-control-allow-origin': '*',
         'content-security-policy': isStill ? stillPage : runningPage,
         'x-content-type-options': 'nosniff',
         'referrer-policy': 'no-referrer',
         'cache-control': 'no-store',
-      })
+      }
+      const isPage = type.startsWith('text/html') && file.stats.size <= fileLimits.textBytes
+      if (!isPage) return serveFile(context.req.raw, file, headers)
+      const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/')
+      return servePage(file, `${previewAddress}${grant}/${above}${topOfSite}`, headers)
     }),
   )
 }
 
-/** Read as single bytes, so that every encoding stays as it is. */
-async function serveStillPage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
+async function servePage({ handle }: OpenFile, top: string, headers: Record<string, string>): Promise<Response> {
   try {
-    const page = await handle.readFile('latin1')
-    return new Response(Buffer.from(leadLinksOut(page), 'latin1'), { headers })
+    const page = changePage(await handle.readFile(), (text) => leadLinksOut(leadToTop(text, top)))
+    return new Response(page, { headers })
   } finally {
     await handle.close()
   }
+}
+
+/** Read as single bytes, so that every encoding stays as it is. */
+export function changePage(content: Buffer, change: (page: string) => string): Buffer<ArrayBuffer> {
+  return Buffer.from(change(content.toString('latin1')), 'latin1')
+}
+
+/** Stands between the folder of a page and an address that begins at the top of its site. */
+const topOfSite = '//'
+
+/**
+ * Such an address would leave the preview. Which folder is the top nobody has said: the nearest one in which there is such a file. The page
+ * that is found goes on with that one, as most folders have an "index.html" of their own.
+ */
+async function findFromTop(start: string, folder: string, path: string): Promise<{ path: string; top: string }> {
+  const name = path === '' || path.endsWith('/') ? `${path}index.html` : path
+  for (let top = start; isSameOrBelow(top, folder); top = dirname(top)) {
+    const place = join(top, name)
+    const stats = await stat(place).catch(() => null)
+    if (stats?.isFile()) return { path: place, top }
+  }
+  throw refusal('not-found')
 }
 
 /** An encoded slash is no part of a name. */

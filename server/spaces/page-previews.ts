@@ -1,10 +1,11 @@
 import type { Hono } from 'hono'
 import { posix } from 'node:path'
-import type { PreviewGrantAnswer } from '../../src/contract/files'
+import { fileLimits, type PreviewGrantAnswer } from '../../src/contract/files'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { decodeAddress } from '../../src/lib/decode-address'
+import { leadLinksOut } from '../../src/lib/still-page'
 import { createGrantTable } from '../files/grants'
-import { previewAddress, stillPage } from '../files/preview'
+import { changePage, previewAddress, stillPage } from '../files/preview'
 import { answerJson } from '../http/answer-json'
 import { callerOf } from '../http/arrival'
 import { HttpFailure } from '../http/failure'
@@ -40,10 +41,14 @@ export const spacePagesRoom: Room<'spaces'> = ({ http }, { spaces: keeper }) => 
     const headers = { 'sec-fetch-site': 'same-origin', ...(req.header('range') && { range: req.header('range')! }) }
     const space = keeper.running.require(id)
     const answer = await space.askFiles(`/api/fs/raw?${new URLSearchParams({ path })}`, { headers, signal: req.raw.signal })
-    return new Response(answer.body, {
+    const size = answer.headers.get('content-length')
+    const isPage = answer.headers.get('content-type')?.startsWith('text/html') && size !== null && Number(size) <= fileLimits.textBytes
+    const body = isPage ? changePage(Buffer.from(await answer.arrayBuffer()), leadLinksOut) : answer.body
+    return new Response(body, {
       status: answer.status,
       headers: {
         ...Object.fromEntries([...answer.headers].filter(([name]) => passedBackHeaders.includes(name))),
+        ...(body instanceof Buffer && { 'content-length': String(body.length) }),
         'access-control-allow-origin': '*',
         'content-security-policy': stillPage,
         'x-content-type-options': 'nosniff',

@@ -8,3 +8,10 @@ const linkToWeb = /<(?:a|area)(?=\s(?:[^<>]*\s)?href\s*=\s*(?:["']\s*)?(?:https?
 export function leadLinksOut(page: string): string {
   return page.replace(linkToWeb, '$& target=_blank')
 }
+
+const fromTop = /(<[a-z][^<>]*?\s(?:href|src)\s*=\s*["']?)\/(?!\/)/gi
+
+/** What begins at the top of its site lies at `top`, with a "/" at the end. */
+export function leadToTop(page: string, top: string): string {
+  return page.replace(fromTop, (_all, before: string) => before + top)
+}

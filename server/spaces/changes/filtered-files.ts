@@ -5,7 +5,7 @@ import { withoutFilters } from '../../git/run/file-programs'
 import { askGit, runGit, tryAskGit } from '../../git/run/run-git'
 import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 import type { SpaceRepository } from './space-repository'
-import { withoutRemotes } from './without-remotes'
+import { withoutPrograms, withoutRemotes } from './without-remotes'
 
 // Git can send files through a program when it stores them, and keep only a reference to their content, as with large files (LFS). In a
 // space there is no such program: it gets the references, and whole files take their place when an agent changes them.
@@ -55,10 +55,10 @@ export async function storeAsProject(
       GIT_LFS_SKIP_SMUDGE: '1',
     }
     const options = { variables, settings: await withoutFilters(project), input: paths.map((path) => `${path}\0`).join('') }
-    await runGit(files, ['read-tree', tree], options)
-    await runGit(files, ['checkout-index', '-z', '--stdin'], options)
-    await runGit(files, ['update-index', '-z', '--stdin'], options)
-    return (await runGit(files, ['write-tree'], options)).trim()
+    await runGit(files, [...withoutPrograms, 'read-tree', tree], options)
+    await runGit(files, [...withoutPrograms, 'checkout-index', '-z', '--stdin'], options)
+    await runGit(files, [...withoutPrograms, 'update-index', '-z', '--stdin'], options)
+    return (await runGit(files, [...withoutPrograms, 'write-tree'], options)).trim()
   } finally {
     await removeTemporaryFolder(folder)
   }

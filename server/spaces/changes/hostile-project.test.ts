@@ -53,6 +53,27 @@ test.each([
   expect(existsSync(join(folder, 'trace'))).toBe(true)
 })
 
+test('nor a hook that came with the project', async () => {
+  runTestGit(folder, 'clone', '--quiet', '--bare', root, 'alternate')
+  const project = await requireCheckout(root)
+  const repository = new SpaceRepository(join(folder, 'repository'))
+  const start = await repository.create(project, 'clean')
+  const from = await repository.readTree(start)
+  writeFileSync(join(root, 'b.txt'), 'new\n')
+  git('config', 'user.name', 'Ada')
+  git('config', 'user.email', 'ada@example.org')
+  git('config', 'core.alternateRefsCommand', `touch ${join(folder, 'trace')}; true`)
+  writeFileSync(join(root, '.git/objects/info/alternates'), join(folder, 'alternate/objects'))
+  for (const hook of ['post-index-change', 'reference-transaction', 'post-checkout'])
+    writeFileSync(join(root, '.git/hooks', hook), `#!/bin/sh\ntouch ${join(folder, 'trace')}\n`, { mode: 0o755 })
+
+  const tree = await repository.readTree(await repository.create(project, 'uncommitted'))
+  await makeBranch(project, repository, { branch: 'new', tree, start, name: 'New' })
+  rmSync(join(root, 'b.txt'))
+  await prepareWriting(project, repository, { from, to: tree, folder: join(folder, 'written') })
+  expect(existsSync(join(folder, 'trace'))).toBe(false)
+})
+
 test('a branch comes out of a space also where submodules are always fetched along, and nobody asks for them', async () => {
   runTestGit(folder, 'clone', '--quiet', root, 'library')
   git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', join(folder, 'library'), 'library')

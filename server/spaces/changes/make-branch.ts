@@ -5,7 +5,7 @@ import { runGit, tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 import { readSignature } from './signature'
 import type { SpaceRepository } from './space-repository'
-import { onlyFolders } from './without-remotes'
+import { onlyFolders, withoutPrograms } from './without-remotes'
 
 const resultRef = 'refs/morvalen/result'
 
@@ -24,7 +24,7 @@ export async function makeBranch(project: Checkout, repository: SpaceRepository,
   const commit = await repository.commit(tree, [start], name, await readSignature(project))
   await runGit(repository.folder, ['update-ref', resultRef, commit])
   // Submodules come from elsewhere, which is closed here: whoever always fetches them along would get a failure beside the branch.
-  const fetch = ['fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules']
+  const fetch = [...withoutPrograms, 'fetch', '--quiet', '--no-tags', '--no-write-fetch-head', '--no-recurse-submodules']
   // Without "+" git refuses to replace what another program has made meanwhile.
   await runChange(project.root, [...fetch, repository.folder, `${resultRef}:refs/heads/${branch}`], { variables }).catch(
     async (error: unknown) => {

@@ -1,4 +1,5 @@
 import type { Checkout } from '../../git/checkout'
+import { withoutHooks } from '../../git/run/change-checkout'
 import { tryAskGit, tryGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 
@@ -7,6 +8,9 @@ import { SpaceError } from '../space-error'
  * misses one, and nobody has asked for anything to be fetched.
  */
 export const withoutRemotes = { GIT_ALLOW_PROTOCOL: '', GIT_NO_LAZY_FETCH: '1' }
+
+/** Before commands in a project: its hooks may have come with it, and nobody has asked for anything that they are for. */
+export const withoutPrograms = [...withoutHooks, '-c', 'core.alternateRefsCommand=', '-c', 'gc.auto=0'] as const
 
 /** For commands that bring objects from one folder to another. */
 export async function onlyFolders({ root }: Checkout): Promise<Record<string, string>> {

@@ -6,7 +6,7 @@ import { describeFailure, SpaceError } from '../space-error'
 import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
 import { copyFiles, exchangeFiles, findEdited, isAllAsIn } from './exchange-files'
 import type { SpaceRepository } from './space-repository'
-import { withoutRemotes } from './without-remotes'
+import { withoutPrograms, withoutRemotes } from './without-remotes'
 
 /** Files of the project that are written, or were. `folder` has copies of the old ones and the new ones until nobody needs them. */
 export type Writing = { project: Checkout; paths: readonly string[]; folder: string }
@@ -49,8 +49,9 @@ async function checkOut(
     GIT_INDEX_FILE: index,
     GIT_ALTERNATE_OBJECT_DIRECTORIES: join(repository.folder, 'objects'),
   }
-  await runGit(folder, ['read-tree', tree], { variables })
-  const result = await tryGit(folder, ['checkout-index', '-z', '--stdin'], { variables, input: paths.map((path) => `${path}\0`).join('') })
+  await runGit(folder, [...withoutPrograms, 'read-tree', tree], { variables })
+  const input = paths.map((path) => `${path}\0`).join('')
+  const result = await tryGit(folder, [...withoutPrograms, 'checkout-index', '-z', '--stdin'], { variables, input })
   await rm(index, { force: true })
   if (!result.isFine) throw new SpaceError('changes_do_not_apply', `Nothing was written. ${describeMessages(result.messages)}`)
 }

@@ -11,7 +11,7 @@ import { usePreviewGrant } from './preview-grant'
 
 /** Without scripts only a pressed link opens a window, and that is a page like any other. */
 const stillSandbox = 'allow-popups allow-popups-to-escape-sandbox'
-const runningSandbox = 'allow-scripts allow-forms allow-popups allow-modals allow-downloads'
+const runningSandbox = 'allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads'
 
 type HtmlFilePreviewProps = {
   path: string
