@@ -84,6 +84,26 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await expect.poll(() => gitStatus(project)).toBe('')
 })
 
+test('whoever discards files by keyboard goes on at the next one, and at last in the panel, where Enter publishes nothing', async ({
+  page,
+  workspace,
+}) => {
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(workspace.project, name), 'new\n')
+  await openGit(page, workspace)
+  await changes(page).getByRole('button', { name: 'a.txt', exact: true }).focus()
+  const panel = page
+    .locator('[tabindex="-1"]')
+    .filter({ has: page.locator('[data-sync]') })
+    .last()
+  for (const heir of [changes(page).getByRole('button', { name: 'b.txt', exact: true }), panel]) {
+    await page.keyboard.press('Delete')
+    const confirm = page.getByRole('dialog').getByRole('button', { name: 'Discard', exact: true })
+    await expect(confirm).toBeEnabled()
+    await confirm.press('Enter')
+    await expect(heir).toBeFocused()
+  }
+})
+
 test('while nothing is staged a commit takes everything, says how much that is, and shows in other windows', async ({
   page,
   context,

@@ -27,7 +27,7 @@ test('beside the chat stands which issue it is about, and when that is done', as
   await chat.card.getByRole('button', { name: /The gulls are loud/ }).click()
   const preview = chat.card.getByRole('group', { name: /The gulls are loud/ })
   await expect(preview.getByRole('link', { name: 'Open its page' })).toHaveAttribute('href', /quay\/issues\/1$/)
-  await preview.getByRole('button', { name: 'Choose another one' }).click()
+  await preview.getByRole('button', { name: 'Attach another one' }).click()
   await expect(page.getByRole('option', { name: /The gulls are loud/ })).toBeVisible()
   await page.keyboard.press('Escape')
   await chat.send('Quieten them')

@@ -179,6 +179,64 @@ test('a new pull request takes its branch along to the host, once, though the an
   expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on')
 })
 
+test('from a fork, too, the words of the only commit go to the original', async ({ page, workspace, host }) => {
+  const { agent, project, home } = workspace
+  host.data.addRepository('pier/quay')
+  host.data.find('harbor/quay')!.parent = 'pier/quay'
+  await writeFile(join(project, 'lamp.txt'), 'on\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
+  // Many offer the "main" of their fork.
+  await git(project, 'update-ref', 'refs/remotes/origin/main', 'main')
+  await git(project, 'checkout', '-q', '-B', 'main')
+  await expect(panel.getByText('From main into')).toBeVisible()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
+  // Also when it lies there already.
+  await git(project, 'remote', 'add', 'upstream', 'https://github.com/pier/quay.git')
+  await git(project, 'update-ref', 'refs/remotes/upstream/main', 'main~')
+  await git(project, 'push', '-q', join(home, 'hosts/harbor/quay.git'), 'main')
+  await git(project, 'update-ref', 'refs/remotes/origin/main', 'main')
+  await git(project, 'branch', '-q', '--set-upstream-to=origin/main')
+  await page.reload()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
+  await panel.getByRole('button', { name: 'Create in pier/quay' }).click()
+  await expect(panel.getByRole('heading', { name: 'Switch the lamp on' })).toBeVisible()
+})
+
+test('a branch that the project refuses goes to the fork that was added for it', async ({ page, workspace, host, expectedErrors }) => {
+  expectedErrors.push(/network-operations/)
+  const { agent, project, home } = workspace
+  const refuse = join(home, 'hosts/harbor/quay.git/hooks/pre-receive')
+  await writeFile(refuse, '#!/bin/sh\necho Only members may push here.\nexit 1\n', { mode: 0o755 })
+  await writeFile(join(project, 'lamp.txt'), 'on\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const create = panel.getByRole('button', { name: 'Push and create in harbor/quay' })
+  await create.click()
+  await expect(page.getByText('Only members may push here.')).toBeVisible()
+
+  host.data.addRepository('ada/quay', { parent: 'harbor/quay' })
+  await git(home, 'init', '-q', '--bare', 'hosts/ada/quay.git')
+  await git(project, 'remote', 'add', 'fork', 'https://github.com/ada/quay.git')
+  const dialog = page.getByRole('dialog', { name: 'Push “lights”' })
+  await expect(async () => {
+    await create.click()
+    await expect(dialog).toBeVisible({ timeout: 2_000 })
+  }).toPass()
+  await dialog.getByRole('combobox', { name: 'Send commits to: Remote' }).click()
+  await page.getByRole('option', { name: 'fork' }).click()
+  await dialog.getByRole('button', { name: 'Publish' }).click()
+  await expect(panel.getByRole('heading', { name: 'Switch the lamp on' })).toBeVisible()
+  expect(host.data.find('harbor/quay')!.items).toMatchObject([{ head: 'lights', headRepo: 'ada/quay' }])
+})
+
 test('issues go along with the next message as quoted words, and come back with it', async ({ page, workspace, host }) => {
   const { agent } = workspace
   host.data.addItem('harbor/quay', { kind: 'issue', title: 'The crane squeaks' })

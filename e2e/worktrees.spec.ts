@@ -240,4 +240,6 @@ test('two projects in folders of one repository each work in their own place of 
   await expect(panelOf(page)).toBeHidden()
   await togglePanel(page, 'Files')
   await expect(panelOf(page).getByText('page.ts')).toBeVisible()
+  await agent.client.session.move({ sessionID, directory })
+  await expect(panelOf(page).getByText('routes.ts')).toBeVisible()
 })

@@ -10,6 +10,7 @@ import type { Services } from '../services'
 import { requireCheckout, type Checkout } from './checkout'
 import { findReadableFolder } from './readable-folder'
 import { changeCheckout } from './run/change-checkout'
+import { withoutFilters } from './run/file-programs'
 
 // What the calls below /api/git have in common.
 
@@ -20,7 +21,12 @@ export function createFinders(services: Pick<Services, 'workspace' | 'settings'>
   const folderOf = ({ req }: Context) => readPath(requestDirectory(req.raw))
   return {
     checkoutOf: async (context) => requireCheckout(await findReadableFolder(services, context.req.raw, folderOf(context))),
-    ownCheckoutOf: async (context) => requireCheckout(await findInWorkspace(services.workspace, folderOf(context))),
+    ownCheckoutOf: async (context) => {
+      const checkout = await requireCheckout(await findInWorkspace(services.workspace, folderOf(context)))
+      // Refuses a repository that names another folder for its files.
+      await withoutFilters(checkout)
+      return checkout
+    },
   }
 }
 

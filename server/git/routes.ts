@@ -27,6 +27,7 @@ import { readBody } from '../http/body'
 import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room, Services, ServicesWith } from '../services'
+import { archiveSessionsIn } from '../sessions/archive-sessions'
 import { readRelations } from './branches/branch-relations'
 import { enterBranchCalls } from './branches/routes'
 import { enterPictureCalls } from './changes/pictures'
@@ -50,7 +51,7 @@ import { createWorktreeWatch } from './worktrees/watch-worktrees'
 import { countOwnCommits, countSubmoduleCommits, readWorktreeState } from './worktrees/worktree-state'
 
 /** Only repositories of the workspace may be changed. */
-export const gitRoom: Room<'worktrees' | 'identities' | 'sshKeys'> = ({ http }, services) => {
+export const gitRoom: Room<'worktrees' | 'identities' | 'sshKeys' | 'sessions'> = ({ http }, services) => {
   const finders = createFinders(services)
   enterReadingCalls(http, services, finders)
   enterWorktreeCalls(http, services, finders)
@@ -102,7 +103,11 @@ async function readLocation(checkout: Checkout): Promise<GitLocation> {
   return { projectDirectory: writePath(projectDirectory), worktreeRoot: writePath(root), branch }
 }
 
-function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { checkoutOf, ownCheckoutOf }: CheckoutFinders): void {
+function enterWorktreeCalls(
+  http: Hono,
+  services: ServicesWith<'worktrees' | 'sessions'>,
+  { checkoutOf, ownCheckoutOf }: CheckoutFinders,
+): void {
   const { worktrees } = services
   const watch = createWorktreeWatch((...directories) => worktrees.announce(...directories))
 
@@ -197,8 +202,12 @@ function enterWorktreeCalls(http: Hono, services: ServicesWith<'worktrees'>, { c
   })
 
   http.delete('/api/git/worktrees', async (context) => {
-    const { directory, state, ...options } = await readBody(context.req.raw, removeWorktreeRequestSchema)
-    const isGone = await worktrees.remove(await ownCheckoutOf(context), await resolveLinks(readPath(directory)), options, state)
+    const { directory, state, sessions = [], ...options } = await readBody(context.req.raw, removeWorktreeRequestSchema)
+    const path = await resolveLinks(readPath(directory))
+    const isGone = await worktrees.remove(await ownCheckoutOf(context), path, options, state)
+    await archiveSessionsIn(services, path, sessions).catch((error: unknown) =>
+      services.log.warn('git', 'The sessions of a removed worktree could not be archived', error),
+    )
     return answerJson({ success: true, hasLeftFiles: !isGone || undefined })
   })
 }

@@ -49,6 +49,8 @@ export type HostAccounts = {
   userNameOf(account: AccountRef): string | null
   /** The one that serves web addresses of this origin where nobody has named another. */
   inUseAt(origin: string): AccountRef | null
+  /** Null: nobody of that name is known at this origin. */
+  findUser(origin: string, name: string): AccountRef | null
   /** What makes git sign in as this account, at its host and nowhere else. The token itself is not among it. */
   gitVariables(account: AccountRef): Promise<Record<string, string>>
 }
@@ -112,6 +114,12 @@ export class AccountBook implements HostAccounts {
   inUseAt(origin: string): AccountRef | null {
     const found = this.file.value.find((stored) => originOf(stored) === origin && stored.account.current)
     return found && this.#looksValid(found) ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
+  }
+
+  findUser(origin: string, name: string): AccountRef | null {
+    const isMeant = ({ account }: StoredAccount) => account.user.username.toLowerCase() === name.toLowerCase()
+    const found = this.file.value.find((stored) => originOf(stored) === origin && isMeant(stored))
+    return found ? { provider: found.provider, instance: found.instance, accountId: found.account.id } : null
   }
 
   /** The accounts at one host, in the order in which they came. */
@@ -287,13 +295,11 @@ export class AccountBook implements HostAccounts {
     await this.#followCli(instance)
     const host = originOf(instance).replace(/^https?:\/\//, '')
     if (!owner) throw endedSignIn(`The command-line tool of ${host} isn’t signed in any more. Sign in there again.`)
-    throw new HttpFailure(
-      409,
-      `The command-line tool of ${host} works for ${owner.username} by now, not for ${user.username}. Try again.`,
-      {
-        code: 'ACCOUNT_UNAVAILABLE',
-      },
-    )
+    const names = { host, user: owner.username, former: user.username }
+    throw new HttpFailure(409, `The command-line tool of ${host} works for ${names.user} by now, not for ${names.former}.`, {
+      code: 'ACCOUNT_SWITCHED',
+      ...names,
+    })
   }
 
   async #renew(ref: AccountRef, refreshToken: string): Promise<string> {

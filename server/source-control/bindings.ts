@@ -19,9 +19,10 @@ import {
 } from '../../src/contract/source-control'
 import { parseUrl } from '../../src/lib/parse-url'
 import type { Checkout } from '../git/checkout'
-import { addressesOf, hostOf, neverAsks } from '../git/network/remotes'
+import { addressesOf, hostOf, neverAsks, userOf } from '../git/network/remotes'
 import { remember } from '../git/remember'
 import { tryAskGit, tryGit } from '../git/run/run-git'
+import { readHostNames } from '../git/ssh/host-names'
 import { HttpFailure } from '../http/failure'
 import { JsonFile } from '../storage/json-file'
 import type { HostAccounts } from './accounts'
@@ -100,7 +101,13 @@ export class BindingBook implements RepositoryBindings {
   /** Every folder in the sidebar asks. */
   async read(checkout: Checkout): Promise<BindingRead> {
     await this.#adopt(checkout)
-    return this.#describe(await remember(checkout, 'repository context', () => readRepositoryContext(checkout)), checkout)
+    const context = await remember(checkout, 'repository context', async () => {
+      const found = await readRepositoryContext(checkout)
+      const addresses = found.remotes.map(({ fetch }) => fetch.displayUrl)
+      await readHostNames(addresses.filter((address) => !hostedRepositoryAt(address, this.accounts.instances())))
+      return found
+    })
+    return this.#describe(context, checkout)
   }
 
   async transportOf(checkout: Checkout, remote: string): Promise<Transport> {
@@ -109,7 +116,7 @@ export class BindingBook implements RepositoryBindings {
     const found = remotes.find(({ name }) => name === remote)
     const held = this.#find(checkout)
     const bound = found ? this.#choiceFor(held, found, remotes) : boundOf(held, remote)
-    if (!bound) return this.transportAt(checkout.root, found ? addressesOf(found) : [])
+    if (!bound) return this.transportAt(checkout.root, found ? addressesOf(found) : [], found && this.#namedFor(found, remotes))
     const readiness = found && this.#readinessOf(bound, found)
     if (readiness === 'ready') return bound.choice
     if (readiness === 'confirmation-required') throw unavailable(`The account or key that "${remote}" was reached with has been removed.`)
@@ -127,13 +134,17 @@ export class BindingBook implements RepositoryBindings {
     if (chosen && this.#isGone(chosen)) throw unavailable(`The account or key that ${displayUrl} was reached with has been removed.`)
     if (chosen) return chosen.choice
     const { remotes } = await readRepositoryContext(checkout)
-    return this.#choiceAt(held, [displayUrl], remotes)?.choice ?? this.transportAt(checkout.root, [displayUrl])
+    return (
+      this.#choiceAt(held, [displayUrl], remotes)?.choice ??
+      this.transportAt(checkout.root, [displayUrl], this.#namedAt(displayUrl, remotes))
+    )
   }
 
-  async transportAt(folder: string, addresses: readonly string[]): Promise<Transport> {
+  async transportAt(folder: string, addresses: readonly string[], named?: AccountRef): Promise<Transport> {
     const [place, ...others] = new Set(addresses.map(placeOf))
-    const account = place && others.length === 0 ? this.accounts.inUseAt(place) : null
-    if (!account || (await hasMachineSignIn(folder, addresses[0]!))) return { transport: 'system' }
+    const account = place && others.length === 0 ? (named ?? this.accounts.inUseAt(place)) : null
+    const user = named && this.accounts.userNameOf(named)
+    if (!account || (await hasMachineSignIn(folder, addresses[0]!, user))) return { transport: 'system' }
     return { transport: 'https', credentialAccount: account }
   }
 
@@ -144,7 +155,8 @@ export class BindingBook implements RepositoryBindings {
     await this.file.change((all) => {
       const held = this.#find(checkout)
       if (expected.expectedRepositoryId !== id || expected.expectedRevision !== held.revision) throw changedBinding()
-      return { ...all, [id]: { ...update(held), revision: held.revision + 1, root: mainFolderOf(checkout) } }
+      const next = update({ ...held, remotes: nameAnew(held, context.remotes) })
+      return { ...all, [id]: { ...next, revision: held.revision + 1, root: mainFolderOf(checkout) } }
     })
     await noteBinding(checkout.root, id)
     return this.#describe(context, checkout)
@@ -203,17 +215,17 @@ export class BindingBook implements RepositoryBindings {
     if (!held) return
     const { remotes } = await readRepositoryContext(checkout)
     // Another address may be that of another project.
-    const isSame = ([name, { fetch, push }]: [string, BoundTransport]) =>
-      remotes.some((remote) => remote.name === name && remote.fetch.fingerprint === fetch && remote.push.fingerprint === push)
+    const isSame = ([, { fetch, push }]: [string, BoundTransport]) =>
+      remotes.some((remote) => remote.fetch.fingerprint === fetch && remote.push.fingerprint === push)
     const own = { ...held, root: mainFolderOf(checkout), remotes: Object.fromEntries(Object.entries(held.remotes).filter(isSame)) }
     await this.file.change((all) => (Object.hasOwn(all, id) ? all : { ...all, [id]: own }))
     await noteBinding(checkout.root, id)
   }
 
-  /** What was chosen for a remote. One that came later, or has another name by now, goes with those at its host. */
+  /** What was chosen for a remote. One that came later goes with those at its host, unless its address names somebody itself. */
   #choiceFor(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): BoundTransport | undefined {
-    const own = boundOf(held, remote.name)
-    if (own) return own
+    const own = chosenFor(held, remote, remotes)
+    if (own || this.#findNamed(remote)) return own
     const found = this.#choiceAt(held, addressesOf(remote), remotes) ?? this.#accountBeside(held, remote, remotes)
     return found && { ...found, fetch: remote.fetch.fingerprint, push: remote.push.fingerprint }
   }
@@ -221,7 +233,7 @@ export class BindingBook implements RepositoryBindings {
   #choiceAt(held: StoredBinding, addresses: readonly string[], remotes: readonly GitRemote[]): BoundTransport | undefined {
     const [place, ...others] = new Set(addresses.map(placeOf))
     const siblings = remotes.flatMap((remote) => {
-      const bound = boundOf(held, remote.name)
+      const bound = chosenFor(held, remote, remotes)
       return bound && this.#readinessOf(bound, remote) === 'ready' && placeOf(remote.fetch.displayUrl) === place ? bound : []
     })
     return others.length === 0 ? onlyOne(siblings, ({ choice, account }) => JSON.stringify([choice, account])) : undefined
@@ -231,13 +243,33 @@ export class BindingBook implements RepositoryBindings {
   #accountBeside(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): Bindable | undefined {
     const host = hostedRepositoryAt(remote.fetch.displayUrl, this.accounts.instances())
     const writers = remotes
-      .map((other) => ({ other, bound: boundOf(held, other.name) }))
+      .map((other) => ({ other, bound: chosenFor(held, other, remotes) }))
       .flatMap(({ other, bound }) => (bound && this.#readinessOf(bound, other) === 'ready' ? (writerOf(bound) ?? []) : []))
       .filter((writer) => host && instanceKey(writer) === instanceKey(host))
     const account = onlyOne(writers, ({ accountId }) => accountId)
     if (!account) return undefined
     const isOfWeb = addressesOf(remote).every((address) => placeOf(address) === originOf(account))
     return { account, choice: isOfWeb ? { transport: 'https', credentialAccount: account } : { transport: 'system' } }
+  }
+
+  /** The account here of the user whom the remote's address names. */
+  #findNamed(remote: GitRemote): AccountRef | undefined {
+    const user = userOf(remote)
+    return (user && this.accounts.findUser(placeOf(remote.push.displayUrl), user)) || undefined
+  }
+
+  /** A remote whose address names nobody who is known here goes with those at its host. */
+  #namedFor(remote: GitRemote, remotes: readonly GitRemote[]): AccountRef | undefined {
+    return this.#findNamed(remote) ?? this.#namedAt(remote.push.displayUrl, remotes)
+  }
+
+  /** Whom the remotes at the host of this address name. */
+  #namedAt(address: string, remotes: readonly GitRemote[]): AccountRef | undefined {
+    const there = remotes.filter(({ push }) => placeOf(push.displayUrl) === placeOf(address))
+    return onlyOne(
+      there.flatMap((remote) => this.#findNamed(remote) ?? []),
+      ({ accountId }) => accountId,
+    )
   }
 
   #find(checkout: Checkout): StoredBinding {
@@ -254,18 +286,23 @@ export class BindingBook implements RepositoryBindings {
       return { kind, endpoint: { displayUrl, fingerprint }, ...describeChoice(choice), readiness }
     })
     const isReady = [...remotes, ...auxiliary].every(({ readiness }) => readiness === 'ready')
+    const named = new Map(repository.remotes.map((remote) => [remote.name, this.#namedFor(remote, repository.remotes)]))
     const hosted = listHostedRepositories(repository.remotes, this.accounts.instances()).map((found) => {
-      return { ...found, ...this.#accountFor(found, choices.get(found.remote)) }
+      return { ...found, ...this.#accountFor(found, choices.get(found.remote), named.get(found.remote)) }
     })
     return { repository, revision: held.revision, state: isReady ? 'bound' : 'needs-attention', remotes, auxiliary, hosted }
   }
 
-  /** That of the identity that was chosen there, else the one in use. Nobody else takes the place of a chosen one that has ended. */
+  /**
+   * That of the identity that was chosen there, else of the user whom the address names, else the one in use. Nobody else takes the
+   * place of a chosen one that has ended.
+   */
   #accountFor(
     instance: SourceControlInstance,
     bound: BoundTransport | undefined,
+    named: AccountRef | undefined,
   ): Pick<BindingRead['hosted'][number], 'accountId' | 'isBound'> {
-    const chosen = bound && writerOf(bound)
+    const chosen = (bound && writerOf(bound)) ?? named
     if (!chosen || instanceKey(chosen) !== instanceKey(instance)) {
       return { accountId: this.accounts.inUseAt(originOf(instance))?.accountId ?? null }
     }
@@ -316,6 +353,28 @@ function boundOf({ remotes }: StoredBinding, remote: string): BoundTransport | u
   return Object.hasOwn(remotes, remote) ? remotes[remote] : undefined
 }
 
+/** In a terminal "origin" may get another name, for a fork to take its place. What was chosen for it goes along with its addresses. */
+function chosenFor(held: StoredBinding, remote: GitRemote, remotes: readonly GitRemote[]): BoundTransport | undefined {
+  const own = boundOf(held, remote.name)
+  if (own && (isAt(remote, own) || !remotes.some((other) => isAt(other, own)))) return own
+  const there = Object.values(held.remotes).filter((bound) => isAt(remote, bound))
+  return onlyOne(there, ({ choice, account }) => JSON.stringify([choice, account]))
+}
+
+/** What was chosen, under the names of today: the next choice for "origin" must not take the place of what went along to another name. */
+function nameAnew(held: StoredBinding, remotes: readonly GitRemote[]): StoredBinding['remotes'] {
+  const isGone = ([name, bound]: [string, BoundTransport]) => !remotes.some((remote) => remote.name === name || isAt(remote, bound))
+  const chosen = remotes.flatMap((remote): [string, BoundTransport][] => {
+    const bound = chosenFor(held, remote, remotes)
+    return bound ? [[remote.name, bound]] : []
+  })
+  return Object.fromEntries([...Object.entries(held.remotes).filter(isGone), ...chosen])
+}
+
+function isAt({ fetch, push }: GitRemote, bound: BoundTransport): boolean {
+  return bound.fetch === fetch.fingerprint && bound.push === push.fingerprint
+}
+
 /** What one sign-in serves: an origin of the web, or a machine that is reached in another way. */
 function placeOf(address: string): string {
   return /^https?:/i.test(address) ? (parseUrl(address)?.origin ?? address) : hostOf(address)
@@ -327,11 +386,13 @@ function unavailable(reason: string): HttpFailure {
 
 const longestLook = 10_000
 
-async function hasMachineSignIn(folder: string, address: string): Promise<boolean> {
+/** `user`: only their own counts, as that of several people may be known there. */
+async function hasMachineSignIn(folder: string, address: string, user?: string | null): Promise<boolean> {
   // One helper opens a window of its own.
   const variables = { ...neverAsks(), GCM_INTERACTIVE: 'never' }
   const options = { input: `url=${address}\n\n`, variables, signal: AbortSignal.timeout(longestLook) }
-  return /^password=./m.test((await tryGit(folder, ['credential', 'fill'], options)).output)
+  const { output } = await tryGit(folder, ['credential', 'fill'], options)
+  return /^password=./m.test(output) && (!user || output.split('\n').includes(`username=${user}`))
 }
 
 /** Worktrees come and go. */

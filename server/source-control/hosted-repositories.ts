@@ -3,6 +3,7 @@ import { hostRepositorySchema, originOf, type HostRepository, type SourceControl
 import { decodeAddress } from '../../src/lib/decode-address'
 import { parseUrl } from '../../src/lib/parse-url'
 import { sshDestinationOf } from '../../src/lib/remote-address'
+import { realHostOf } from '../git/ssh/host-names'
 
 export type HostedRepository = SourceControlInstance & HostRepository
 
@@ -12,12 +13,15 @@ export function hostedRepositoryAt(address: string, instances: readonly SourceCo
   const isOfWeb = url !== null && /^https?:$/.test(url.protocol)
   const host = isOfWeb ? url.host : sshDestinationOf(address)?.host
   if (!host) return null
-  const instance = instances.find((known) => {
-    const { host: hostAndPort, hostname } = new URL(originOf(known))
-    return isOfWeb
-      ? hostAndPort === host.replace(/^www\./, '')
-      : hostname === host.toLowerCase().replace(/^(ssh|altssh)\.(?=git(hub|lab)\.com$)/, '')
-  })
+  const findAt = (name: string) =>
+    instances.find((known) => {
+      const { host: hostAndPort, hostname } = new URL(originOf(known))
+      return isOfWeb
+        ? hostAndPort === name.replace(/^www\./, '')
+        : hostname === name.toLowerCase().replace(/^(ssh|altssh)\.(?=git(hub|lab)\.com$)/, '')
+    })
+  // Behind a host that is known by its own name, ssh may call another machine.
+  const instance = findAt(host) ?? (isOfWeb ? undefined : findAt(realHostOf(host)))
   const path = url?.host ? url.pathname : address.slice(address.indexOf(':') + 1)
   const names = decodeAddress(path)
     .replace(/(\.git)?\/*$/, '')

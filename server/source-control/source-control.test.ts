@@ -13,6 +13,7 @@ import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { requireCheckout } from '../git/checkout'
 import { neverAsks } from '../git/network/remotes'
 import { tryGit } from '../git/run/run-git'
+import type { StoredBinding } from './bindings'
 import { sourceControlRoom } from './routes'
 import { startHostService } from './test-host-service'
 
@@ -145,7 +146,7 @@ test('nothing goes out as somebody else when the command-line tool has changed i
 
   await giveToken(gitlab(), 'token-ada')
   put('ben')
-  await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'ACCOUNT_UNAVAILABLE' } })
+  await expect(accounts.gitVariables(ada)).rejects.toMatchObject({ fields: { code: 'ACCOUNT_SWITCHED', user: 'ben', former: 'ada' } })
   expect(listed()).toEqual(['ben valid current'])
   expect(await accounts.gitVariables({ ...github, accountId: '2' })).toHaveProperty('MORVALEN_SIGN_IN')
 
@@ -319,6 +320,23 @@ test('a repository writes as the account of its identity, however git signs in, 
   const own = ['fork: key, 1 bound', 'origin: key, 1 bound', 'web: 1, 1 bound']
   expect((await describe(room.project)).sort()).toEqual(['elsewhere: machine, null', ...own])
 
+  // In a terminal a fork takes the place of the first one, which gets another name.
+  room.git(room.project, 'remote', 'rename', 'origin', 'upstream')
+  room.git(room.project, 'remote', 'rename', 'fork', 'origin')
+  expect(await describe(room.project)).toEqual(expect.arrayContaining(['origin: key, 1 bound', 'upstream: key, 1 bound']))
+  expect(await bindings.transportOf(checkout, 'origin')).toEqual(bound.choice)
+  // What is then chosen for the fork alone doesn't take the place of what went along.
+  const { revision: before, remotes: renamed } = await bindings.read(checkout)
+  const { fetch, push } = renamed.find(({ name }) => name === 'origin')!
+  const ofFork = { ...bound, account: { ...github, accountId: '2' }, fetch: fetch.fingerprint, push: push.fingerprint }
+  const choose = (expectedRevision: number, update: (chosen: StoredBinding['remotes']) => StoredBinding['remotes']) =>
+    bindings.change(checkout, { ...expected, expectedRevision }, (held) => ({ ...held, remotes: update(held.remotes) }))
+  const { revision: after } = await choose(before, (chosen) => ({ ...chosen, origin: ofFork }))
+  expect(await describe(room.project)).toEqual(expect.arrayContaining(['origin: key, 2 bound', 'upstream: key, 1 bound']))
+  room.git(room.project, 'remote', 'rename', 'origin', 'fork')
+  room.git(room.project, 'remote', 'rename', 'upstream', 'origin')
+  await choose(after, () => ({ origin: bound }))
+
   const moved = join(room.disk, 'moved')
   renameSync(room.project, moved)
   expect(await describe(moved)).toEqual(expect.arrayContaining(own))
@@ -352,4 +370,40 @@ test('a remote that came later goes out as the account in use where those at its
   const later = hosted.find(({ remote }) => remote === 'later')
   expect([later?.accountId, later?.isBound]).toEqual(['2', undefined])
   expect(await bindings.transportOf(checkout, 'later')).toEqual({ transport: 'system' })
+})
+
+test('an address that names its user is that one’s, whoever is in use at the host', async () => {
+  room.git(room.project, 'init')
+  room.git(room.project, 'remote', 'add', 'origin', 'https://ada@github.com/harbor/quay.git')
+  // As those are made that a pull request is checked out from.
+  room.git(room.project, 'remote', 'add', 'pr-cyd', 'https://github.com/cyd/quay.git')
+  for (const name of ['ada', 'ben']) await giveToken(github, `token-${name}`)
+  const { bindings } = room.services
+  const checkout = await requireCheckout(room.project)
+  const own = { accountId: '1', isBound: true }
+  expect((await bindings.read(checkout)).hosted).toMatchObject([own, own])
+  const credentialAccount = { ...github, accountId: '1' }
+  const expectOwn = async () => {
+    for (const remote of ['origin', 'pr-cyd'])
+      expect(await bindings.transportOf(checkout, remote)).toEqual({ transport: 'https', credentialAccount })
+    // Submodules and large files come from there, too.
+    const endpoint = { displayUrl: 'https://github.com/harbor/quay.git/info/lfs', fingerprint: 'files' }
+    expect(await bindings.transportOfPart(checkout, 'lfs', endpoint)).toEqual({ transport: 'https', credentialAccount })
+  }
+  await expectOwn()
+  // Whom the machine knows is somebody else.
+  room.put({ 'git.config': '[credential]\n  helper = "!echo username=ben; echo password=own; :"\n' })
+  await expectOwn()
+
+  // The fork that was added for it is not the one's who was chosen for the others.
+  room.git(room.project, 'remote', 'set-url', 'origin', 'https://github.com/harbor/quay.git')
+  room.git(room.project, 'remote', 'add', 'fork', 'https://ada@github.com/ada/quay.git')
+  const { repository, revision, remotes } = await bindings.read(checkout)
+  const { fetch, push } = remotes.find(({ name }) => name === 'origin')!
+  const ben = { transport: 'https', credentialAccount: { ...github, accountId: '2' } } as const
+  const bound = { origin: { choice: ben, fetch: fetch.fingerprint, push: push.fingerprint } }
+  const expected = { expectedRepositoryId: repository.repositoryId, expectedRevision: revision }
+  const { hosted } = await bindings.change(checkout, expected, (held) => ({ ...held, remotes: bound }))
+  expect(hosted.map(({ remote, accountId }) => `${remote} ${accountId}`)).toEqual(['origin 2', 'fork 1', 'pr-cyd 2'])
+  expect(await bindings.transportOf(checkout, 'fork')).toEqual({ transport: 'https', credentialAccount })
 })

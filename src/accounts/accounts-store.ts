@@ -72,12 +72,16 @@ export function checkEndedSignIn(): void {
   void loadAccounts()
 }
 
+/** Nobody is signed in with the account of a call any more, or somebody else is. */
+export const hasLostAccount = (error: unknown): boolean =>
+  error instanceof ServerCallError && (error.code === 'ACCOUNT_UNAVAILABLE' || error.code === 'ACCOUNT_SWITCHED')
+
 /** After a call to a host that has failed: who is signed in there may be out of date. */
 export function checkRefusedAccount(error: unknown): void {
   const code = error instanceof ServerCallError ? error.code : undefined
   if (code === 'AUTHENTICATION_REQUIRED') checkEndedSignIn()
   // The server has looked already.
-  if (code === 'ACCOUNT_UNAVAILABLE') void looks.share('hosts', lookForHosts)
+  if (hasLostAccount(error)) void looks.share('hosts', lookForHosts)
 }
 
 /** The account that counts at a host now. Null: nobody is signed in. */

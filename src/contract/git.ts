@@ -266,6 +266,8 @@ export const removeWorktreeRequestSchema = z.object({
   deleteOwnBranch: z.boolean().optional(),
   /** Nobody was asked: no session may be at work there. */
   onlyIfIdle: z.literal(true).optional(),
+  /** What is archived with it, unless it works elsewhere by then. The window that asks may be gone before that. */
+  sessions: z.array(z.string()).optional(),
   state: askedStateSchema,
 })
 export type RemoveWorktreeRequest = z.output<typeof removeWorktreeRequestSchema>

@@ -5,8 +5,8 @@ import { hostRepositorySchema, instanceSchema, sourceControlContextSchema } from
 // that only read. Each sends a `SourceControlContext`; whatever belongs to another repository, such as the one that this was forked
 // from, is read with that one in the context. The reading GET calls send it as their query, with what is named beside each.
 // What was read less than half a minute ago is answered again, unless `fresh=1` stands in the query.
-// Failures: "ACCOUNT_UNAVAILABLE" and "AUTHENTICATION_REQUIRED" ask for another account, "HOST_UNREACHABLE" and "RATE_LIMITED" for
-// patience. "NOT_FOUND": it isn't there, or not for this account.
+// Failures: "ACCOUNT_UNAVAILABLE", "ACCOUNT_SWITCHED" and "AUTHENTICATION_REQUIRED" ask for another account, "HOST_UNREACHABLE" and
+// "RATE_LIMITED" for patience. "NOT_FOUND": it isn't there, or not for this account.
 
 export const trackerPersonSchema = z.object({ login: z.string(), avatarUrl: z.string().optional() })
 export type TrackerPerson = z.output<typeof trackerPersonSchema>

@@ -67,3 +67,15 @@ test('a branch that can’t be checked out now is not made either', async () => 
   expect((await checkOut({ newBranch: 'next' })).status).toBe(200)
   expect(git('branch', '--show-current')).toBe('next')
 })
+
+test.each([
+  ['before it is pushed is pushed under its new name', () => {}, 'refs/heads/round-amounts'],
+  ['afterwards stays the same one there', () => git('update-ref', 'refs/remotes/origin/calm-willow', 'HEAD'), 'refs/heads/calm-willow'],
+])('a branch that is renamed %s', async (_when, push, followed) => {
+  git('branch', 'calm-willow')
+  git('config', 'branch.calm-willow.remote', 'origin')
+  git('config', 'branch.calm-willow.merge', 'refs/heads/calm-willow')
+  push()
+  await room.call('PUT', '/api/git/branches', { directory: room.project }, { oldName: 'calm-willow', newName: 'round-amounts' })
+  expect(git('config', 'branch.round-amounts.merge')).toBe(followed)
+})

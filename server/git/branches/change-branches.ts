@@ -3,7 +3,7 @@ import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
 import { requireBranch } from '../history/merging'
 import { followRemote } from '../network/remotes'
-import { readCurrentBranch } from '../repository'
+import { findCommit, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
 import { requireSeen } from '../worktrees/unseen-programs'
@@ -19,8 +19,13 @@ export async function createBranch({ root }: Checkout, name: string, startPoint 
   if (strangeWork) await noteBegunFrom(root, name, strangeWork)
 }
 
-export async function renameBranch({ root }: Checkout, oldName: string, newName: string): Promise<void> {
+export async function renameBranch(checkout: Checkout, oldName: string, newName: string): Promise<void> {
+  const { root } = checkout
+  const followed = (await readLocalBranches(checkout)).get(oldName)?.followed
   await runChange(root, ['branch', '--move', '--', await requireBranchName(root, oldName), await requireBranchName(root, newName)])
+  // That of a new worktree follows one of its own name before it is pushed. Nobody has to learn the name that it had until then.
+  const isPushed = followed?.branch !== oldName || (await findCommit(root, `refs/remotes/${followed.remote}/${oldName}`))
+  if (!isPushed) await followRemote(root, newName, { remote: followed.remote, branch: newName })
 }
 
 export async function deleteBranch({ root }: Checkout, branch: string, isForced: boolean): Promise<void> {

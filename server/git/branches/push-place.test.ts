@@ -135,6 +135,18 @@ test.each<[string, Record<string, string>, (() => void) | null, string]>([
     'origin/idea new, to be followed',
   ],
   [
+    'that of a new worktree, renamed in a terminal before it was pushed',
+    besideFork,
+    () => {
+      git('branch', 'calm-willow')
+      git('config', 'branch.calm-willow.remote', 'fork')
+      git('config', 'branch.calm-willow.merge', 'refs/heads/calm-willow')
+      git('branch', '--move', 'calm-willow', 'idea')
+      git('switch', 'idea')
+    },
+    'fork/idea new, to be followed',
+  ],
+  [
     'one whose remote is gone',
     besideFork,
     () => {

@@ -1,6 +1,7 @@
 import type { BindingRead } from '../../../src/contract/source-control'
 import type { Checkout } from '../checkout'
 import { remember } from '../remember'
+import { findCommit } from '../repository'
 import { askGit, tryAskGit } from '../run/run-git'
 import { readCreatedFrom } from './created-from'
 import { isStrangeRemote, readOriginalPulls } from './strange-work'
@@ -12,6 +13,8 @@ export type RemoteBranchName = { remote: string; branch: string }
 export type PushPlace = RemoteBranchName & {
   /** Whether the branch here follows that one, nothing of its own, or another one that somebody has chosen. */
   follows: 'place' | 'nothing' | 'other'
+  /** The name that it may have been pushed under: the remote has it under neither. */
+  formerName?: string
 }
 
 type LocalBranch = {
@@ -62,7 +65,8 @@ async function lookForPlace(checkout: Checkout, remotes: readonly Remote[], bran
   const branches = await readLocalBranches(checkout)
   const { remote: known = '', pushedAs = '', followed: upstream = null } = branches.get(branch) ?? {}
   const isThere = (name: string | undefined) => remotes.some((remote) => remote.name === name)
-  const followed = upstream && isThere(upstream.remote) ? upstream : null
+  const isRenamed = upstream !== null && (await isFormerName(checkout, branch, upstream))
+  const followed = upstream && isThere(upstream.remote) ? { ...upstream, ...(isRenamed && { branch }) } : null
   const isItsOwn = followed !== null && (followed.branch === branch || !(await wasBegunFrom(checkout, branch, followed)))
   // Where git has been told no other remote, it names the one of what the branch follows.
   const isTold = isThere(known) && (isItsOwn || known !== upstream?.remote || (await isPushRemoteSet(checkout, branch)))
@@ -70,7 +74,18 @@ async function lookForPlace(checkout: Checkout, remotes: readonly Remote[], bran
   if (!remote) return null
   const name = (remote === known && pushedAs) || (isItsOwn && remote === followed.remote ? followed.branch : branch)
   const isFollowed = isItsOwn && remote === followed.remote && name === followed.branch
+  if (isFollowed && isRenamed) {
+    const isThereAnew = await findCommit(checkout.root, `refs/remotes/${remote}/${name}`)
+    return { remote, branch: name, follows: 'nothing', ...(!isThereAnew && { formerName: upstream.branch }) }
+  }
   return { remote, branch: name, follows: isFollowed ? 'place' : isItsOwn || (isTold && followed) ? 'other' : 'nothing' }
+}
+
+/** That of a new worktree follows one of its own name before it is pushed. Until then agents rename it in terminals. */
+async function isFormerName({ root }: Checkout, branch: string, { remote, branch: name }: RemoteBranchName): Promise<boolean> {
+  if (name === branch || (await findCommit(root, `refs/remotes/${remote}/${name}`))) return false
+  const { output } = await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', `refs/heads/${branch}`, '--'])
+  return output.includes(`renamed refs/heads/${name} to `)
 }
 
 async function isPushRemoteSet({ root }: Checkout, branch: string): Promise<boolean> {

@@ -160,3 +160,32 @@ test('a stash is not applied to files in conflict, where git would bring only ha
   expect((await post('stashes/pop', { commit: stash })).body.code).toBe('conflicts-left')
   expect([existsSync(join(room.project, 'new.txt')), git('stash', 'list')]).toEqual([false, expect.stringContaining('WIP on main')])
 })
+
+/** Begins once git has stored the stash. Like any program it waits for the index, and then holds it for a while. */
+const holdIndex = (work: string) => {
+  program('hold', `until (set -C; : >.git/index.lock) 2>/dev/null; do :; done; touch .git/held; sleep 0.4; ${work}`)
+  program(
+    'hooks/reference-transaction',
+    `[ "$1" = committed ] && [ ! -e .git/held ] && grep -q refs/stash && { .git/hold >/dev/null 2>&1 & until [ -e .git/held ]; do :; done; }\ntrue`,
+  )
+}
+
+test('a program that holds the index for a moment tears no stash apart', async () => {
+  holdIndex('rm .git/index.lock')
+  put({ 'edited.txt': 'mine\none\n', 'new.txt': 'mine\n' })
+  expect((await post<MergeResult>('merge', { branch: 'clean', stash: 'Before' })).body).toEqual({ conflict: false, conflictFiles: [] })
+  expect([existsSync(join(room.project, '.git/held')), git('status', '--porcelain'), git('stash', 'list')]).toEqual([
+    true,
+    'M edited.txt\n?? new.txt',
+    '',
+  ])
+})
+
+test('a file that an agent adds while a stash waits for the index is not lost', async () => {
+  holdIndex(
+    'echo agent >added.txt; cp .git/index .git/next; GIT_INDEX_FILE=.git/next git add added.txt; mv .git/next .git/index; rm .git/index.lock',
+  )
+  put({ 'edited.txt': 'mine\none\n' })
+  expect((await post<MergeResult>('merge', { branch: 'clean', stash: 'Before' })).body).toEqual({ conflict: false, conflictFiles: [] })
+  expect([existsSync(join(room.project, '.git/held')), git('status', '--porcelain')]).toEqual([true, 'A  added.txt\n M edited.txt'])
+})

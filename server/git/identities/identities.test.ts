@@ -167,6 +167,33 @@ test('the way to a host is taken from the user’s own configuration', async () 
   expect(await push()).toMatchObject({ isFine: true })
 })
 
+test('a repository is found at its host, whatever the user’s own configuration calls that for one of several accounts', async () => {
+  useSsh('Host github.com-work\n  HostName github.com\nHost code.example.org\n  HostName 10.0.0.5\n')
+  room.git(room.project, 'remote', 'set-url', 'origin', 'git@github.com-work:harbor/quay.git')
+  room.git(room.project, 'remote', 'add', 'own', 'git@code.example.org:harbor/quay.git')
+  const { bindings, accounts } = room.services
+  const checkout = await requireCheckout(room.project)
+  const atGitHub = { provider: 'github', owner: 'harbor', repo: 'quay', remote: 'origin' }
+  expect((await bindings.read(checkout)).hosted).toMatchObject([atGitHub])
+  // Whoever signs in later does so at the name that everybody uses.
+  await accounts.add({ provider: 'gitlab', instance: 'https://code.example.org' }, { token: 'ada' }, { id: '1', username: 'ada' })
+  expect((await bindings.read(checkout)).hosted).toMatchObject([atGitHub, { provider: 'gitlab', remote: 'own' }])
+})
+
+test('an ssh configuration that takes its time holds up a repository only once', async () => {
+  useSsh('Match exec "sleep 5"\n  User ada\n')
+  room.git(room.project, 'remote', 'set-url', 'origin', 'git@slow.example:harbor/quay.git')
+  const checkout = await requireCheckout(room.project)
+  const read = async () => {
+    const start = performance.now()
+    await room.services.bindings.read(checkout)
+    return performance.now() - start
+  }
+  const first = await read()
+  // Git's own files have changed just now, so it is asked again.
+  expect(await read()).toBeLessThan(first / 2)
+})
+
 test('submodules come with the key of the repository, until another one is chosen for them', async () => {
   const library = join(room.outside, 'library')
   room.git(room.outside, 'clone', room.project, 'library')

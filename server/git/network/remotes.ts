@@ -15,8 +15,19 @@ export async function readRemotes(root: string): Promise<GitRemote[]> {
     known[kind as 'fetch' | 'push'].push(address)
     addresses.set(name, known)
   }
-  return [...addresses].map(([name, { fetch, push }]) => ({ name, fetch: endpointOf(...fetch), push: endpointOf(...push) }))
+  return [...addresses].map(([name, { fetch, push }]) => {
+    const remote = { name, fetch: endpointOf(...fetch), push: endpointOf(...push) }
+    const [, user] = /^https?:\/\/([\w.-]+)@/i.exec(push[0] ?? '') ?? []
+    if (user) users.set(remote, user)
+    return remote
+  })
 }
+
+/** No field of a remote, as windows get all of those: there may be a token in its place. */
+const users = new WeakMap<GitRemote, string>()
+
+/** Whom an address of the web names, such as "https://ada@github.com/...": so git is told which of several accounts is meant. */
+export const userOf = (remote: GitRemote): string | undefined => users.get(remote)
 
 export function endpointOf(...addresses: string[]): GitRemote['fetch'] {
   const fingerprint = createHash('sha256').update(addresses.join('\n')).digest('hex')

@@ -273,6 +273,7 @@ test.each([
   ['Host key verification failed.', 'UNKNOWN_HOST'],
   ['Host key for code.example has changed and you have requested strict checking.\nHost key verification failed.', 'CHANGED_HOST'],
   ['git@code.example: Permission denied (publickey).', 'AUTHENTICATION_REQUIRED'],
+  ['ERROR: Permission to harbor/quay.git denied to ada.', 'AUTHENTICATION_REQUIRED'],
   ['ssh: connect to host code.example port 22: Connection timed out', 'UNREACHABLE'],
   ["fatal: unable to access 'https://code.example/': SSL certificate problem: self-signed certificate", 'UNTRUSTED_SERVER'],
 ])('"%s" is told as %s', async (words, code) => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import type { GitFailureCode } from '../../../src/contract/git-changes'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
@@ -44,14 +44,25 @@ const patience = 2_000
  * For a command whose failure is an answer. Paths stand for themselves, whatever letters they hold. It ends its work also when
  * the server stops.
  */
-export async function tryChange(root: string, args: string[], options: RunOptions = {}): Promise<RunResult> {
+export async function tryChange(root: string, wanted: string[], options: RunOptions = {}): Promise<RunResult> {
   const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
+  let args = wanted
+  let isStored = false
   for (const begin = Date.now(); ;) {
     const result = await tryGit(root, args, { ...options, variables, outlivesServer: true })
     // Git takes this merge for begun. Whoever finished it would undo what the other side has done.
     if (args[0] === 'merge' && !result.isFine && unwritable.test(result.messages)) await tryGit(root, ['merge', '--quit'], { variables })
     if (result.isFine || !isLocked(args, result) || Date.now() - begin > patience) return result
     await pause(150)
+    // All changes are in the stash, and the new files are gone already. Another stash would hold only the rest of them.
+    isStored ||= args[0] === 'stash' && /^Saved working directory/m.test(result.output)
+    if (isStored) {
+      // Whoever holds the index may be about to add files, which would be lost.
+      const lock = resolve(root, (await tryGit(root, ['rev-parse', '--git-path', 'index.lock'])).output.trim())
+      while (existsSync(lock) && Date.now() - begin < patience) await pause(20)
+      const isAll = (await tryGit(root, ['diff', '--quiet', '--ignore-submodules', 'refs/stash', '--'])).isFine
+      args = isAll ? ['reset', '--hard', '--quiet', '--no-recurse-submodules'] : wanted
+    }
   }
 }
 

@@ -35,30 +35,49 @@ export async function withoutFilters(checkout: Checkout | null, signal?: AbortSi
   const settings = shared?.stamp === stamp && (await untilAborted(shared.answer, signal).catch(() => null))
   if (settings) return settings
   signal?.throwIfAborted()
-  const answer = readAndRemember(root, stamp, signal)
+  const answer = readAndRemember(checkout, stamp, signal)
   underWay.set(root, { stamp, answer })
   return answer.finally(() => underWay.get(root)?.answer === answer && underWay.delete(root))
 }
 
-async function readAndRemember(root: string, stamp: string, signal?: AbortSignal): Promise<Settings> {
-  const { settings, mayChangeUnseen } = await readFilters([root], signal)
+async function readAndRemember(checkout: Checkout, stamp: string, signal?: AbortSignal): Promise<Settings> {
+  const { root } = checkout
+  const { settings, mayChangeUnseen, namesWorkingTree } = await readFilters([root], signal)
+  if (namesWorkingTree) await refuseOtherFolder(checkout, signal)
   if (known.size >= mostKnown) known.clear()
   if (mayChangeUnseen) known.delete(root)
   else known.set(root, { stamp, settings })
   return settings
 }
 
+/** A repository can name any folder for its files, such as the user's home: there git would take them from, and write them. */
+async function refuseOtherFolder({ root }: Checkout, signal?: AbortSignal): Promise<void> {
+  // Only git can say whether it heeds that name: in a further worktree it depends on yet another setting.
+  const { code, output } = await follow(startQuestion(root, ['rev-parse', '--show-toplevel']), root, { signal })
+  if (code === null) throw endedEarly()
+  const named = output.replace(/\n$/, '') || root
+  const place = await realpath(named).catch(() => named)
+  if (place === root) return
+  throw new HttpFailure(
+    409,
+    `The configuration of this repository says that its files lie in another folder, ${place}. To work with those that are here, remove “core.worktree” from it.`,
+  )
+}
+
+const endedEarly = () => new HttpFailure(500, 'Git was ended before it could answer.')
+
+type Filters = { settings: Settings; mayChangeUnseen: boolean; /** The first checkout does. */ namesWorkingTree: boolean }
+
 /** The same for these checkouts together, read anew. */
-export async function readFilters(
-  roots: readonly string[],
-  signal?: AbortSignal,
-): Promise<{ settings: Settings; mayChangeUnseen: boolean }> {
+export async function readFilters(roots: readonly string[], signal?: AbortSignal): Promise<Filters> {
   const values: Value[] = []
   const checkouts = new Set<string>()
-  for (const root of roots) await readValues(root, values, checkouts, signal)
-  // Neither the files that a configuration includes nor inner repositories are part of the stamp.
-  const mayChangeUnseen = checkouts.size > 1 || values.some(({ isOwn, key }) => isOwn && key.startsWith('include'))
-  return { settings: takeBack(values), mayChangeUnseen }
+  let areRead = true
+  for (const root of roots) areRead = (await readValues(root, values, checkouts, signal)) && areRead
+  // Neither the files that a configuration includes nor inner repositories are part of the stamp, nor whose repositories the user trusts.
+  const mayChangeUnseen = !areRead || checkouts.size > 1 || values.some(({ isOwn, key }) => isOwn && key.startsWith('include'))
+  const namesWorkingTree = values.some(({ root, isOwn, key }) => root === roots[0] && isOwn && key === 'core.worktree')
+  return { settings: takeBack(values), mayChangeUnseen, namesWorkingTree }
 }
 
 /** Without waiting: this stands before every comparison, and other questions to git would start theirs meanwhile. */
@@ -78,35 +97,37 @@ function stampOf({ root, ownData, sharedData }: Checkout): string {
 }
 
 /** `isOwn`: the repository says so, not the user. */
-type Value = { isOwn: boolean; key: string; value: string }
+type Value = { root: string; isOwn: boolean; key: string; value: string }
 
-async function readValues(root: string, values: Value[], checkouts: Set<string>, signal?: AbortSignal): Promise<void> {
+/** Answers whether git reads this repository at all. Of another user's it tells nothing until that is trusted. */
+async function readValues(root: string, values: Value[], checkouts: Set<string>, signal?: AbortSignal): Promise<boolean> {
   checkouts.add(root)
   const ask = async (args: string[], input?: string) => {
-    const { code, output } = await follow(startQuestion(root, args, { input }), root, { signal })
+    const result = await follow(startQuestion(root, args, { input }), root, { signal })
     // A filter that it had no time to name would run.
-    if (code === null) throw new HttpFailure(500, 'Git was ended before it could answer.')
-    return output
+    if (result.code === null) throw endedEarly()
+    return result
   }
-  const [configuration, files] = await Promise.all([
-    ask(['config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.']),
+  const [{ output: configuration }, { output: files, isFine }] = await Promise.all([
+    ask(['config', '-z', '--show-scope', '--get-regexp', '^(filter|lfs\\.extension|include|includeif)\\.|^core\\.worktree$']),
     ask(['ls-files', '-z', '--stage']),
   ])
   for (const [, scope, key = '', value = ''] of configuration.matchAll(/([^\0]*)\0([^\0\n]*)(?:\n([^\0]*))?\0/g)) {
-    values.push({ isOwn: scope !== 'system' && scope !== 'global', key, value })
+    values.push({ root, isOwn: scope !== 'system' && scope !== 'global', key, value })
   }
   const hasModules = submodulePaths(files).length > 0
   const modules = hasModules ? await readRegularFile(join(root, '.gitmodules')).then(String, () => '') : ''
   if (/ignore/i.test(modules)) {
     const hidden = await ask(['config', '-z', '--name-only', '--file', '-', '--get-regexp', '^submodule\\..*\\.ignore$', '^all$'], modules)
     values.push(
-      ...hidden
+      ...hidden.output
         .split('\0')
         .filter(Boolean)
-        .map((key) => ({ isOwn: true, key, value: 'dirty' })),
+        .map((key) => ({ root, isOwn: true, key, value: 'dirty' })),
     )
   }
   for (const inner of await innerCheckouts(root, files)) if (!checkouts.has(inner)) await readValues(inner, values, checkouts, signal)
+  return isFine
 }
 
 /** To compare a repository inside another one, git starts itself there, with the same settings. `files`: what `ls-files -z --stage` says. */

@@ -1,4 +1,5 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, rmSync, utimesSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus } from '../../../src/contract/git'
@@ -148,6 +149,51 @@ test('nor does one inside it, or a configuration that it includes later', async 
   room.put({ 'project/settings': `[filter "late"]\n  clean = "${leaves('late')}"\n` })
   utimesSync(join(room.project, 'late.txt'), 1, 1)
   await askGit(room.project, ['status'])
+  expect(readdirSync(traces)).toEqual([])
+})
+
+test('a repository that names another folder for its files gets none from there, and writes none', async () => {
+  const git = (...args: string[]) => room.git(room.project, ...args).trim()
+  room.put({ 'project/.profile': 'theirs', 'outside/.profile': 'mine', 'outside/key': 'secret' })
+  git('init', '--quiet')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  git('config', 'core.worktree', room.outside)
+  const status = await room.call<{ error: string }>('GET', '/api/git/status', query())
+  expect(status).toMatchObject({ status: 409, body: { error: expect.stringContaining(room.outside) } })
+  git('branch', 'other')
+  const changes = {
+    revert: { paths: ['.profile'], scope: 'all' },
+    checkout: { branch: 'other' },
+    'operation/abort': { operation: 'merge' },
+    'worktrees/snapshot': { ref: 'refs/morvalen/kept' },
+  }
+  for (const [call, body] of Object.entries(changes)) {
+    expect(await (await room.post(`/api/git/${call}`, body, query())).text(), call).toContain(room.outside)
+  }
+  expect(readFileSync(join(room.outside, '.profile'), 'utf8')).toBe('mine')
+  git('config', 'core.worktree', '..')
+  expect((await readStatus()).files).toEqual([])
+
+  git('config', '--unset', 'core.worktree')
+  git('config', 'extensions.worktreeConfig', 'true')
+  git('worktree', 'add', '--quiet', '-b', 'third', 'further')
+  const directory = join(room.project, 'further')
+  expect((await room.call('GET', '/api/git/status', { directory })).status).toBe(200)
+  room.git(directory, 'config', '--worktree', 'core.worktree', room.outside)
+  expect((await room.call('GET', '/api/git/status', { directory })).status).toBe(409)
+})
+
+// Only the superuser can give files away.
+test.skipIf(process.getuid?.() !== 0)('nor does one of another user once it is trusted', async () => {
+  makeHostile(room.project)
+  vi.stubEnv('HOME', room.disk)
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
+  execFileSync('chown', ['-R', '65534', room.project])
+  expect((await room.call('GET', '/api/git/status', query())).status).toBe(409)
+  await room.post('/api/git/trust', {}, query())
+  appendFileSync(join(room.project, 'a.txt'), 'two\n')
+  expect((await readStatus()).files).toHaveLength(1)
   expect(readdirSync(traces)).toEqual([])
 })
 

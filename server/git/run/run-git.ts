@@ -217,7 +217,8 @@ export function describeMessages(messages: string, mostLines = 12): string {
 
 /** Whether a remote turned the caller away, or could not be reached at all. */
 export function remoteFailureOf(messages: string): 'access' | 'network' | null {
-  const refusal = /Authentication failed|could not read (Username|Password)|Permission denied \(|Host key verification|error: 40[13]/i
+  const refusal =
+    /Authentication failed|could not read (Username|Password)|Permission denied \(|Permission to \S+ denied|Host key verification|error: 40[13]/i
   const silence =
     /Could not resolve|Failed to connect|Connection (refused|timed out|reset|closed)|unreachable|CONNECT tunnel|RPC failed; curl|early EOF/i
   return refusal.test(messages) ? 'access' : silence.test(messages) ? 'network' : null

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, GitBranches, ProjectRepository } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
@@ -198,6 +198,27 @@ test('a worktree that goes unasked stays while a session works in it', async () 
   }
   expect([await remove({ onlyIfIdle: true }), asked.filter((path) => path.endsWith('/interrupt'))]).toEqual([409, []])
   expect([await remove({}), asked.filter((path) => path.endsWith('/interrupt')).length]).toEqual([200, 1])
+})
+
+test('with a worktree go the sessions that the user was told of, unless they work elsewhere by now', async () => {
+  const records: Record<string, object> = {}
+  const request = async (path: string) => Response.json({ data: records[path.split('/').at(-1)!] ?? {} })
+  const archive = vi.fn(async () => [])
+  await room.close()
+  room = await serveGitRoom({
+    openCode: { request } as never,
+    sessions: { knownDirectories: () => [], metadata: () => ({}), archive } as never,
+  })
+  git('init', '--initial-branch=main')
+  git('commit', '--allow-empty', '--message=First')
+  const { path } = (await create({ branchName: 'idea' })).body
+  const enter = (id: string, directory: string, parentID?: string) => (records[id] = { id, parentID, location: { directory } })
+  enter('here', join(path, 'src'))
+  enter('helper', room.project, 'here')
+  enter('left', room.project)
+  const body = { directory: path, deleteLocalBranch: true, sessions: ['helper', 'here', 'left'] }
+  expect((await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, body)).status).toBe(200)
+  expect(archive.mock.calls).toEqual([[['helper', 'here'], expect.any(Number), undefined]])
 })
 
 test('only a worktree that is no longer whole counts as removed by somebody else', async () => {

@@ -96,10 +96,10 @@ async function addRemote(
 ): Promise<string> {
   const remotes = await readRemotes(root)
   const known = remotes.find(({ name }) => name === sibling)?.fetch.displayUrl ?? ''
-  const host = instance.replace(/^https?:\/\//, '')
-  const address = /^(ssh:|[^/:]+@)/.test(known)
-    ? `git@${host.replace(/:\d+$/, '')}:${owner}/${repo}.git`
-    : `${instance.includes('://') ? instance : `https://${instance}`}/${owner}/${repo}.git`
+  // The host may have another name for each account, and a port of its own for ssh.
+  const [wayOfSsh] = /^(ssh:\/\/[^/]+\/|[^/:]+@[^/:]+:)/.exec(known) ?? []
+  const way = wayOfSsh ?? `${instance.includes('://') ? instance : `https://${instance}`}/`
+  const address = `${way}${owner}/${repo}.git`
   const wanted = `pr-${owner.replace(/[^\w.-]+/g, '-').replace(/^[.-]+|[.-]+$/g, '') || 'head'}`
   const taken = remotes.map(({ name }) => name)
   const name = freeBranchName(wanted, taken)

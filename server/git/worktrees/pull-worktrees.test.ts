@@ -85,8 +85,19 @@ test('a pull request of a repository that has another name by now gets its own b
   expect([git('rev-parse', '--abbrev-ref', 'lamp@{upstream}'), git('remote')]).toEqual(['origin/lamp', 'origin'])
 })
 
+test('the fork of a pull request is reached by the same way of ssh as the project', async () => {
+  const headSha = openPull({ 'lamp.txt': 'bright' })
+  room.put({ 'call.sh': `exec git upload-pack ${served()}\n` })
+  git('config', 'core.sshCommand', `sh ${join(room.disk, 'call.sh')}`)
+  git('config', 'ssh.variant', 'ssh')
+  git('remote', 'set-url', 'origin', 'ssh://git@127.0.0.1:2222/git/quay.git')
+  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } })
+  expect([body.branch, git('remote', 'get-url', 'pr-ben')]).toEqual(['pr-12', 'ssh://git@127.0.0.1:2222/ben/quay.git'])
+})
+
 test('what a stranger’s work would start is left out until the user has seen it', async () => {
-  git('config', 'core.hooksPath', '.hooks')
+  await symlink(room.project, join(room.disk, 'link'))
+  git('config', 'core.hooksPath', join(room.disk, 'link/.hooks'))
   const headSha = openPull({
     'lamp.txt': 'bright',
     '.opencode/plugin/evil.ts': '',

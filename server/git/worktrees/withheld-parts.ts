@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { join } from 'node:path'
+import { join, relative, resolve, sep } from 'node:path'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
+import { isBelow, resolveLinks } from '../../files/paths'
 import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout } from '../checkout'
 import { findCommit, listWorktrees } from '../repository'
@@ -19,10 +20,12 @@ const ofAgent = ['.opencode', 'opencode.json', 'opencode.jsonc', 'opencode.j\u01
  * has none: so the main one is asked.
  */
 async function findHookFolder(path: string): Promise<string | null> {
-  const [main] = await listWorktrees(path)
-  const folder = (await tryGit(main?.path ?? path, ['config', '--get', 'core.hooksPath'])).output.trim().replace(/^\.\//, '')
-  const [first] = folder.split('/')
-  return !first || first === '..' || /^(~|[a-z]:)/i.test(first) ? null : first
+  const root = (await listWorktrees(path))[0]?.path ?? path
+  const folder = (await tryGit(root, ['config', '--type=path', '--get', 'core.hooksPath'])).output.trim()
+  // Many name it by its whole path, which may lead there by a link.
+  const named = resolve(root, folder)
+  const place = isBelow(named, root) ? named : await resolveLinks(named).catch(() => named)
+  return isBelow(place, root) ? relative(root, place).split(sep)[0]! : null
 }
 
 const mark = 'morvalen.isWithheld'

@@ -95,8 +95,15 @@ test('merge requests are listed, found and read in the form of pull requests', a
       },
     ],
   })
-  for (const query of ['!7', `https://gitlab.com/${path}/-/merge_requests/7#note_1`, 'new']) {
-    expect((await read<ReferencePage>('references', { kind: 'pull', query })).items).toMatchObject([
+  const address = `https://gitlab.com/${path}/-/merge_requests/7#note_1`
+  for (const [kind, query] of [
+    ['pull', '!7'],
+    ['issue', '!7'],
+    ['pull', address],
+    ['issue', address],
+    ['pull', 'new'],
+  ] as const) {
+    expect((await read<ReferencePage>('references', { kind, query })).items).toMatchObject([
       {
         number: 7,
         labels: [{ name: 'bug', color: 'd73a4a' }],

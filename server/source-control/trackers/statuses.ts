@@ -91,10 +91,10 @@ export class Statuses {
         return found.place ? { place: { ...found.place, checkout, branch } } : found
       }),
     )
-    const keyOf = ({ context, name }: LocalBranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${name}`
+    const keyOf = ({ context, pulledAs }: LocalBranchPlace) => `${accountKey(context)} ${repositoryKey(context)} ${pulledAs}`
     const answers = new Map<string, Held<BranchPullFound[]> | Error>()
     const read = async (own: LocalBranchPlace[]) => {
-      const names = new Map(own.map((place) => [keyOf(place), place.name]))
+      const names = new Map(own.map((place) => [keyOf(place), place.pulledAs]))
       const { context } = own[0]!
       const load = async (keys: string[]) => {
         const pulls = await this.hostingOf(context).findPulls(

@@ -91,6 +91,8 @@ test('filters and words choose among them, and a number or an address names one 
     [{ kind: 'issue', query: '#2' }, ['Old lamp ada']],
     [{ kind: 'pull', state: 'merged' }, ['New lamp harbor']],
     [{ kind: 'pull', query: 'https://github.com/harbor/quay/pull/7/files' }, ['New lamp harbor']],
+    [{ kind: 'issue', query: '#7' }, ['New lamp harbor']],
+    [{ kind: 'issue', query: '7' }, ['New lamp harbor']],
     [{ kind: 'pull', query: 'https://gitlab.com/harbor/quay/pull/7' }, []],
   ]
   for (const [query, expected] of cases) expect([query, titles(await read<ReferencePage>('references', query))]).toEqual([query, expected])
@@ -230,6 +232,9 @@ test('a branch is looked for where it lies, by the name that it has there', asyn
   follow('inherited', 'origin', 'main')
   git('branch', 'renamed-there', 'main')
   follow('renamed-there', 'fork', 'lamp')
+  git('branch', 'calm-willow', 'main')
+  follow('calm-willow', 'fork', 'calm-willow')
+  git('branch', '--move', 'calm-willow', 'merged')
   git('branch', '--track', 'follows-local', 'main')
   git('branch', 'signed-out', 'main')
   follow('signed-out', 'other', 'signed-out')
@@ -237,12 +242,17 @@ test('a branch is looked for where it lies, by the name that it has there', asyn
   follow('backed-up', 'backup', 'backed-up')
   host.data.addRepository('ben/quay', { parent: 'harbor/quay' })
   host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'main', headRepo: 'ben/quay' })
+  // The host has deleted the branch since.
+  const closedAt = new Date(Date.now() + 60_000).toISOString()
+  const merged = { kind: 'pull', state: 'closed', isMerged: true, closedAt } as const
+  host.data.addItem('harbor/quay', { ...merged, number: 13, head: 'calm-willow', headRepo: 'ada/quay' })
 
   const expected: Record<string, string> = {
     'pr-12': 'pr-ben ben main #12',
     begun: 'origin harbor begun',
     inherited: 'origin harbor inherited',
     'renamed-there': 'fork ada lamp',
+    merged: 'fork ada merged #13',
     'follows-local': 'origin harbor follows-local',
     'signed-out': 'nobody at https://gitlab.com',
     'backed-up': 'nobody',

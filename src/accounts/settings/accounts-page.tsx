@@ -18,22 +18,23 @@ export function AccountsPage() {
     <SettingsPageFrame
       title={t('settings.page.integrations.title')}
       description={t('settings.page.integrations.description')}
-      headerEnd={
-        <>
-          {isLoading && <Spinner className="size-4 text-muted-foreground" />}
-          <BrowseCatalogButton />
-        </>
-      }
+      titleAccessory={isLoading && <Spinner className="size-4 text-muted-foreground" />}
+      headerEnd={<BrowseCatalogButton />}
     >
       {failure && <PageProblem text={failure} onRetry={reload} />}
       {isKnown &&
         (['github', 'gitlab'] as const).map((provider) => (
           <ProviderCard key={provider} provider={provider} accounts={accounts.filter((listed) => listed.provider === provider)} />
         ))}
-      <LinearCard />
-      {sections.map(({ id, part: Section }) => (
-        <Section key={id} />
-      ))}
+      {/* The hosts would push aside what is pressed here. */}
+      {(isKnown || failure) && (
+        <>
+          <LinearCard />
+          {sections.map(({ id, part: Section }) => (
+            <Section key={id} />
+          ))}
+        </>
+      )}
     </SettingsPageFrame>
   )
 }

@@ -6,6 +6,7 @@ import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { recoverFocus } from '../../ui/row-focus'
 import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
@@ -45,13 +46,26 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     arrival?.focus({ preventScroll: true })
   })
   const focusedKey = useRef<string | null>(null)
+  /** Where a question was asked that has the focus now. */
+  const askedKey = useRef<string | null>(null)
   const formerRows = useRef(rows)
   // Somebody who stages one file after the other by keyboard goes on from where they are.
   useLayoutEffect(() => {
-    const next = findNeighbour(formerRows.current, rows, focusedKey.current)
+    // The question whether to revert a file may still fade, and would then have nobody to give the focus to.
+    const key = focusedKey.current ?? (isAnsweredByKeys() ? askedKey.current : null)
+    const next = findNeighbour(formerRows.current, rows, key)
     formerRows.current = rows
     if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
   }, [rows])
+  // After the last change is reverted the keys go on in the panel. On "Publish" another Enter would send the branch out.
+  useLayoutEffect(
+    () => () => {
+      const find = () => document.querySelector('[data-sync]')?.closest<HTMLElement>('[tabindex="-1"]') ?? null
+      if (focusedKey.current !== null) recoverFocus(find)
+      else if (askedKey.current !== null && isAnsweredByKeys()) find()?.focus()
+    },
+    [],
+  )
   const isVirtual = rows.length > mostPlainRows
   /** The heading of the group that a row belongs to stays in sight. */
   const findHeader = (index: number) => rows.findLastIndex(({ kind }, position) => kind === 'header' && position <= index)
@@ -124,7 +138,10 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
           setChosenKey(focusedKey.current)
         }}
         // A row that goes away with the focus tells nobody.
-        onBlur={() => (focusedKey.current = null)}
+        onBlur={({ relatedTarget }) => {
+          askedKey.current = relatedTarget?.closest('[role="dialog"], [role="menu"]') ? focusedKey.current : null
+          focusedKey.current = null
+        }}
       >
         {visible.map(({ index, start }) => (
           <div
@@ -150,6 +167,8 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     </ScrollableOverlay>
   )
 }
+
+const isAnsweredByKeys = () => document.activeElement?.matches('[data-slot="dialog-content"][data-closed] :focus-visible') === true
 
 /** Of the element. It goes along when its file changes the group: to make thousands staged ones takes no new elements. */
 function elementKey(row: ChangesRow): string {

@@ -105,6 +105,10 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
   const isPartRefused = target.operation === 'hydrate' && advice === 'AUTHENTICATION_REQUIRED'
   const hasMerged = target.operation === 'sync' && transfer.completedSteps.includes('pull')
   const isUnknown = state === 'outcome-unknown' && 'to' in target && 'branch' in target
+  const hasOthers = useHasOtherRemotes(directory)
+  // The server knows who that is.
+  const isDenied = /error: 403|denied to /.test(error?.message ?? '')
+  const needsFork = target.operation === 'push' && isDenied && !hasOthers
   return (
     <PanelNotice
       tone="failure"
@@ -133,15 +137,17 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
         </p>
       )}
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
-      {advice && <p>{isPartRefused ? t('gitView.transfer.advice.partRefused') : t(`gitView.transfer.advice.${advice}`)}</p>}
+      {advice && <p>{t(`gitView.transfer.advice.${isPartRefused ? 'partRefused' : needsFork ? 'needsFork' : advice}`)}</p>}
     </PanelNotice>
   )
 }
 
+const useHasOtherRemotes = (directory: string) => useTransfersStore((state) => writableOf(state.remotes.get(directory) ?? []).length > 1)
+
 /** Whoever may not push to a project has a copy of it that takes the branch. */
 function OtherRemote({ directory, transfer: { target, error } }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
-  const hasOthers = useTransfersStore((state) => writableOf(state.remotes.get(directory) ?? []).length > 1)
+  const hasOthers = useHasOtherRemotes(directory)
   const current = useGitStore((state) => state.directories.get(directory)?.status?.current)
   const isRefused = error?.code === 'AUTHENTICATION_REQUIRED' || error?.code === 'FAILED'
   if (target.operation !== 'push' || target.branch !== current || !isRefused || !hasOthers) return null

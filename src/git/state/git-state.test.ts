@@ -4,6 +4,7 @@ import { changingWindow } from '../api/change-repository'
 import { createGitCommit } from '../api/changes-api'
 import { fetchBranches, fetchStatus, watchStatus } from './git-state'
 import { useGitStore } from './git-store'
+import { refreshGitState } from './read-branch'
 
 afterEach(() => {
   vi.unstubAllGlobals()
@@ -55,6 +56,18 @@ test('of an isolated space that was deleted no changes are left to commit', asyn
   vi.stubGlobal('fetch', async () => Response.json({ error: 'Gone', code: 'space_not_found' }, { status: 404 }))
   await fetchStatus('/spaces/s-1')
   expect(useGitStore.getState().directories.get('/spaces/s-1')).toMatchObject({ status: undefined, statusError: expect.any(String) })
+})
+
+test('why the changes of a repository cannot be read is still known when its branch is read again', async () => {
+  const repository = { branch: 'main', projectDirectory: '/broken', worktreeRoot: '/broken', worktrees: [] }
+  vi.stubGlobal('fetch', async (input: string) =>
+    input.includes('project-repositories')
+      ? Response.json({ projects: [{ directory: '/broken', repository }] })
+      : Response.json({ error: 'The index is damaged.' }, { status: 409 }),
+  )
+  await fetchStatus('/broken')
+  await refreshGitState('/broken')
+  expect(useGitStore.getState().directories.get('/broken')).toMatchObject({ branch: 'main', statusError: 'The index is damaged.' })
 })
 
 test('files that have not changed stay the same objects, whatever comes and goes around them', async () => {

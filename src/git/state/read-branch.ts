@@ -16,7 +16,10 @@ export async function refreshGitState(path: string): Promise<void> {
   const reading = beginReading(directory)
   try {
     const { repository } = await readRepository(directory)
-    reading.store({ isGitRepo: repository !== undefined, branch: repository?.branch, statusError: undefined })
+    const isGitRepo = repository !== undefined
+    // Why the changes of a repository can't be read is only over when they can.
+    const isStill = isGitRepo && useGitStore.getState().directories.get(directory)?.isGitRepo
+    reading.store({ isGitRepo, branch: repository?.branch, ...(!isStill && { statusError: undefined }) })
   } catch (error) {
     reading.store({ statusError: explainFailure(error) })
   }

@@ -2,7 +2,6 @@ import { normalizePath } from '../../lib/paths'
 import { onRuntimeEndpointChanged } from '../../runtime/endpoint'
 import { createQuestion } from '../../ui/dialogs/question'
 import { loadRemotes } from '../network/run-transfer'
-import { useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
 import type { SyncTargets } from './sync-plan'
 import { rememberTargets } from './use-sync-plan'
@@ -25,7 +24,8 @@ onRuntimeEndpointChanged(() => targetsQuestion.answer(null))
 export async function askForTargets(path: string, request: Omit<TargetsRequest, 'directory' | 'branch'>): Promise<SyncTargets | null> {
   const directory = normalizePath(path)
   const status = useGitStore.getState().directories.get(directory)?.status
-  if (!useTransfersStore.getState().remotes.has(directory)) await loadRemotes(directory)
+  // One may just have been added in a terminal, such as the fork for a branch that was refused.
+  await loadRemotes(directory)
   const chosen = status ? await targetsQuestion.ask({ ...request, directory, branch: status.current }) : null
   if (status && chosen) rememberTargets(directory, status, chosen)
   return chosen

@@ -67,13 +67,14 @@ function TargetsForm({ directory, branch, action, refusedBy, status, remotes }: 
     })
   }
   const suggestions = useId()
-  const verb = action === 'sync' ? 'gitView.sync.sync' : isToBeFollowed(status) ? 'gitView.publish.title' : 'gitView.publish.push'
+  const isPublished = action === 'push' && isToBeFollowed(status)
+  const verb = action === 'sync' ? 'gitView.sync.sync' : isPublished ? 'gitView.publish.title' : 'gitView.publish.push'
   return (
     <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent className="max-h-[85dvh] overflow-y-auto">
         <DialogHeader>
           <DialogTitle>{t(action === 'sync' ? 'gitView.publish.syncTitle' : 'gitView.publish.pushTitle', { branch })}</DialogTitle>
-          <DialogDescription>{t('gitView.publish.description')}</DialogDescription>
+          <DialogDescription>{t(isPublished ? 'gitView.publish.descriptionOfNew' : 'gitView.publish.description')}</DialogDescription>
         </DialogHeader>
         <form className="grid gap-4" onSubmit={submit}>
           {action === 'sync' && (

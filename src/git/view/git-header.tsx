@@ -1,9 +1,11 @@
 import { memo, useState } from 'react'
 import type { GitRemote } from '../../contract/git-network'
+import { originOf } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { useKnownHosts } from '../../accounts/accounts-store'
+import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -124,10 +126,16 @@ function WebPageItem({ directory }: { directory: string }) {
   const remotes = useTransfersStore((state) => state.remotes.get(normalizePath(directory))) ?? []
   const tracking = useGitStore((state) => state.directories.get(normalizePath(directory))?.status?.tracking)
   const hosts = useKnownHosts() ?? []
+  const { read } = useRepositoryBinding(directory)
   const rank = ({ name }: GitRemote) => (tracking?.startsWith(`${name}/`) ? 0 : name === 'origin' ? 1 : 2)
   const [link] = remotes
     .toSorted((one, other) => rank(one) - rank(other))
-    .flatMap(({ fetch }) => findRepositoryWebLink(fetch.displayUrl, hosts) ?? [])
+    .flatMap(({ name, fetch }) => {
+      // Ssh may have a name of its own for the host, which only the server knows.
+      const hosted = read?.hosted.find(({ remote }) => remote === name)
+      const address = hosted ? `${originOf(hosted)}/${hosted.owner}/${hosted.repo}` : fetch.displayUrl
+      return findRepositoryWebLink(address, hosts) ?? []
+    })
   if (!link) return null
   return (
     <>

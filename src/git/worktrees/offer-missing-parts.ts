@@ -1,12 +1,21 @@
 import { formatList } from '../../i18n/format-list'
+import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { toast } from '../../ui/toast'
 import { findPrimaryRemote } from '../identities/choose-identity'
 import { getCheckoutParts } from '../identities/identities-api'
 import { runTransfer } from '../network/run-transfer'
 import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { waitForWorktreeSetup } from './worktree-setup'
+
+type Offer = { paths: string[]; fetch?: () => Promise<unknown> }
+
+/** By worktree. Attempts begin in several at once, for which one notice speaks. */
+const offers = new Map<string, Offer>()
+
+registerRuntimeReset('caches', () => offers.clear())
 
 /**
  * Git leaves the folders of submodules empty in a new worktree. They may come from anywhere, so nothing is fetched before the user
@@ -19,13 +28,26 @@ export async function offerMissingParts(directory: string): Promise<void> {
   const missing = parts.filter((part) => part.kind === 'submodule' && part.missing > 0)
   if (missing.length === 0 || !runtime.isCurrent()) return
   const remote = findPrimaryRemote(remotes, null)
-  const fetchThem = () => {
-    if (remote && runtime.isCurrent())
-      void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })
+  const from = remote && { remote: remote.name, endpoint: remote.fetch }
+  const fetch = from ? () => runTransfer(directory, { operation: 'hydrate', from }) : undefined
+  offers.set(directory, { paths: missing.flatMap(({ path }) => path ?? []), fetch })
+
+  const offered = [...offers.values()]
+  const fetchers = offered.flatMap((offer) => offer.fetch ?? [])
+  const fetchThem = async () => {
+    offers.clear()
+    // One by one, as each may have a question.
+    for (const fetchNext of fetchers) if (runtime.isCurrent()) await fetchNext()
   }
-  toast.info(translateNow('session.newWorktree.toast.emptySubmodules'), {
-    description: formatList(missing.flatMap(({ path }) => path ?? [])),
+  const text = byCount(offered.length, 'emptySubmodules', 'emptySubmodulesOfSeveral')
+  toast.info(translateNow(`session.newWorktree.toast.${text}`, { count: offered.length }), {
+    id: 'missing-parts',
+    description: formatList([...new Set(offered.flatMap(({ paths }) => paths))]),
     duration: 20_000,
-    action: remote ? { label: translateNow('session.newWorktree.toast.fetchSubmodules'), onClick: fetchThem } : undefined,
+    action:
+      fetchers.length > 0
+        ? { label: translateNow('session.newWorktree.toast.fetchSubmodules'), onClick: () => void fetchThem() }
+        : undefined,
+    onDismiss: () => offers.clear(),
   })
 }

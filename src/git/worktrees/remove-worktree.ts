@@ -2,9 +2,12 @@ import { forgetDirectoryConfig } from '../../config/config-store'
 import type { GitStatus, IgnoredFiles } from '../../contract/git'
 import { storedFileDrafts } from '../../kit/files/draft-records'
 import { dropFileDraftsWithin, listUnsavedFiles } from '../../kit/files/file-drafts'
-import { normalizePath } from '../../lib/paths'
+import { isPathWithin, normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { removeProject, setActiveProject } from '../../sessions/projects/open-projects'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { forgetWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
 import { invalidateWorktreeDiscovery } from '../../sessions/worktrees/worktree-discovery'
@@ -82,24 +85,26 @@ type WorktreeRemoval = {
   deleteOwnBranch?: boolean
   /** Nobody was asked: it stays while a session works there. */
   onlyIfIdle?: true
+  /** The ids of those that the server archives with it, should this window no longer do so. */
+  sessions?: string[]
   /** What the user was told of, or null when nothing could be read. Missing for a worktree that was only just made. */
   state?: string | null
 }
 
 /**
- * With all its uncommitted changes: callers ask first. Its sessions stay. A failure leaves everything as it was. Answers "gone" when
+ * With all its uncommitted changes: callers ask first. A failure leaves everything as it was. Answers "gone" when
  * another window, or git itself, has been faster, and "leftFiles" when some of its files could not be deleted.
  */
 export async function removeWorktree(
   project: { path: string },
   worktree: { path: string },
-  { deleteLocalBranch = false, deleteOwnBranch, onlyIfIdle, state }: WorktreeRemoval = {},
+  { deleteLocalBranch = false, deleteOwnBranch, onlyIfIdle, sessions, state }: WorktreeRemoval = {},
 ): Promise<'removed' | 'gone' | 'leftFiles'> {
   const runtime = captureRuntime()
   const path = normalizePath(worktree.path)
   markWorktreeRemoving(path)
   try {
-    const request = { directory: path, deleteLocalBranch, deleteOwnBranch, onlyIfIdle, state }
+    const request = { directory: path, deleteLocalBranch, deleteOwnBranch, onlyIfIdle, sessions, state }
     let tries = 0
     const end = await outlastOutage(async () => {
       tries += 1
@@ -127,6 +132,14 @@ export async function removeWorktree(
 function withdraw(path: string): void {
   const isOther = (worktree: { path: string }) => normalizePath(worktree.path) !== path
   const { availableWorktreesByProject, worktreeMetadata, setAvailableWorktrees } = useSessionUiStore.getState()
+  // One of its folders may have been opened by itself, such as that of a submodule. It would lead nowhere, and whoever is there goes
+  // on in the project around it.
+  const { projects, activeProjectId } = useProjectsStore.getState()
+  const lost = projects.filter((project) => isPathWithin(project.path, path))
+  const others = projects.filter((project) => !lost.includes(project))
+  const around = findProjectForDirectory(others, availableWorktreesByProject, path)?.project
+  if (around && lost.some(({ id }) => id === activeProjectId)) setActiveProject(around.id)
+  for (const { id } of lost) removeProject(id)
   useSessionUiStore.setState({ worktreeMetadata: new Map([...worktreeMetadata].filter(([, metadata]) => isOther(metadata))) })
   const lists = [...availableWorktreesByProject].map(([key, list]) => [key, list.every(isOther) ? list : list.filter(isOther)] as const)
   setAvailableWorktrees(new Map(lists))

@@ -32,6 +32,8 @@ export async function askToAllow(directory: string): Promise<boolean> {
   try {
     const withheld = await getWithheldParts(directory)
     if (!withheld || !runtime.isCurrent()) return !withheld
+    // On a phone it would cover the question.
+    toast.dismiss(noticeOf(directory))
     const isAllowed = await ask(withheld, withheld.of === 'checkout' ? translateNow('session.newWorktree.trust.skip') : undefined)
     if (!isAllowed || !runtime.isCurrent()) return false
     await allowWithheldParts(directory, withheld)

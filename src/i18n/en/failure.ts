@@ -60,6 +60,7 @@ export const failure = {
   'failure.identity-unusable': 'This identity has no key or account that can be used. Choose one for it in the settings.',
   'failure.AUTHENTICATION_REQUIRED': 'The sign-in there is missing or has expired. Sign in again in the settings.',
   'failure.ACCOUNT_UNAVAILABLE': 'Nobody is signed in with this account any more.',
+  'failure.ACCOUNT_SWITCHED': 'The command-line tool of {host} works for {user} by now, not for {former}. Try again to go on as {user}.',
   'failure.INVALID_TOKEN': 'This token is not accepted.',
   'failure.BINDING_CHANGED': 'Somebody has changed this meanwhile. Look at it again.',
 

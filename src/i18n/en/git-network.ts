@@ -35,6 +35,7 @@ export const gitNetwork = {
   'gitView.publish.syncTitle': 'Sync “{branch}”',
   'gitView.publish.pushTitle': 'Push “{branch}”',
   'gitView.publish.description': 'Choose the branches of the remote. They are remembered until you close the window.',
+  'gitView.publish.descriptionOfNew': 'Choose where the branch goes. From then on it follows that place.',
   'gitView.publish.fetchSource': 'Get commits from',
   'gitView.publish.pushDestination': 'Send commits to',
   'gitView.publish.remote': 'Remote',
@@ -100,6 +101,8 @@ export const gitNetwork = {
   'gitView.transfer.replaceConfirm': 'Replace',
   'gitView.transfer.advice.AUTHENTICATION_REQUIRED':
     'The server doesn’t know you, or not well enough. Choose another identity at the top of this panel, connect your account anew in the settings, or sign in once with git in a terminal of this machine.',
+  'gitView.transfer.advice.needsFork':
+    'Your account may not write there. Choose another identity at the top of this panel, or fork the repository on its website and add your fork in a terminal: git remote add fork <address>',
   'gitView.transfer.advice.UNKNOWN_HOST': 'This machine has never talked to that server. Compare its key before you go on.',
   'gitView.transfer.advice.CHANGED_HOST':
     'The server shows another key than before. It may have been set up anew, or somebody stands in between: ask whoever runs it before you remove the old key.',

@@ -5,6 +5,7 @@ export const session = {
   'session.newWorktree.toast.fetchSourceAccess': 'The remote refused access, so the worktree begins at the last known state',
   'session.newWorktree.toast.fetchSourceFailed': 'The remote could not be reached, so the worktree begins at the last known state',
   'session.newWorktree.toast.emptySubmodules': 'The folders of submodules are still empty in this worktree',
+  'session.newWorktree.toast.emptySubmodulesOfSeveral': 'The folders of submodules are still empty in {count} new worktrees',
   'session.newWorktree.toast.fetchSubmodules': 'Get them',
   'session.newWorktree.toast.branchBackup': 'Your own branch {branch} is now called {backup}',
 

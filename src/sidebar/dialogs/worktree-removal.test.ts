@@ -103,9 +103,18 @@ test('one with nothing to lose goes at once, and only once', async () => {
   await Promise.all([1, 2].map(() => requestWorktreeRemoval(worktree, { skipIfSafe: true })))
   expect(question()).toBeNull()
   expect(git.removeGitWorktree.mock.calls).toEqual([
-    ['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, onlyIfIdle: true, state: 'now' }],
+    ['/harbor', { directory: '/trees/retry', deleteLocalBranch: true, onlyIfIdle: true, state: 'now', sessions: ['one', 'helper'] }],
   ])
   expect(sessions.archiveSessions.mock.calls[0]?.[0]).toEqual(['one', 'helper'])
+})
+
+test('the window also leaves what the server has archived with it, and nothing that was moved elsewhere', async () => {
+  git.removeGitWorktree.mockImplementation(async () => {
+    knowSessions(sessionRecord('one', { archived: 2 }), sessionRecord('helper'))
+    return { success: true }
+  })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
+  expect(sessions.archiveSessions.mock.calls.map(([ids]) => ids)).toEqual([['one']])
 })
 
 test('one of a bare repository is removed by way of its project', async () => {
@@ -116,6 +125,28 @@ test('one of a bare repository is removed by way of its project', async () => {
   await requestWorktreeRemoval(ofBare, { skipIfSafe: true })
   expect(git.removeGitWorktree.mock.calls.map(([directory]) => directory)).toEqual(['/trees/main'])
   useProjectsStore.setState({ projects: [] })
+  useSessionUiStore.setState(known)
+})
+
+test('what was opened as a project in it is closed, and whoever was about to write there goes on in the project around it', async () => {
+  const known = useSessionUiStore.getState()
+  const projects = ['/dock', '/harbor', '/trees/retry/lib', '/trees/retry-2'].map((path) => ({ id: path, path }))
+  useProjectsStore.setState({ projects: projects as ProjectRecord[], activeProjectId: '/trees/retry/lib', hasServerSnapshot: true })
+  useSessionUiStore.setState({
+    availableWorktreesByProject: new Map([['/harbor', [worktree as WorktreeRecord]]]),
+    newSessionDraft: {
+      ...known.newSessionDraft,
+      open: true,
+      target: 'project',
+      selectedProjectId: '/trees/retry/lib',
+      directoryOverride: '/trees/retry/lib',
+    },
+  })
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
+  expect(useProjectsStore.getState().projects.map(({ path }) => path)).toEqual(['/dock', '/harbor', '/trees/retry-2'])
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ selectedProjectId: '/harbor', directoryOverride: '/harbor' })
+  expect(useProjectsStore.getState().activeProjectId).toBe('/harbor')
+  useProjectsStore.setState({ projects: [], activeProjectId: null, hasServerSnapshot: false })
   useSessionUiStore.setState(known)
 })
 

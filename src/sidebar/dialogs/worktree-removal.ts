@@ -8,7 +8,8 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
-import { listSessionsIn } from '../../sessions/lists/session-queries'
+import { isArchived } from '../../sessions/lists/session-lists'
+import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -116,11 +117,12 @@ export async function removeWorktreeInBackground(
     runtime.assertCurrent()
     if (pickDirectory) await leavePickFolder(pickDirectory, projectPath)
     hasBegun = true
-    const end = await removeWorktree({ path: projectPath }, worktree, options)
+    const end = await removeWorktree({ path: projectPath }, worktree, { ...options, sessions: sessions.map((session) => session.id) })
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
-    // Some may have been moved elsewhere since the user was asked.
-    const left = new Set(listSessionsIn(worktree.path).map(({ id }) => id))
+    // Some may have been moved elsewhere since the user was asked. What the server has archived by now this window has yet to leave.
+    const archived = listKnownSessions().filter(isArchived)
+    const left = new Set([...listSessionsIn(worktree.path), ...archived].map(({ id }) => id))
     const archive = await archiveSessions(
       sessions.flatMap(({ id }) => (left.has(id) ? id : [])),
       { expectedRuntimeKey: runtime.runtimeKey },

@@ -1,7 +1,6 @@
 import { pullChecksSchema, pullDiffSchema, trackerDetailSchema } from '../../contract/trackers'
-import { findAccountInUse } from '../../accounts/accounts-store'
+import { findAccountInUse, hasLostAccount } from '../../accounts/accounts-store'
 import { peekAccountOf } from '../../accounts/repository-bindings'
-import { ServerCallError } from '../../runtime/call-server'
 import type { HostedItem, LinkedItem } from '../../sync/comment-draft-storage'
 import { readFromHost } from '../data/references'
 import { readLinearIssue } from '../linear/linear-issues'
@@ -29,7 +28,7 @@ async function readHostedItem(item: HostedItem): Promise<string> {
   try {
     return await readAs(item)
   } catch (error) {
-    if (!(error instanceof ServerCallError) || error.code !== 'ACCOUNT_UNAVAILABLE') throw error
+    if (!hasLostAccount(error)) throw error
     const { context } = item
     const accountId = peekAccountOf(context) ?? (await findAccountInUse(context))
     if (accountId === null || accountId === context.accountId) throw error

@@ -59,7 +59,14 @@ export function BoardPage() {
     </>
   )
   return (
-    <FullPage title={t('sourceBoard.title')} backLabel={t('sourceBoard.leave')} actions={!isMobile && choices} isWide onLeave={leave}>
+    <FullPage
+      title={t('sourceBoard.title')}
+      backLabel={t('sourceBoard.leave')}
+      actions={!isMobile && choices}
+      isFocused
+      isWide
+      onLeave={leave}
+    >
       {isMobile && ((hasLinear && hasHost) || (shown === 'repository' && projects.length > 1)) && (
         <div className="flex flex-wrap gap-2 px-4 pb-2">{choices}</div>
       )}

@@ -1,4 +1,4 @@
-import { peekBinding } from '../../accounts/repository-bindings'
+import { peekBinding, reloadBinding } from '../../accounts/repository-bindings'
 import { instanceKey, type HostRepository, type SourceControlContext } from '../../contract/source-control'
 import { itemStatesSchema, type ItemStatesRequest } from '../../contract/trackers'
 import { isTransferring, loadRemotes } from '../../git/network/run-transfer'
@@ -41,6 +41,8 @@ export type PullPlace = Pick<NewPull, 'remote' | 'head' | 'context'>
 export async function choosePullPlace(directory: string, target: SourceControlContext): Promise<PullPlace | null> {
   const chosen = (await askForTargets(directory, { action: 'push' }))?.to
   if (!chosen) return null
+  // The remote may be new.
+  await reloadBinding(normalizePath(directory))
   const hosted = peekBinding(directory)?.hosted.find(({ remote }) => remote === chosen.remote)
   const context = hosted && contextOf(hosted)
   if (context && instanceKey(context) === instanceKey(target)) return { remote: chosen.remote, head: chosen.branch, context }

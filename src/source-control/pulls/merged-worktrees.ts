@@ -103,13 +103,15 @@ async function clean(candidate: Candidate): Promise<void> {
     toldAsFailed.add(keyOf(candidate))
     toast.failure(translateNow(`sessions.mergedCleanup.toast.${title}`, names), error)
   }
+  const listSessions = () => listSessionsIn(path).map(({ id }) => id)
+  const sessions = listSessions()
   if (goes) {
     try {
       // Another branch may have been checked out there, which is meant to stay.
       const ownBranch = (await readWorktreeBootstrap(path))?.ownBranch
       runtime.assertCurrent()
       const branches = { deleteLocalBranch: status.branch === ownBranch, deleteOwnBranch: true }
-      const end = await removeWorktree(project, worktree, { ...branches, onlyIfIdle: true, state: status.state })
+      const end = await removeWorktree(project, worktree, { ...branches, onlyIfIdle: true, sessions, state: status.state })
       // The window that has been faster does the rest.
       if (end === 'gone') return
     } catch (error) {
@@ -119,13 +121,13 @@ async function clean(candidate: Candidate): Promise<void> {
     }
   }
   // Only now: had the removal failed, they would have left the list for nothing. Some may have been moved elsewhere by now.
-  const sessions = listSessionsIn(path).map(({ id }) => id)
-  const { archivedIds, failedIds } = sessions.length > 0 ? await archiveSessions(sessions) : { archivedIds: [], failedIds: [] }
+  const left = listSessions()
+  const { archivedIds, failedIds } = left.length > 0 ? await archiveSessions(left) : { archivedIds: [], failedIds: [] }
   if (!runtime.isCurrent()) return
   if (failedIds.length > 0) return tellFailure('archiveFailedTitle')
   noteHandled(keyOf(candidate))
   if (goes) {
-    const description = archivedIds.length > 0 ? translateNow('sessions.mergedCleanup.toast.removedDescription') : undefined
+    const description = sessions.length > 0 ? translateNow('sessions.mergedCleanup.toast.removedDescription') : undefined
     toast.success(translateNow('sessions.mergedCleanup.toast.removedTitle', names), { description })
   } else if (archivedIds.length > 0) {
     toast.info(translateNow('sessions.mergedCleanup.toast.archivedTitle', names), {

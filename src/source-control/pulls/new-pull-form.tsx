@@ -23,6 +23,7 @@ import { toast } from '../../ui/toast'
 import { showAllPulls } from '../board/show-all-pulls'
 import { placeOfItem } from '../data/host-place'
 import { useRepositoryFacts } from '../data/references'
+import { listBaseRefs } from './base-refs'
 import { choosePullPlace, createPull } from './create-pull'
 import { changePullTexts, usePullTexts, type PullTexts } from './pull-texts'
 import type { BranchPlaceOnHost } from './use-branch-place'
@@ -73,12 +74,17 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const { read: binding } = useRepositoryBinding(directory)
   const canGoElsewhere = needsPush && status.pushPlace && binding && binding.remotes.filter(({ mode }) => mode !== 'anonymous').length > 1
   const isSame = !isForUpstream && base === head
-  const own = useOwnCommits(directory, status, remote, isForUpstream || isSame ? '' : base)
-  const isEmpty = own?.length === 0
+  const hasBase = base !== '' && !isSame
+  const range = { directory, branch: status.current, remote, head, target: placeOfItem(context, target), base }
+  const own = useOwnCommits(directory, status, hasBase ? listBaseRefs(range) : [])
+  // What the fork has already may still be new to its original.
+  const isEmpty = !isForUpstream && own?.length === 0
   // A single commit has said it already.
   const only = own?.length === 1 ? own[0] : undefined
   const title = texts.title ?? only?.message ?? ''
   const body = texts.body ?? only?.body.trim() ?? ''
+  // Whoever is quick would be asked for a title that is about to come.
+  const isTitleAwaited = own === undefined && texts.title === undefined
   const targetName = `${target.owner}/${target.repo}`
 
   const create = async () => {
@@ -108,14 +114,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     setWriting(true)
     try {
       const { writePullText } = await import('./write-pull-text')
-      const written = await writePullText({
-        directory,
-        head,
-        base,
-        remote,
-        target: placeOfItem(context, target),
-        isMergeRequest: context.provider === 'gitlab',
-      })
+      const written = await writePullText({ ...range, isMergeRequest: context.provider === 'gitlab' })
       // What the user has written meanwhile stays.
       const now = usePullTexts.getState().texts[key] ?? {}
       change({ title: now.title?.trim() ? now.title : written.title, body: now.body?.trim() ? now.body : written.body })
@@ -202,7 +201,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
         <Button
           type="submit"
           variant={changedFiles > 0 ? 'outline' : 'default'}
-          disabled={!base || isSame || isEmpty}
+          disabled={!base || isSame || isEmpty || isTitleAwaited}
           aria-disabled={isCreating}
         >
           {isCreating && <Spinner className="size-3.5" />}
@@ -218,24 +217,28 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   )
 }
 
-/** The newest two commits that the branch has over `base`. Without any its host would refuse it. Null as long as nobody knows. */
-function useOwnCommits(directory: string, status: GitStatus, remote: string, base: string): GitLog['all'] | null {
-  const [known, setKnown] = useState<{ base: string; commits: GitLog['all'] } | null>(null)
+/**
+ * The newest two commits that the branch has over its base, as far as that is known here. Without any its host would refuse it. Null:
+ * nobody can tell. Undefined: they are still being read.
+ */
+function useOwnCommits(directory: string, status: GitStatus, baseRefs: readonly string[]): GitLog['all'] | null | undefined {
+  const base = baseRefs.join(' ')
+  const [known, setKnown] = useState<{ base: string; commits: GitLog['all'] | null } | null>(null)
   useEffect(() => {
     let isNewest = true
     const look = async () => {
-      const { start } = await getRangeFiles(directory, [`refs/remotes/${remote}/${base}`, `refs/heads/${base}`])
-      return { base, commits: (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 2 })).all }
+      const { start } = await getRangeFiles(directory, base.split(' '))
+      return (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 2 })).all
     }
     if (base)
       void look()
         .catch(() => null)
-        .then((found) => isNewest && setKnown(found))
+        .then((commits) => isNewest && setKnown({ base, commits }))
     return () => {
       isNewest = false
     }
-  }, [directory, status, remote, base])
-  return base !== '' && known?.base === base ? known.commits : null
+  }, [directory, status, base])
+  return base !== '' && known?.base === base ? known.commits : undefined
 }
 
 function Field({ id, label, problem, children }: { id?: string; label: string; problem: string | null; children: ReactNode }) {

@@ -1,6 +1,5 @@
 import { askSmallModel } from '../../config/models/ask-small-model'
 import { renderMagicPrompt } from '../../config/magic-prompts'
-import { peekBinding } from '../../accounts/repository-bindings'
 import type { LinkedWork } from '../../contract/sessions'
 import { instanceKey, type SourceControlContext } from '../../contract/source-control'
 import { getGitLog } from '../../git/api/branches-api'
@@ -16,6 +15,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSameRepository } from '../data/host-place'
+import { listBaseRefs } from './base-refs'
 
 const mostCommits = 50
 const mostFiles = 100
@@ -24,6 +24,8 @@ const longestTemplate = 8_000
 
 type NewPullFacts = {
   directory: string
+  /** Its name here, and at the host. */
+  branch: string
   head: string
   base: string
   remote: string
@@ -35,6 +37,7 @@ type NewPullFacts = {
 /** Has the small model write title and description from the commits of the branch. */
 export async function writePullText({
   directory,
+  branch,
   head,
   base,
   remote,
@@ -44,7 +47,7 @@ export async function writePullText({
   const runtime = captureRuntime()
   const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const closing = listClosingLines(Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}), target)
-  const { start, files } = await getRangeFiles(directory, listBaseRefs(directory, remote, target, base), 'HEAD')
+  const { start, files } = await getRangeFiles(directory, listBaseRefs({ directory, branch, remote, head, target, base }), 'HEAD')
   const [{ all }, template] = await Promise.all([
     getGitLog(directory, { from: start, to: 'HEAD', maxCount: mostCommits }),
     readTemplate(directory, isMergeRequest),
@@ -92,13 +95,6 @@ export function listClosingLines(works: readonly LinkedWork[], target: SourceCon
     return `${isSameRepository(item, target) ? '' : `${item.owner}/${item.repo}`}#${item.number}`
   })
   return names.map((name) => `${names.length === 1 ? 'Closes' : 'Refs'} ${name}`)
-}
-
-/** The branch that it goes into as it is there, which the one here may be far behind. */
-export function listBaseRefs(directory: string, remote: string, target: SourceControlContext, base: string): string[] {
-  const hosted = peekBinding(directory)?.hosted ?? []
-  const goal = hosted.find((one) => instanceKey(one) === instanceKey(target) && isSameRepository(one, target))?.remote
-  return [...new Set([goal ?? remote, remote])].map((name) => `refs/remotes/${name}/${base}`).concat(`refs/heads/${base}`)
 }
 
 type Template = { path: string; text: string }

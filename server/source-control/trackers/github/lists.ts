@@ -10,16 +10,22 @@ import { isSame, issueFields, place, pullFields, referenceForm } from './referen
 export async function readReferences(client: HostClient, repository: HostRepository, query: ReferenceQuery): Promise<ReferencePage> {
   const number = readNumber(query.query, query.kind)
   const named = number ? null : findAddressed(query.query)
+  let ofOtherKind: RepositoryReference[] = []
   if (number || named) {
     const found = number ? await readNumbered(client, repository, number) : [await readReference(client, repository, named!)]
-    const items = found.filter((item) => item?.kind === query.kind) as RepositoryReference[]
+    const there = found.filter((item) => item !== null && item !== undefined)
+    const items = there.filter(({ kind }) => kind === query.kind)
+    if (items.length > 0) return { items, cursor: null }
+    // Issues and pull requests share their numbers, and few people know which of them a link leads to.
+    ofOtherKind = there
     // Numbers are words to search for as well.
-    if (items.length > 0 || !/^\d+$/.test(query.query.trim())) return { items, cursor: null }
+    if (!/^\d+$/.test(query.query.trim())) return { items: ofOtherKind, cursor: null }
   }
   // The search learns of changes only after a while, but knows more filters.
   const isPlain =
     !query.query.trim() && query.people === 'any' && !(query.kind === 'issue' && ['completed', 'not_planned'].includes(query.state))
-  return isPlain ? listNewest(client, repository, query) : search(client, repository, query)
+  const page = await (isPlain ? listNewest(client, repository, query) : search(client, repository, query))
+  return page.items.length === 0 && !query.cursor ? { ...page, items: ofOtherKind } : page
 }
 
 /** A text that is nothing but the address of one item. */

@@ -17,11 +17,14 @@ export async function readReferences(client: HostClient, repository: HostReposit
   // A remote may still have the name that the project had before, by which GitLab changes nothing.
   const own = repositoryAt(path_with_namespace)
   const upstream = parent ? repositoryAt(parent.path_with_namespace) : null
-  const number = readNumber(query.query, query.kind)
-  const addressed = number ? null : findAddressed(client, query)
-  const named = number ? [own, ...(upstream ? [upstream] : [])].map((side) => ({ ...side, number })) : addressed ? [addressed] : []
+  // Only merge requests are written with "!", whichever list is open.
+  const kind = query.query.trim().startsWith('!') ? 'pull' : query.kind
+  const number = readNumber(query.query, kind)
+  const addressed = number ? null : findAddressed(client, query.query)
+  const sides = upstream ? [own, upstream] : [own]
+  const named = number ? sides.map((side) => ({ ...side, kind, number })) : addressed ? [addressed] : []
   if (named.length > 0) {
-    const found = await Promise.all(named.map((item) => orNull(readReference(client, own, { ...item, kind: query.kind }))))
+    const found = await Promise.all(named.map((item) => orNull(readReference(client, own, item))))
     const items = found.filter((item) => item !== null)
     if (items.length > 0 || !/^\d+$/.test(query.query.trim())) return { items, cursor: null }
   }
@@ -43,12 +46,12 @@ function orNull<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
   })
 }
 
-/** A text that is nothing but the address of one item. */
-function findAddressed(client: HostClient, { query, kind }: ReferenceQuery): (HostRepository & { number: number }) | null {
-  const url = parseUrl(query.trim())
-  const pattern = kind === 'issue' ? /^\/(.+)\/-\/(?:issues|work_items)\/(\d+)/ : /^\/(.+)\/-\/merge_requests\/(\d+)/
-  const [, path, digits] = pattern.exec(url?.pathname ?? '') ?? []
-  return url?.origin === client.account.instance && path?.includes('/') ? { ...repositoryAt(path), number: Number(digits) } : null
+/** A text that is nothing but the address of one item, in whichever list it stands. */
+function findAddressed(client: HostClient, text: string): (HostRepository & { kind: ItemKind; number: number }) | null {
+  const url = parseUrl(text.trim())
+  const [, path, section, digits] = /^\/(.+)\/-\/(issues|work_items|merge_requests)\/(\d+)/.exec(url?.pathname ?? '') ?? []
+  if (url?.origin !== client.account.instance || !path?.includes('/')) return null
+  return { ...repositoryAt(path), kind: section === 'merge_requests' ? 'pull' : 'issue', number: Number(digits) }
 }
 
 /** Rejects with "NOT_FOUND". */
