@@ -1,7 +1,8 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { openSettings } from './panels-and-settings'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
 
 const fileOf = ({ project }: Workspace, path: string) => join(project, '.opencode', path)
 const read = (workspace: Workspace, path: string) => readFile(fileOf(workspace, path), 'utf8')
@@ -94,7 +95,9 @@ test('a configuration file that OpenCode passes over is named until it is mended
 })
 
 test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace }) => {
-  const { agent, project } = workspace
+  const { agent, project, home } = workspace
+  const projects = [project, await createRepository(join(home, 'lighthouse'))].map((path) => ({ id: projectIdForPath(path), path }))
+  await workspace.saveSettings({ projects })
   await openWindow(page)
   const settings = await openSettings(page, 'Commands')
   const name = settings.getByRole('textbox', { name: 'Name', exact: true })
@@ -104,11 +107,15 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await name.fill('/ship it')
   await settings.getByRole('button', { name: 'Only harbor' }).click()
   await settings.getByRole('textbox', { name: 'Prompt' }).fill('Ship $ARGUMENTS')
-  // Looking elsewhere loses nothing.
+  // Looking elsewhere loses nothing, nor does the command go there.
+  const shown = settings.getByRole('combobox', { name: 'Project' })
+  await shown.click()
+  await page.getByRole('option', { name: 'lighthouse' }).click()
   await settings.getByRole('button', { name: /^\/review/ }).click()
   await settings.getByRole('button', { name: /Not created/ }).click()
   await create.click()
   await expect(settings.getByRole('heading', { name: '/ship-it' })).toBeVisible()
+  await expect(shown).toContainText('harbor')
   const commands = await agent.client.command.list({ location: { directory: project } })
   expect(commands.data.map((command) => command.name)).toContain('ship-it')
   expect(await read(workspace, 'commands/ship-it.md')).toContain('Ship $ARGUMENTS')

@@ -36,7 +36,13 @@ test('a server from some documentation is added, and the file reads as if writte
 
   // A look at another one loses nothing, and nothing runs before it is asked for.
   await servers.getByRole('button', { name: /^orders/ }).click()
-  await settings.getByRole('textbox', { name: 'Command' }).fill('orders\n--quiet')
+  const command = settings.getByRole('textbox', { name: 'Command' })
+  await command.fill('"/opt/Order Desk"')
+  await command.blur()
+  await command.focus()
+  await command.blur()
+  await expect(command).toHaveValue('/opt/Order Desk')
+  await command.fill('orders\n--quiet')
   await servers.getByRole('button', { name: /^tide Not created/ }).click()
   expect(await readFile(join(folder, 'opencode.jsonc'), 'utf8')).toBe(written)
   await settings.getByRole('button', { name: 'Create', exact: true }).click()

@@ -135,9 +135,17 @@ test('a message for a provider that was disconnected meanwhile comes back, and g
   await settings.getByRole('button', { name: 'Connect a provider' }).click()
   await settings.getByRole('button', { name: /Lantern/ }).click()
   await settings.getByLabel('API key', { exact: true }).fill('a-good-key')
+  // Whoever leaves while the key is being tried is asked, and no longer than that takes.
+  let endTrial = () => {}
+  const trial = new Promise<void>((resolve) => (endTrial = resolve))
+  await page.route(/small-model\/generate/, (route) => trial.then(() => route.continue()))
   await settings.getByRole('button', { name: 'Connect', exact: true }).click()
-  await expect(settings.getByText('Lantern 2')).toBeVisible()
   await page.keyboard.press('Escape')
+  const question = page.getByRole('dialog', { name: 'Leave without saving?' })
+  await expect(question).toBeVisible()
+  endTrial()
+  await expect(question).toBeHidden()
+  await expect(settings).toBeHidden()
   await chat.card.getByRole('button', { name: /Instant/ }).click()
   await page.getByRole('option', { name: /Lantern 2/ }).click()
   await chat.field.fill('Light the lantern')

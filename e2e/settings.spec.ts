@@ -104,6 +104,29 @@ test('from opening to a changed setting no pointer is needed', async ({ page, wo
   await expect.poll(read).toMatchObject({ groupTurnActivity: false })
 })
 
+test('finished work folds exactly while its switch is on, whatever had kept it open', async ({ page, workspace }) => {
+  const { agent, saveSettings } = workspace
+  await saveSettings({ activityRenderMode: 'summary' })
+  const session = await agent.createSession()
+  await agent.show(session, 'search')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const step = page.getByRole('button', { name: /^Write File/ }).first()
+  const activity = page.getByRole('button', { name: /^Activity/, expanded: false })
+  await expect(step).toBeVisible()
+  await expect(activity).toBeHidden()
+
+  await page.keyboard.press('ControlOrMeta+,')
+  await settingsOf(page).getByRole('button', { name: 'Chat', exact: true }).click()
+  const folding = settingsOf(page).getByRole('switch', { name: 'Fold finished work into one line' })
+  await expect(folding).not.toBeChecked()
+  await folding.click()
+  await expect(folding).toBeChecked()
+  await page.keyboard.press('Escape')
+  await expect(activity).toBeVisible()
+  await expect(step).toBeHidden()
+})
+
 test('readback takes only a model that the server can ask, or none', async ({ page }) => {
   const small = '**/api/small-model*'
   await page.route(small, (route) => route.fulfill({ json: { available: false, authenticatedProviders: [] } }))
@@ -227,4 +250,22 @@ test('closed settings leave nothing behind that Back would lead into', async ({ 
   await page.goto(`/?session=${session}&settings=chat`)
   await expect(settingsOf(page).getByRole('heading', { level: 1, name: 'Chat' })).toBeVisible()
   await expect(page.getByRole('tab', { name: 'Before', includeHidden: true })).toBeAttached()
+})
+
+test('settings that open at a page low in their list show it there, below the field that has the focus', async ({ page }) => {
+  await page.goto('/?settings=plugins')
+  const field = settingsOf(page).getByRole('combobox', { name: 'Search settings' })
+  await expect(field).toBeFocused()
+  await expect(field).toBeInViewport({ ratio: 1 })
+  await expect(settingsOf(page).getByRole('button', { name: 'Plugins', exact: true })).toBeInViewport({ ratio: 1 })
+
+  // On a phone the list has the window to itself, and goes under the field.
+  await page.setViewportSize({ width: 390, height: 600 })
+  await page.goto('/?settings=home')
+  await settingsOf(page).getByRole('button', { name: 'Skills catalog' }).scrollIntoViewIfNeeded()
+  const isClear = (input: Element) => {
+    const { top, left } = input.getBoundingClientRect()
+    return [2, 6, 10].every((above) => !document.elementFromPoint(left + 20, top - above)?.closest('nav'))
+  }
+  expect(await field.evaluate(isClear)).toBe(true)
 })

@@ -88,3 +88,36 @@ test('skills come from a repository: looked at, installed, kept or replaced, and
   await expect(settings.getByRole('button', { name: 'Install letters' })).toBeVisible()
   expect(await read(letters)).toBeNull()
 })
+
+test('a skill goes to no other project when the chosen one is closed meanwhile', async ({ page, workspace }) => {
+  const { home, project, saveSettings } = workspace
+  const others = [await createRepository(join(home, 'lighthouse')), await createRepository(join(home, 'quay'))]
+  const [harbor, lighthouse, quay] = [project, ...others].map((path) => ({ id: projectIdForPath(path), path }))
+  await saveSettings({ projects: [harbor, lighthouse, quay], activeProjectId: harbor!.id })
+  await page.goto('/?settings=skills.catalog')
+  await dialogOf(page, 'Settings').getByRole('button', { name: 'Add a catalog' }).click()
+  await dialogOf(page, 'Add a catalog').getByLabel('Repository').fill(join(home, 'skills'))
+  await page.keyboard.press('Enter')
+  await expect(dialogOf(page, 'Add a catalog').getByText(/2 skills found/)).toBeVisible()
+  await dialogOf(page, 'Add a catalog').getByLabel('Name').fill('Ours')
+  await page.keyboard.press('Enter')
+  await dialogOf(page, 'Settings').getByRole('button', { name: 'Install lint' }).click()
+  const installing = dialogOf(page, 'Install lint')
+  await installing.getByRole('combobox', { name: 'Install for' }).click()
+  await page.getByRole('option', { name: /^One project In its folder/ }).click()
+  const chosen = installing.getByRole('combobox', { name: 'Project' })
+  await chosen.click()
+  await page.getByRole('option', { name: 'lighthouse' }).click()
+  await expect(chosen).toHaveText('lighthouse')
+
+  await saveSettings({ projects: [harbor, quay] })
+  await expect(chosen).not.toHaveText('lighthouse')
+  const install = installing.getByRole('button', { name: 'Install', exact: true })
+  await expect(install).toBeDisabled()
+  // A letter chooses without opening the list.
+  await chosen.press('q')
+  await expect(chosen).toHaveText('quay')
+  await install.click()
+  await expect(page.getByText('lint installed in quay')).toBeVisible()
+  expect(await read(join(project, '.opencode/skills/lint/SKILL.md'))).toBeNull()
+})

@@ -3,6 +3,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, statSync, symlinkSync } 
 import { open, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { parseDefinition } from './editing/definition-text'
 import { openTestRoom, type TestRoom } from './test-room'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -298,14 +299,17 @@ describe('single catalogues', () => {
       ['project', 'here'],
       ['other', 'there'],
     ]) {
-      room.put(`${project}/.opencode/agents/baker.md`, `---\nown: ${word}\n---\n`)
+      const request = `{ headers: { token: ${word} }, body: { temperature: 1, seed: 2 } }`
+      room.put(`${project}/.opencode/agents/baker.md`, `---\nown: ${word}\nrequest: ${request}\n---\n`)
       room.put(`${project}/.opencode/skills/bake/SKILL.md`, '---\nname: bake\n---\n')
       room.put(`${project}/.opencode/skills/bake/recipe`, word!)
     }
     const copy = (name: string) => ({ scope: 'project', copyOf: { name, directory: other } })
-    await room.call('POST', '/api/config/agents/copy', { mode: 'all', ...copy('baker') })
+    // The window keeps nothing that may be secret, and sends only what its form shows.
+    await room.call('POST', '/api/config/agents/copy', { mode: 'all', request: { body: { temperature: 0.5 } }, ...copy('baker') })
     await room.call('POST', '/api/config/skills/copy', { description: 'Bakes', ...copy('bake') })
-    expect(room.read('project/.opencode/agents/copy.md')).toContain('own: there')
+    const copied = parseDefinition('', room.read('project/.opencode/agents/copy.md')).fields
+    expect(copied).toEqual({ own: 'there', mode: 'all', request: { headers: { token: 'there' }, body: { temperature: 0.5, seed: 2 } } })
     expect(room.read('project/.opencode/skills/copy/recipe')).toBe('there')
   })
 

@@ -20,7 +20,7 @@ let isLocked = false
 
 /** Null: it was saved or discarded. */
 export function keepForm(id: string, values: object | null): void {
-  if (!values) return own.has(id) ? forgetForm(id) : undefined
+  if (!values) return void (own.has(id) && forgetForm(id))
   if (!isLocked)
     void locks()
       ?.request(lockOf(page), () => new Promise(() => {}))
@@ -30,10 +30,12 @@ export function keepForm(id: string, values: object | null): void {
   writeText(prefix + id, JSON.stringify({ page, values } satisfies LeftForm))
 }
 
-/** Also what an earlier page has left. */
-export function forgetForm(id: string): void {
+/** Also what an earlier page has left. Answers whether there was anything. */
+export function forgetForm(id: string): boolean {
   own.delete(id)
-  if (readJson(prefix + id) !== undefined) removeText(prefix + id)
+  const isThere = readJson(prefix + id) !== undefined
+  if (isThere) removeText(prefix + id)
+  return isThere
 }
 
 /** What was typed into the form in a page that is gone. Null: nothing. */

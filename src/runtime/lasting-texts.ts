@@ -19,12 +19,17 @@ const longestFlush = 24 * 60 * 60_000
 type Copy = { id: string; text: string | null; count: number; copiedAt?: number }
 
 const prefixes: string[] = []
+const urgentPrefixes: string[] = []
 const changed = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Names a key of local storage, or the beginning of several, under which users find again what they wrote, also after a crash. */
-export function lastingKey(key: string): string {
+/**
+ * Names a key of local storage, or the beginning of several, under which users find again what they wrote, also after a crash.
+ * `isUrgent`: an old state would do harm, so each change is copied at once.
+ */
+export function lastingKey(key: string, { isUrgent = false } = {}): string {
   prefixes.push(key)
+  if (isUrgent) urgentPrefixes.push(key)
   return key
 }
 
@@ -34,11 +39,13 @@ onTextWritten((key) => {
   if (!prefixes.some((prefix) => key.startsWith(prefix))) return
   writeText(countKey, String(readCount() + 1))
   changed.add(key)
-  timer ??= setTimeout(copyChanged, longestDelay)
+  if (urgentPrefixes.some((prefix) => key.startsWith(prefix))) copyChanged()
+  else timer ??= setTimeout(copyChanged, longestDelay)
 })
 
 /** Reads what is there by now: another window may have written the same key since. */
 function copyChanged(): void {
+  clearTimeout(timer)
   timer = undefined
   const count = readCount()
   const copies = [...changed].map((key): Copy => ({ id: key, text: readText(key), count, copiedAt: Date.now() }))

@@ -9,16 +9,25 @@ const waitingForms = '[data-settings-view] [data-unsaved="kept"]'
 
 /** Does what takes a page of the settings away. Where text would be lost with it, the user is asked first. Answers whether it was done. */
 export async function leaveForms(leave: () => void): Promise<boolean> {
-  if (document.querySelector(unsavedForms)) {
-    const isConfirmed = await confirmQuestion.ask({
-      title: translateNow('settings.window.unsaved.question'),
-      message: translateNow('settings.window.unsaved.message'),
-      action: translateNow('settings.window.unsaved.close'),
-      destructive: true,
-    })
-    if (!isConfirmed) return false
-  }
+  if (!(await mayLoseText(() => document.querySelector(unsavedForms) !== null))) return false
   if (document.querySelector(waitingForms)) toast.info(translateNow('settings.window.unsaved.kept'))
   leave()
   return true
+}
+
+/** Asks where something is typed and not saved. If that is saved after all while the question is open, there is nothing left to ask. */
+export async function mayLoseText(isUnsaved: () => boolean): Promise<boolean> {
+  if (!isUnsaved()) return true
+  const saved = new AbortController()
+  const observer = new MutationObserver(() => !isUnsaved() && saved.abort())
+  observer.observe(document.body, { subtree: true, childList: true, attributeFilter: ['data-unsaved'] })
+  const question = {
+    title: translateNow('settings.window.unsaved.question'),
+    message: translateNow('settings.window.unsaved.message'),
+    action: translateNow('settings.window.unsaved.close'),
+    destructive: true,
+  }
+  const isConfirmed = await confirmQuestion.ask(question, saved.signal)
+  observer.disconnect()
+  return isConfirmed || saved.signal.aborted
 }

@@ -18,7 +18,9 @@ type FullPageProps = {
   children: ReactNode
 }
 
-const focusAtFirst = (page: HTMLElement | null) => page?.focus()
+const focusAtFirst = (page: HTMLElement | null) => {
+  if (!page?.contains(document.activeElement)) page?.focus()
+}
 
 /** A page in the place of the chat. Escape leaves it. What stands in its column has `px-page`, inside of what scrolls. */
 export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {

@@ -1,4 +1,6 @@
 import { pause } from '../lib/pause'
+import { isTerminalElement } from './terminal-element'
+import { isTyping } from './typing'
 
 // Some reloads come unasked: after an update, or when a window has come to need the other surface. Nothing half typed goes with them.
 
@@ -14,15 +16,18 @@ export function holdReloads(isAnythingTyped: () => boolean): void {
   holders.add(isAnythingTyped)
 }
 
-/** A name in a list, for instance. Messages have a holder of their own, as most of them are kept. */
+/** A name in a list, for instance, or a file. Messages have a holder of their own, as most of them are kept. */
 function isFieldInUse(): boolean {
   const field = document.activeElement
-  const hasText =
-    (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) && field.matches(':read-write') && field.value !== ''
-  return hasText && !field.closest('[data-chat-input]')
+  if (!field || field.closest('[data-chat-input]')) return false
+  // Nothing says whether a command is half typed there. In the next page the rest of it, or of a password, would be a message.
+  if (isTerminalElement(field)) return true
+  const isPlain = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+  return field.matches(':read-write') && (isPlain ? field.value : field.textContent) !== ''
 }
 
-/** For whoever reloads the page unasked. */
+/** For whoever reloads the page unasked. A message is kept, but not the keys that are pressed while the next page loads. */
 export async function untilNothingIsTyped(): Promise<void> {
-  while (document.querySelector(typedText) || isFieldInUse() || [...holders].some((isTyped) => isTyped())) await pause(nextLook)
+  while (isTyping() || document.querySelector(typedText) || isFieldInUse() || [...holders].some((isTyped) => isTyped()))
+    await pause(nextLook)
 }

@@ -113,6 +113,21 @@ test('a denied provider is off, with its models', async () => {
   await rm(join(agent.userConfig, 'opencode.json'))
 })
 
+test('a project adds to a provider that the user has for all projects', async () => {
+  const write = (folder: string, mill: object) => put(join(folder, 'opencode.json'), JSON.stringify({ providers: { mill } }))
+  await write(agent.userConfig, { settings: { baseURL: 'http://mill', timeout: 5 }, models: { coarse: { name: 'Coarse' }, fine: {} } })
+  await write(agent.project, { settings: { baseURL: 'http://other' }, models: { coarse: { disabled: true }, wheat: {} } })
+  const { data: providers } = await client.provider.list()
+  expect(providers.find(({ id }) => id === 'mill')?.settings).toEqual({ baseURL: 'http://other', timeout: 5 })
+  const models = (await client.model.list()).data.filter(({ providerID }) => providerID === 'mill')
+  expect(models.map(({ name, enabled }) => [name, enabled])).toEqual([
+    ['Coarse', false],
+    ['fine', true],
+    ['wheat', true],
+  ])
+  for (const folder of [agent.userConfig, agent.project]) await rm(join(folder, 'opencode.json'))
+})
+
 test('files are found by the letters of their names', async () => {
   expect((await client.file.find({ query: 'ovn' })).data[0]).toEqual({ path: 'src/oven.ts', type: 'file' })
   expect((await client.file.find({ query: 'src', type: 'directory' })).data).toEqual([{ path: 'src', type: 'directory' }])

@@ -1,5 +1,6 @@
 import type { ModelInfo, ModelRef, ProviderInfo } from '@opencode/client'
 import { definedOnly } from '../../../src/lib/defined-only'
+import { layOver } from '../../../src/lib/value-patch'
 import type { AgentLocation } from '../kernel'
 import { readConfigDocuments, type ConfigDocument } from './config-documents'
 import { connectableProviders, demonstrationModels, demonstrationProvider } from './demonstration-models'
@@ -15,7 +16,7 @@ export async function readModels(location: AgentLocation, connected: ReadonlySet
   const documents = await readConfigDocuments(location)
   const configured = new Map<string, ProviderDefinition>()
   for (const [id, definition] of documents.flatMap((document) => Object.entries(document.providers ?? {}))) {
-    configured.set(id, { ...configured.get(id), ...definition })
+    configured.set(id, layOver(configured.get(id) ?? {}, definition) as ProviderDefinition)
   }
 
   const known = [demonstrationProvider, ...connectableProviders.filter((provider) => connected.has(provider.id))]

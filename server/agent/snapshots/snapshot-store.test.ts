@@ -70,6 +70,12 @@ test('a repository in the folder is honoured and never touched', async () => {
   expect(git('status', '--porcelain')).toBe('AM a.txt\n?? .gitignore\n?? "agent data/"\n?? empty-repository/\n')
 })
 
+test('a folder is worked in without snapshots where they can’t be kept', async () => {
+  await write('a-file', '')
+  const unusable = new SnapshotStore(join(project, 'a-file'))
+  expect([await unusable.takeQuickly(project), await unusable.take(project)]).toEqual([null, null])
+})
+
 test.each(['../outside.txt', 'link/outside.txt'])('refuses to change %s', async (file) => {
   await writeFile(join(root, 'outside.txt'), 'outside')
   await symlink(root, join(project, 'link'))

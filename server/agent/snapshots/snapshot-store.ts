@@ -51,7 +51,7 @@ export class SnapshotStore {
   take(folder: string): Promise<string | null> {
     if (this.#unsuited.has(folder) || isTooWide(folder) || resolve(folder) === this.ownDirectory) return Promise.resolve(null)
     const last = this.#taken.get(folder)
-    return this.#inTurn(folder, async (place) => {
+    const taken = this.#inTurn(folder, async (place) => {
       try {
         const paths = ['.', ...this.#ownFilesIn(folder)]
         const settings = await withoutInnerFilters(place)
@@ -70,6 +70,8 @@ export class SnapshotStore {
         return null
       }
     })
+    // Without git, or on a full disk, there is no store. The agent works all the same.
+    return taken.catch(() => null)
   }
 
   /** Paths below the folder, with "/" between their parts. */

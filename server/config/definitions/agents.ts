@@ -112,7 +112,8 @@ export const agentsRoom: Room = ({ http }, services) => {
         const place = placeFor(target, scope)
         // What is written about a built-in agent is no agent by itself.
         const [original] = copyOf && !builtInAgents.has(copyOf.name) ? await findOriginal(kind, workspace, copyOf) : []
-        const fields = { ...(original && withoutKnownFields), ...readChanges(config) }
+        const request = original?.fields.request
+        const fields = { ...(original && { ...withoutKnownFields, request }), ...readChanges(config, { request }) }
         await addDefinition(kind, place, name, fields, original)
         return { scope, path: place.folder }
       })

@@ -3,6 +3,7 @@ import { definedOnly } from '../../lib/defined-only'
 import { parseModelReference, toOpenCodeModel } from '../../runtime/opencode/model-reference'
 import type { AgentRecord } from '../../runtime/opencode/records'
 import { groupFromPath } from './definition-path'
+import type { ForProject } from './for-project'
 
 // Where an agent is defined, and what the settings pages change in it.
 
@@ -15,7 +16,7 @@ export type AgentPatch = Omit<AgentConfig, 'steps' | 'color' | 'request' | 'perm
   disabled?: boolean
 }
 /** `copyOf`: the agent that it begins as a copy of, with what no page shows. */
-export type AgentDraft = AgentPatch & { name: string; scope?: ConfigScope; copyOf?: CopiedItem }
+export type AgentDraft = AgentPatch & ForProject & { name: string; scope?: ConfigScope; copyOf?: CopiedItem }
 
 export function withOrigin(agent: AgentRecord, { scope, sources: { md, json }, isBuiltIn }: AgentOriginAnswer): AgentRecord {
   const defining = [md, json].find((source) => source.exists)

@@ -48,7 +48,10 @@ test('changes send what is given, and null takes away', async () => {
   server.answers['POST /api/config/commands/new'] = { requiresManualRestart: true }
   server.answers['PATCH /api/config/commands/new'] = { requiresManualRestart: true }
   expect(
-    await store().createCommand({ name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false }, '/blog'),
+    await store().createCommand(
+      { name: 'new', template: ' Do\n', agent: '', model: 'acme/a', subagent: false, projectPath: '/blog' },
+      '/blog',
+    ),
   ).toMatchObject({ ok: true })
   expect(await store().updateCommand('new', { model: null, description: 'New' }, '/blog')).toMatchObject({ ok: true })
   expect(server.sent.map(({ body }) => body)).toEqual([

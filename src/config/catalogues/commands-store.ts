@@ -11,6 +11,7 @@ import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createC
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { ChangedElsewhere, EditedTexts } from './edited-texts'
+import type { ForProject } from './for-project'
 import { normalizeConfigModel } from '../models/model-references'
 import { persistSelection } from '../choices/persisted-selection'
 
@@ -23,7 +24,7 @@ export type CommandRecord = CommandConfig & {
 }
 
 /** `copyOf`: the command that it begins as a copy of, with what no page shows. */
-export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'> & { copyOf?: CopiedItem }
+export type CommandDraft = CommandConfig & Pick<CommandRecord, 'name' | 'scope'> & ForProject & { copyOf?: CopiedItem }
 /** Null takes a value away. */
 export type CommandPatch = { [Field in keyof CommandConfig]: CommandConfig[Field] | null }
 
@@ -83,7 +84,7 @@ export const useCommandsStore = create<CommandsState>()(
             copyOf,
           },
           notice: 'Creating command configuration…',
-          apply: (commands) => changeCommand(commands, name, definedOnly({ ...draft, copyOf: undefined })),
+          apply: (commands) => changeCommand(commands, name, definedOnly({ ...draft, copyOf: undefined, projectPath: undefined })),
         })
       },
 

@@ -1,6 +1,7 @@
 import type { McpRecord } from '../../contract/config'
 import { definedOnly } from '../../lib/defined-only'
 import type { ConfigRecord } from '../../runtime/opencode/conversion/convert-records'
+import type { ForProject } from './for-project'
 
 // MCP servers as configuration files hold them, and as a form edits them.
 
@@ -24,7 +25,7 @@ type McpTimeout = NonNullable<McpRecord['timeout']>
 export type KeyValueEntry = { key: string; value: string }
 
 /** Numbers are texts here, as the user types them. */
-export type McpServerDraft = {
+export type McpServerDraft = ForProject & {
   name: string
   scope: 'user' | 'project'
   type: 'local' | 'remote'

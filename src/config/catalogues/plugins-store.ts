@@ -5,12 +5,13 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { withoutKeys } from '../../sync/same-content'
-import { resolveConfigDirectory } from '../default-directory'
+import { directoryOrDefault, resolveConfigDirectory } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { type ConfigWriteResult, writeConfiguration } from '../config-writes'
 import { explainFailure } from '../../sessions/describe-failure'
 import { catalogueKey, DirectoryLoads } from '../directory-loads'
 import { EditedTexts } from './edited-texts'
+import type { ForProject } from './for-project'
 import { persistSelection } from '../choices/persisted-selection'
 import { chunkPluginSpecs, pluginRegistryInfoUrl, uniquePluginSpecs } from './plugin-requests'
 import { checkPlugins, listPlugins, type PluginRuntimeState, updatePlugin } from './plugin-runtime'
@@ -25,7 +26,7 @@ export type PluginFile = PluginListAnswer['files'][number]
 /** `options` null: none any more. */
 type EntryFields = Partial<Pick<PluginEntry, 'spec' | 'options' | 'scope'>>
 /** A new plugin. Both kinds keep what was typed for them. */
-export type PluginDraft = {
+export type PluginDraft = ForProject & {
   mode: 'entry' | 'file'
   scope: ConfigScope
   spec: string
@@ -67,11 +68,12 @@ export type PluginsState = Fields & {
   updatePackage(target: string): Promise<boolean>
   /** Names the newest version in the configuration. */
   updateToLatest(id: string): Promise<PluginWriteResult>
-  createEntry(entry: EntryFields & { spec: string }): Promise<PluginWriteResult>
-  updateEntry(id: string, patch: EntryFields): Promise<PluginWriteResult>
+  // `directory`: of the project that is meant. Left out: the active one.
+  createEntry(entry: EntryFields & { spec: string }, directory?: string | null): Promise<PluginWriteResult>
+  updateEntry(id: string, patch: EntryFields, directory?: string | null): Promise<PluginWriteResult>
   deleteEntry(id: string): Promise<PluginWriteResult>
   readFile(id: string): Promise<PluginFileAnswer | null>
-  createFile(file: { fileName: string; content: string; scope: ConfigScope }): Promise<PluginWriteResult>
+  createFile(file: { fileName: string; content: string; scope: ConfigScope }, directory?: string | null): Promise<PluginWriteResult>
   updateFile(id: string, file: { content: string }): Promise<PluginWriteResult>
   deleteFile(id: string): Promise<PluginWriteResult>
 }
@@ -208,15 +210,16 @@ export const usePluginsStore = create<PluginsState>()(
         return get().updateEntry(id, { spec: `${info.name}@${info.latestVersion}` })
       },
 
-      async createEntry({ spec, options, scope }) {
-        const result = await write('POST', 'entry', 'Creating plugin entry…', { spec, options, scope })
+      async createEntry({ spec, options, scope }, directory) {
+        const result = await write('POST', 'entry', 'Creating plugin entry…', { spec, options, scope }, { directory })
         if (result.ok) void get().loadRegistryInfo({ specs: [spec], force: true })
         return result
       },
 
-      async updateEntry(id, { spec, options, scope }) {
+      async updateEntry(id, { spec, options, scope }, directory) {
         const known = get().entries.find((entry) => entry.id === id)
-        const result = await write('PATCH', `entry/${encodeURIComponent(id)}`, 'Updating plugin entry…', { spec, options, scope })
+        const path = `entry/${encodeURIComponent(id)}`
+        const result = await write('PATCH', path, 'Updating plugin entry…', { spec, options, scope }, { directory })
         const present = spec ?? known?.spec
         if (result.ok && present) void get().loadRegistryInfo({ specs: [present], force: true })
         return result
@@ -244,13 +247,14 @@ export const usePluginsStore = create<PluginsState>()(
         }
       },
 
-      createFile: ({ fileName, content, scope }) => write('POST', 'file', 'Creating plugin file…', { fileName, content, scope }),
+      createFile: ({ fileName, content, scope }, directory) =>
+        write('POST', 'file', 'Creating plugin file…', { fileName, content, scope }, { directory }),
 
       async updateFile(id, { content }) {
         const directory = resolveConfigDirectory()
         const key = fileKey(id, directory)
         const check = () => fileTexts.assertUnchanged(key, content, async () => (await fetchFile(id, directory)).content)
-        const result = await write('PUT', `file/${encodeURIComponent(id)}`, 'Updating plugin file…', { content }, check)
+        const result = await write('PUT', `file/${encodeURIComponent(id)}`, 'Updating plugin file…', { content }, { check })
         if (result.ok) fileTexts.note(key, content)
         return result
       },
@@ -298,9 +302,15 @@ async function fetchFile(id: string, directory: string | null): Promise<PluginFi
   return (await requestConfig(`/api/config/plugins/file/${encodeURIComponent(id)}`, { directory })) as PluginFileAnswer
 }
 
-async function write(method: string, path: string, notice: string, body?: object, check?: () => Promise<void>): Promise<PluginWriteResult> {
+async function write(
+  method: string,
+  path: string,
+  notice: string,
+  body?: object,
+  { check, directory: given }: { check?: () => Promise<void>; directory?: string | null } = {},
+): Promise<PluginWriteResult> {
   // The user may go to another project while the check runs.
-  const directory = resolveConfigDirectory()
+  const directory = directoryOrDefault(given)
   try {
     await check?.()
     return await writeConfiguration(`/api/config/plugins/${path}`, {

@@ -8,10 +8,11 @@ import { type Catalogue, type CatalogueLists, type CatalogueWriteResult, createC
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig } from '../config-requests'
 import { EditedTexts } from './edited-texts'
+import type { ForProject } from './for-project'
 import { persistSelection } from '../choices/persisted-selection'
 import { skillGroupFromPath, type SkillRecord, toSkillRecord } from './skill-records'
 
-export type SkillDraft = { name: string } & z.output<typeof newSkill>
+export type SkillDraft = { name: string } & z.output<typeof newSkill> & ForProject
 /** `targetPath` moves the skill. */
 export type SkillPatch = Partial<
   Pick<SkillDraft, 'description' | 'instructions' | 'supportingFiles' | 'disableModelInvocation'> & { targetPath: string }

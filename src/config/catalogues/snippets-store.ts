@@ -1,13 +1,15 @@
 import { create } from 'zustand'
 import type { SnippetAnswer } from '../../contract/config'
 import { type Catalogue, type CatalogueLists, createCatalogue } from './catalogue-store'
+import type { ForProject } from './for-project'
 import { directoryOrDefault } from '../default-directory'
 import { requestConfig, requestConfigList } from '../config-requests'
 
 /** A text that "#name" stands for in a prompt; `aliases` are other names. */
 export type Snippet = SnippetAnswer
 
-export type SnippetDraft = { name: string; scope: Snippet['scope'] } & Partial<Pick<Snippet, 'description' | 'aliases' | 'content'>>
+export type SnippetDraft = { name: string; scope: Snippet['scope'] } & ForProject &
+  Partial<Pick<Snippet, 'description' | 'aliases' | 'content'>>
 /** A blank description takes it away. */
 export type SnippetPatch = Partial<Pick<Snippet, 'content' | 'aliases' | 'description'>>
 

@@ -1,5 +1,5 @@
 import { autoModel } from '../../contract/auto-model'
-import { isAutoModelAvailable } from '../models/auto-routing'
+import { isAutoModelUnusable } from '../models/auto-routing'
 import { changeDirectoryConfig, useConfigStore } from '../config-store'
 import type { DirectoryConfigEntry, VariantSelection } from '../directory-config'
 import { findProviderModel, modelThinkingVariants } from '../models/provider-records'
@@ -13,7 +13,7 @@ function changeActive(change: Parameters<typeof changeDirectoryConfig>[1]): void
 /** Takes the provider's first model with it. An unknown provider changes nothing. */
 export function setProvider(providerId: string): void {
   const provider = useConfigStore.getState().providers.find((one) => one.id === providerId)
-  const isAuto = providerId === autoModel.providerID && isAutoModelAvailable()
+  const isAuto = providerId === autoModel.providerID && !isAutoModelUnusable()
   if (!provider && !isAuto) return
   const currentModelId = provider ? (provider.models[0]?.id ?? '') : autoModel.modelID
   changeActive({ currentProviderId: providerId, currentModelId, selectionSource: 'manual' })

@@ -4,6 +4,7 @@ import { createFakeServer, location } from '../../runtime/opencode/test-server'
 import { resetStoresForRuntimeSwitch } from '../../runtime/switch-reset'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { setModel, setProvider } from '../choices/choose-model'
 import { useConfigStore } from '../config-store'
 import { testAgent, testProvider } from '../test-catalogue'
@@ -132,6 +133,15 @@ describe('OpenCode is not ready', () => {
     Object.assign(server.answers, openCodeAnswers('small'), { 'GET /api/config/fault': { fault: null } })
     await start()
     expect(state().projectConfigErrors).toEqual({})
+  })
+
+  it('opens in an isolated space that stands still', async () => {
+    const space = { id: 's-1', name: 'Quay', projectDirectory: '/shop', directory: '/spaces/s-1', isRunning: false }
+    useSessionSpaces.setState({ spaces: [space] })
+    opencodeClient.setDirectory(space.directory)
+    server.answers['GET /api/agent'] = () => Response.json({ code: 'space_not_running' }, { status: 409 })
+    await start()
+    expect(state()).toMatchObject({ isInitialized: true, activeDirectoryKey: '/spaces/s-1' })
   })
 })
 

@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { recordStartupTrace } from '../../runtime/startup-trace'
@@ -107,6 +108,8 @@ function reportUnexpected(error: unknown): void {
 
 /** A window opens although its project is gone or misconfigured: that shows in the window. */
 async function isProjectAtFault(configDirectoryKey: string): Promise<boolean> {
+  // An isolated space may stand still, or still be in the making.
+  if (spaceIdOfDirectory(configDirectoryKey)) return true
   const error = useConfigStore.getState().projectConfigErrors[configDirectoryKey]
   if (error) {
     recordStartupTrace('initializeApp:projectConfigInvalid', { configDirectoryKey, path: error.path })

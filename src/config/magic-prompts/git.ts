@@ -19,7 +19,7 @@ The newest commits of this repository, as a model for tone, language and prefixe
 Rules:
 - Judge by the diffs. Where you have none, read them first, and don't change anything.
 - The subject says what the commit does, in the imperative, in at most 72 characters and without a full stop. Use a prefix such as "fix:" only if the commits above do.
-- The highlights name what a reader of the history would want to know: reasons, changed behaviour, consequences. One short sentence each, at most five, and none for a small commit whose subject says it all.
+- The highlights name what a reader of the history would want to know: reasons, changed behaviour, consequences. One short sentence each, at most three, and none for a small commit whose subject says it all.
 - Say nothing that the diffs don't show.
 
 Answer with this JSON object and nothing else:

@@ -29,8 +29,11 @@ export type RoutingState = ServerFields & {
   load(): Promise<void>
   /** Forgets everything of the server before. */
   resetForRuntime(): void
+  /** Notices were missed: which model and agent a session was given is not known until the server has said so again. */
+  reload(): Promise<void>
   applyAvailability(notice: AppEvents['morvalen:routing.updated']): void
   recordDecision(decision: RoutingDecision): void
+  forgetDecision(sessionId: string): void
   forgetLentAgent(sessionId: string): void
   holdPermission(held: HeldPermission): void
   releasePermission(permissionId: string): void
@@ -73,6 +76,10 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
     }
   },
   resetForRuntime: () => set(nothingKnown),
+  reload() {
+    set({ loaded: false, autoReady: false, decisions: {} })
+    return get().load()
+  },
   applyAvailability({ available, autoReady }) {
     set({ available, autoReady })
     // Somebody changed the settings: a page that shows the old ones would write them back.
@@ -87,6 +94,7 @@ export const useRoutingStore = create<RoutingState>()((set, get) => ({
         lentAgents: agent && own && agent !== own ? { ...others, [sessionId]: { agent, own } } : others,
       }
     }),
+  forgetDecision: (sessionId) => set(({ decisions }) => ({ decisions: withoutKeys(decisions, [sessionId]) })),
   forgetLentAgent: (sessionId) => set(({ lentAgents }) => ({ lentAgents: withoutKeys(lentAgents, [sessionId]) })),
   holdPermission: (permission) => set(({ held }) => ({ held: { ...held, [permission.permissionId]: permission } })),
   releasePermission: (permissionId) => set(({ held }) => ({ held: withoutKeys(held, [permissionId]) })),

@@ -28,16 +28,18 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
       <div className="@container">
         <div className="mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10" onBlurCapture={onBlurCapture}>
           {hasHeader && (
-            <header className="mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+            <header className="relative mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+              {/* It comes and goes with a switch that is pressed: in the margin it moves none of those below. */}
+              {showSaveStatus && (
+                <div className="absolute start-0 bottom-full">
+                  <SettingsSaveStatus />
+                </div>
+              )}
               <div className="flex min-w-0 flex-[1_1_16rem] flex-col gap-1">
                 <PageTitle {...props} />
                 {isPlain(description) ? <p className="text-ui text-muted-foreground">{keepForeignOrder(description)}</p> : description}
               </div>
-              <div className="flex items-center gap-3 *:empty:-me-3">
-                {/* The status comes and goes: the controls keep their place at the edge. */}
-                {showSaveStatus && <SettingsSaveStatus />}
-                {headerEnd}
-              </div>
+              {headerEnd && <div className="flex items-center gap-3">{headerEnd}</div>}
             </header>
           )}
           <div>{children}</div>

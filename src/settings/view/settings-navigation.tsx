@@ -35,7 +35,7 @@ export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigat
                       data-settings-page={slug}
                       aria-current={slug === current ? 'page' : undefined}
                       className={mergeClassNames(
-                        'flex h-7 w-full scroll-my-4 items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
+                        'flex h-7 w-full scroll-mt-16 scroll-mb-4 items-center gap-2 rounded-md px-2 text-start text-ui text-muted-foreground pointer-coarse:h-touch',
                         'hover:bg-hover hover:text-foreground active:bg-active aria-[current]:bg-active aria-[current]:text-foreground',
                       )}
                       onClick={(event) => onSelect(slug, event)}

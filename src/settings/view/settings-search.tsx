@@ -49,19 +49,21 @@ export function SettingsSearch({ pages, onOpen, children }: SettingsSearchProps)
 
   return (
     <>
-      <SearchInput
-        data-settings-search=""
-        role="combobox"
-        aria-expanded={isSearching}
-        aria-controls={isSearching ? listId : undefined}
-        aria-activedescendant={isSearching && found.length > 0 ? optionId(active) : undefined}
-        aria-label={t('settings.view.search.aria')}
-        label={t('settings.view.search.placeholder')}
-        value={query}
-        className="mx-2 mt-1 mb-3"
-        onValueChange={search}
-        onKeyDown={onKeyDown}
-      />
+      {/* It has the focus when the settings open, also at a page for which the list is scrolled. */}
+      <div className="sticky top-0 z-1 bg-background px-2 pt-1 pb-3 in-[.bg-sidebar]:bg-sidebar">
+        <SearchInput
+          data-settings-search=""
+          role="combobox"
+          aria-expanded={isSearching}
+          aria-controls={isSearching ? listId : undefined}
+          aria-activedescendant={isSearching && found.length > 0 ? optionId(active) : undefined}
+          aria-label={t('settings.view.search.aria')}
+          label={t('settings.view.search.placeholder')}
+          value={query}
+          onValueChange={search}
+          onKeyDown={onKeyDown}
+        />
+      </div>
       {isSearching
         ? items && <Results id={listId} found={found} active={active} optionId={optionId} onPoint={setActiveIndex} onOpen={open} />
         : children}
@@ -112,7 +114,10 @@ function Results({ id, found, active, optionId, onPoint, onOpen }: ResultsProps)
             id={optionId(index)}
             role="option"
             aria-selected={index === active}
-            className={mergeClassNames('cursor-pointer rounded-md px-2 py-1.5 active:bg-active', index === active && 'bg-hover')}
+            className={mergeClassNames(
+              'cursor-pointer scroll-mt-16 rounded-md px-2 py-1.5 active:bg-active',
+              index === active && 'bg-hover',
+            )}
             onMouseMove={() => index !== active && onPoint(index)}
             onClick={() => onOpen(item)}
           >

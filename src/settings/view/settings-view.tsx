@@ -146,11 +146,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
           {isMissing && <MissingPage />}
         </div>
       )}
-      {isNavigation && (
-        <ScrollableOverlay outerClassName="min-h-0 grow" className="pt-2">
-          {navigation}
-        </ScrollableOverlay>
-      )}
+      {isNavigation && <ScrollableOverlay outerClassName="mt-2 min-h-0 grow">{navigation}</ScrollableOverlay>}
       {!hasOneColumn && <CloseButton className="absolute end-2.5 top-2.5 pointer-coarse:size-touch" onClose={onClose} />}
     </div>
   )

@@ -47,6 +47,7 @@ export function Select({
   const handlers: BaseSelect.Root.Props<string> = {
     onOpenChange: state.onOpenChange,
     onValueChange(next, details) {
+      if (isMadeByNobody(details)) return details.cancel()
       if (typeof next !== 'string') return
       onValueChange?.(next, details)
       if (!details.isCanceled) setOwnValue(next)
@@ -57,6 +58,11 @@ export function Select({
       <PopupRoot kind="Select" props={{ open, defaultOpen, actionsRef, modal, ...handlers, ...props }} />
     </SelectPortalContext>
   )
+}
+
+/** When what is chosen leaves the list, the library goes back to what was chosen at first. Letters typed on the closed trigger choose, too. */
+function isMadeByNobody({ reason, event }: BaseSelect.Root.ChangeEventDetails): boolean {
+  return reason === 'none' && event.type === 'base-ui' && window.event?.type !== 'keydown'
 }
 
 const triggerSizes = {

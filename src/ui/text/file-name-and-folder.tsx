@@ -1,5 +1,6 @@
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { changedFileBasename } from '../../lib/paths'
+import { FileName } from './file-name'
 
 type FileNameAndFolderProps = {
   path: string
@@ -14,7 +15,7 @@ export function FileNameAndFolder({ path, hasFolder = true, nameClassName = '' }
   return (
     // A folder without room for a few letters gets into a second line, which is out of sight.
     <span className="flex max-h-[1lh] min-w-0 flex-wrap items-baseline gap-x-2 overflow-y-clip">
-      <bdi className={`max-w-full shrink-0 truncate ${nameClassName}`}>{revealHiddenCharacters(name)}</bdi>
+      <FileName name={name} className={`max-w-full shrink-0 ${nameClassName}`} />
       {hasFolder && path !== name && (
         <span dir="rtl" className="max-w-max min-w-0 flex-[1_1_3rem] truncate text-meta font-normal text-muted-foreground">
           <bdi dir="ltr">{revealHiddenCharacters(path.slice(0, -name.length - 1))}</bdi>

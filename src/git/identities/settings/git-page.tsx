@@ -60,7 +60,7 @@ function Identities() {
     return isAccountGone(identity, accountsFailure ? null : hosts) ? t('settings.gitIdentities.page.accountGone') : null
   }
   const newButton = (
-    <Button variant="outline" size="sm" onClick={() => setEditing({ identity: null })}>
+    <Button variant="outline" size="sm" disabled={!known} onClick={() => setEditing({ identity: null })}>
       {t('settings.gitIdentities.page.new')}
     </Button>
   )
@@ -71,11 +71,11 @@ function Identities() {
         title={t('settings.gitIdentities.page.section.title')}
         description={t('settings.gitIdentities.page.section.description')}
         settingsItem="git.identities"
-        headerEnd={known && newButton}
+        headerEnd={newButton}
       >
         {!known && !failure && (
           // As high as what most people have here: the switches below are in reach already.
-          <p className="min-h-26 px-3.5 py-3">
+          <p className="min-h-26 px-3.5 py-3 @max-md:min-h-30">
             <Spinner className="size-4 text-muted-foreground" />
           </p>
         )}

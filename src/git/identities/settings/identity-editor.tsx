@@ -4,8 +4,8 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { explainFailure } from '../../../sessions/describe-failure'
 import { useUIStore } from '../../../shell/ui-store'
+import { mayLoseText } from '../../../shell/unsaved-forms'
 import { Button } from '../../../ui/button'
-import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -34,13 +34,7 @@ export function IdentityEditorDialog({ editing, onDelete, onClose }: IdentityEdi
   const form = useRef<HTMLFormElement>(null)
   const shown = useLastShown(editing)
   const close = async (): Promise<boolean> => {
-    const question = {
-      title: t('settings.window.unsaved.question'),
-      message: t('settings.window.unsaved.message'),
-      action: t('settings.window.unsaved.close'),
-      destructive: true,
-    }
-    if (form.current?.dataset.unsaved === 'true' && !(await confirmQuestion.ask(question))) return false
+    if (!(await mayLoseText(() => form.current?.dataset.unsaved === 'true'))) return false
     onClose()
     return true
   }

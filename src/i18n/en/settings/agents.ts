@@ -52,6 +52,7 @@ export const agents = {
   'settings.agents.page.field.steps.hint': 'After this many steps it stops and reports.',
 
   'settings.agents.page.section.toolPermissions': 'Permissions',
+  'settings.agents.page.permissionsLater': 'You can set what it may do as soon as it is created.',
   'settings.agents.page.permissionsEditor.sectionInfo':
     'What it may do by itself, and what it asks you for. + adds a rule for single files, commands or addresses.',
   'settings.agents.page.permissionsEditor.defaultLabel': 'Everything else',

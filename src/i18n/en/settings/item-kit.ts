@@ -33,6 +33,7 @@ export const itemKit = {
   'settings.item.saveAgain': 'Save again',
   'settings.item.discard': 'Discard changes',
   'settings.item.leftUnsaved': 'Your changes to {name} are not saved. They are still on its page.',
+  'settings.item.copyTyped': 'Copy what you wrote',
 
   'settings.common.actions.rename': 'Rename',
   'settings.common.actions.duplicate': 'Duplicate',

@@ -52,6 +52,7 @@ export const plugins = {
   'settings.plugins.update.available': 'Update available',
   'settings.plugins.update.failed': 'The plugin could not be updated',
   'settings.plugins.sidebar.actions.refresh': 'Look for updates',
+  'settings.plugins.toast.createdIn': '{name} is created in {project}',
   'settings.plugins.toast.newest': 'There is no newer version',
   'settings.plugins.toast.refreshFailed': 'This OpenCode can’t tell whether there are updates',
 

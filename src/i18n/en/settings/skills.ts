@@ -30,6 +30,7 @@ export const skills = {
   'settings.skills.page.field.descriptionPlaceholder': 'How we write release notes. Read it before you write or change any.',
   'settings.skills.page.field.onlyUser': 'Only when you ask for it',
   'settings.skills.page.field.onlyUser.hint': 'Agents don’t read it by themselves.',
+  'settings.skills.page.field.onlyUser.ask': 'To ask for it, type $ in a message and choose it.',
   'settings.skills.page.section.instructions': 'Instructions',
   'settings.skills.page.section.instructions.hint': 'What an agent reads once it needs the skill.',
   'settings.skills.page.field.instructionsPlaceholder': 'Begin with what changes for the user. Name the issue behind each line.',

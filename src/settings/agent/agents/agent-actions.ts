@@ -1,5 +1,10 @@
 import { isPrimaryAgentMode } from '../../../config/agent-labels'
-import { selectAgentsForDirectory, selectDisabledAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
+import {
+  type AgentsState,
+  selectAgentsForDirectory,
+  selectDisabledAgentsForDirectory,
+  useAgentsStore,
+} from '../../../config/catalogues/agents-store'
 import type { CatalogueWriteResult } from '../../../config/catalogues/catalogue-store'
 import { useConfigStore } from '../../../config/config-store'
 import type { Translate } from '../../../i18n/translate'
@@ -10,8 +15,13 @@ import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
 import { keepDraft } from '../kit/editing/drafts'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
+import { readAgentValues, writeAgentValues } from './agent-values'
 
-keepDraft(useAgentsStore, 'agentDraft')
+// What an agent sends along may hold keys. A copy gets the rest of it from its original.
+keepDraft<'agentDraft', AgentsState['agentDraft']>(useAgentsStore, 'agentDraft', (draft) => ({
+  ...draft,
+  ...writeAgentValues({ sampling: readAgentValues(draft).sampling }),
+}))
 
 /** All names that are taken, also by agents that are hidden or switched off. */
 export function listAgentNames(directory: string | null): string[] {
@@ -33,7 +43,10 @@ export async function copyAgent(agent: AgentRecord, directory: string | null): P
   const entity = await store.fetchAgentEntity(agent.name, directory)
   if (!entity) throw new Error(`The definition of ${agent.name} can’t be read.`)
   const name = nameItemCopy(agent.name, listAgentNames(directory))
-  store.setAgentDraft({ ...entity.config, name, scope: entity.scope ?? agent.scope ?? 'user', copyOf: { name: agent.name, directory } })
+  const scope = entity.scope ?? agent.scope ?? 'user'
+  const { mode } = readAgentValues(entity.config)
+  const copyOf = { name: agent.name, directory }
+  store.setAgentDraft({ ...entity.config, mode, name, scope, projectPath: directory ?? undefined, copyOf })
   store.setSelectedAgent(name)
 }
 

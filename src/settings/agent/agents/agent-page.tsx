@@ -14,8 +14,10 @@ import { TryAgainButton } from '../../../ui/load-failure'
 import { Placeholder } from '../../../ui/placeholder'
 import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
-import { SettingsCardRow } from '../../../kit/settings/settings-card'
+import { NoteRow } from '../../../kit/settings/note-row'
+import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
@@ -40,7 +42,7 @@ export function AgentPage() {
   const agent = useAgentsStore((state) => selectAgentsForDirectory(state, directory).find((one) => one.name === name))
   const disabled = useAgentsStore((state) => selectDisabledAgentsForDirectory(state, directory).find((one) => one.name === name))
   const isDraft = useAgentsStore((state) => state.agentDraft !== null && state.agentDraft.name === name)
-  if (isDraft) return <NewAgent directory={directory} />
+  if (isDraft) return <NewAgent />
   if (agent) return <StoredAgent key={`${directory} ${agent.name}`} agent={agent} directory={directory} />
   if (disabled) {
     const { label, description } = describeDisabledAgent(disabled, t)
@@ -62,10 +64,11 @@ export function AgentPage() {
   )
 }
 
-function NewAgent({ directory }: { directory: string | null }) {
+function NewAgent() {
   const { t } = useI18n()
-  const project = useSettingsProject()
   const draft = useAgentsStore((state) => state.agentDraft)
+  const place = useNewItemPlace(draft, 'user', useSettingsProject())
+  const { scope, project, directory } = place
   const { setAgentDraft, setSelectedAgent, createAgent } = useAgentsStore.getState()
   if (!draft) return null
   const name = toItemName(draft.name ?? '')
@@ -78,8 +81,9 @@ function NewAgent({ directory }: { directory: string | null }) {
     setAgentDraft({ ...agentDraft, ...writeAgentValues(changes, agentDraft?.request) })
   }
   const create = async () => {
+    showNewItemPlace(place)
     if (isNameTaken(name, listAgentNames(directory))) throw new Error(t('settings.item.nameTaken', { name }))
-    const result = await createAgent({ ...useAgentsStore.getState().agentDraft, name }, directory)
+    const result = await createAgent({ ...useAgentsStore.getState().agentDraft, name, scope }, directory)
     setAgentDraft(null)
     // The user may have gone on to another one.
     if (useAgentsStore.getState().selectedAgentName === draft.name) setSelectedAgent(name)
@@ -103,11 +107,14 @@ function NewAgent({ directory }: { directory: string | null }) {
           </SettingsCardRow>
           <ScopeChoice
             own="user"
-            value={draft.scope ?? 'user'}
+            value={scope}
             project={project}
-            onChange={(scope) => setAgentDraft({ ...draft, scope })}
+            onChange={(next, projectPath) => setAgentDraft({ ...draft, scope: next, projectPath })}
           />
         </AgentFields>
+        <SettingsCard title={t('settings.agents.page.section.toolPermissions')} settingsItem="agents.permissions">
+          <NoteRow text={t('settings.agents.page.permissionsLater')} />
+        </SettingsCard>
       </DraftActions>
     </SettingsPageFrame>
   )

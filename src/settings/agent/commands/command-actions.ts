@@ -49,6 +49,7 @@ export function copyCommand(command: CommandRecord, directory: string | null): v
   setCommandDraft({
     name,
     scope,
+    projectPath: directory ?? undefined,
     description,
     template,
     agent,

@@ -8,6 +8,7 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { mayReplaceDraft } from '../kit/editing/drafts'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
@@ -29,7 +30,7 @@ export function CommandPage() {
   const name = useCommandsStore((state) => state.selectedCommandName)
   const isDraft = useCommandsStore((state) => state.commandDraft !== null && state.commandDraft.name === name)
   const command = useListedCommands(directory).find((one) => one.name === name)
-  if (isDraft) return <NewCommand directory={directory} />
+  if (isDraft) return <NewCommand />
   if (command && !canChangeCommand(command)) return <ForeignCommand command={command} directory={directory} />
   if (command) return <StoredCommand key={`${directory} ${command.name}`} command={command} directory={directory} />
   return (
@@ -45,10 +46,11 @@ export function CommandPage() {
   )
 }
 
-function NewCommand({ directory }: { directory: string | null }) {
+function NewCommand() {
   const { t } = useI18n()
-  const project = useSettingsProject()
   const draft = useCommandsStore((state) => state.commandDraft)
+  const place = useNewItemPlace(draft, 'user', useSettingsProject())
+  const { scope, project, directory } = place
   const { setCommandDraft, setSelectedCommand, createCommand } = useCommandsStore.getState()
   if (!draft) return null
   const name = toItemName(draft.name.replace(/^\s*\//, ''))
@@ -58,9 +60,10 @@ function NewCommand({ directory }: { directory: string | null }) {
     setSelectedCommand(typed)
   }
   const create = async () => {
+    showNewItemPlace(place)
     const problem = findNameProblem(name, directory, t)
     if (problem) throw new Error(problem)
-    const result = await createCommand({ ...draft, name }, directory)
+    const result = await createCommand({ ...draft, name, scope }, directory)
     setCommandDraft(null)
     // The user may have gone on to another one.
     if (useCommandsStore.getState().selectedCommandName === draft.name) setSelectedCommand(name)
@@ -93,9 +96,9 @@ function NewCommand({ directory }: { directory: string | null }) {
           </SettingsCardRow>
           <ScopeChoice
             own="user"
-            value={draft.scope ?? 'user'}
+            value={scope}
             project={project}
-            onChange={(scope) => setCommandDraft({ ...draft, scope })}
+            onChange={(next, projectPath) => setCommandDraft({ ...draft, scope: next, projectPath })}
           />
         </CommandFields>
       </DraftActions>

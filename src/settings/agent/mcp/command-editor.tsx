@@ -1,6 +1,6 @@
 import { type ClipboardEvent, useState } from 'react'
 import { Textarea } from '../../../ui/textarea'
-import { splitCommandLine } from './command-line'
+import { readArguments } from './command-line'
 
 type McpCommandEditorProps = {
   value: readonly string[]
@@ -16,10 +16,15 @@ const toWords = (text: string) => text.split('\n').filter((line) => line.trim() 
 export function McpCommandEditor({ value, onChange, onDetectUrl, ...labels }: McpCommandEditorProps) {
   const [text, setText] = useState(value.join('\n'))
   const [told, setTold] = useState(value)
+  /** What has been cut into its arguments, or came so. It isn't cut again: one of them may have blanks in it. */
+  const [settled, setSettled] = useState(text)
   // A change from outside. An unfinished line is none.
   if (value !== told) {
     setTold(value)
-    if (toWords(text).join('\n') !== value.join('\n')) setText(value.join('\n'))
+    if (toWords(text).join('\n') !== value.join('\n')) {
+      setText(value.join('\n'))
+      setSettled(value.join('\n'))
+    }
   }
   const change = (next: string) => {
     setText(next)
@@ -28,14 +33,19 @@ export function McpCommandEditor({ value, onChange, onDetectUrl, ...labels }: Mc
     if (url) onDetectUrl(url)
     else onChange(words)
   }
-  /** A command out of some documentation comes as one line. */
+  const settle = (typed: string) => {
+    const next = typed === settled ? typed : readArguments(typed).join('\n')
+    setSettled(next)
+    change(next)
+  }
+  /** A command out of some documentation comes as one line, and so does a path. */
   const paste = (event: ClipboardEvent<HTMLTextAreaElement>) => {
     const pasted = event.clipboardData.getData('text/plain').trim().replace(/^\$ /, '')
     const { selectionStart, selectionEnd, value: present } = event.currentTarget
     const replacesAll = selectionStart === 0 && selectionEnd === present.length
     if (!replacesAll || /\n/.test(pasted) || !/\s/.test(pasted)) return
     event.preventDefault()
-    change(splitCommandLine(pasted).join('\n'))
+    settle(pasted)
   }
   return (
     <Textarea
@@ -46,13 +56,7 @@ export function McpCommandEditor({ value, onChange, onDetectUrl, ...labels }: Mc
       className="font-mono text-code leading-5"
       onChange={(event) => change(event.target.value)}
       onPaste={paste}
-      onBlur={() =>
-        change(
-          toWords(text)
-            .map((line) => line.trim())
-            .join('\n'),
-        )
-      }
+      onBlur={() => settle(text)}
       {...labels}
     />
   )

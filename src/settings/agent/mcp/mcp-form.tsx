@@ -2,6 +2,7 @@ import { useId } from 'react'
 import { type McpServerDraft, mcpProtocols } from '../../../config/catalogues/mcp-servers'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
+import type { ProjectRecord } from '../../../sessions/projects/project-records'
 import { Collapsible, CollapsibleContent, CollapsibleTrigger } from '../../../ui/collapsible'
 import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
@@ -12,18 +13,16 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SecretField } from '../../../kit/settings/secret-field'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { ScopeChoice } from '../kit/fields/scope-choice'
-import { useSettingsProject } from '../kit/settings-directory'
 import { McpCommandEditor } from './command-editor'
 import { KeyValueListEditor } from './key-value-list-editor'
 
 type FormProps = { values: McpServerDraft; edit: (changes: Partial<McpServerDraft>) => void }
 
-/** `isNew`: the name can still be chosen. */
-export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: boolean }) {
+/** `isNew`: the name can still be chosen. `project`: the one that it can be kept in. */
+export function McpForm({ values, project, edit, isNew = false }: FormProps & { project: ProjectRecord | null; isNew?: boolean }) {
   const { t } = useI18n()
   const { type, scope, disabled } = values
   const enabledId = useId()
-  const project = useSettingsProject()
   const isLocal = type === 'local'
   const isShared = scope === 'project'
   return (
@@ -69,7 +68,12 @@ export function McpForm({ values, edit, isNew = false }: FormProps & { isNew?: b
             onChange={(next) => edit({ type: next })}
           />
         </SettingsCardRow>
-        <ScopeChoice value={values.scope} own="user" project={project} onChange={(scope) => edit({ scope })} />
+        <ScopeChoice
+          value={scope}
+          own="user"
+          project={project}
+          onChange={(next, projectPath) => edit({ scope: next, ...(isNew && { projectPath }) })}
+        />
         <SettingsCardRow label={t('settings.mcp.page.field.enabled')} labelId={enabledId}>
           <ToggleSwitch aria-labelledby={enabledId} checked={!disabled} onCheckedChange={(isOn) => edit({ disabled: !isOn })} />
         </SettingsCardRow>

@@ -2,7 +2,7 @@ import { getNodeValue, parseTree, type ParseError, printParseErrorCode } from 'j
 import { type McpServerDraft, readMcpProtocol } from '../../../config/catalogues/mcp-servers'
 import type { TranslationKey, TranslationParams } from '../../../i18n/translate'
 import { isRecord } from '../../../lib/is-record'
-import { splitCommandLine } from './command-line'
+import { readArguments } from './command-line'
 
 // Documentation shows how to set up a server as JSON for one tool or another. Their forms differ a little; all are read.
 
@@ -107,7 +107,7 @@ function normalizeMcpImportEntry(name: string, entry: Entry): McpImport {
 /** A list, a program with a list of arguments, or a whole line. */
 function readCommand({ command, args }: Entry): string[] {
   if (Array.isArray(command)) return command.map(toText)
-  return Array.isArray(args) ? [toText(command), ...args.map(toText)] : splitCommandLine(toText(command))
+  return Array.isArray(args) ? [toText(command), ...args.map(toText)] : readArguments(toText(command))
 }
 
 const toEntries = (values: unknown) =>

@@ -7,11 +7,12 @@ import { Button } from '../../../ui/button'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { ChangesForm } from '../kit/editing/changes-form'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { mayInterrupt } from '../kit/editing/interruption'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
-import { useSettingsDirectory } from '../kit/settings-directory'
+import { useSettingsDirectory, useSettingsProject } from '../kit/settings-directory'
 import { ConnectionCard } from './connection-card'
 import { ImportCard } from './import-card'
 import { readMcpDraft } from './mcp-drafts'
@@ -27,7 +28,7 @@ export function McpServerPage() {
   const { servers, statusOf, statusError, isLoading } = useMcpServers(directory)
   const selected = useMcpConfigStore((state) => state.selectedMcpName)
   const draft = useMcpConfigStore((state) => state.mcpDraft)
-  if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} servers={servers} directory={directory} />
+  if (selected === draftName && draft) return <NewServer draft={draft as McpServerDraft} />
   const server = servers.find(({ name }) => name === selected)
   if (server) {
     const status = { status: statusOf(server.name), statusError }
@@ -48,11 +49,12 @@ export function McpServerPage() {
   )
 }
 
-type NewServerProps = { draft: McpServerDraft; servers: readonly McpServerConfig[]; directory: string | null }
-
 /** What is typed lies in the store, so that it is still there after a look at another page. */
-function NewServer({ draft, servers, directory }: NewServerProps) {
+function NewServer({ draft }: { draft: McpServerDraft }) {
   const { t } = useI18n()
+  const place = useNewItemPlace(draft, 'user', useSettingsProject())
+  const { scope, project, directory } = place
+  const { servers } = useMcpServers(directory)
   const name = toServerName(draft.name)
   const problem = findMcpProblem(
     { ...draft, name },
@@ -60,8 +62,9 @@ function NewServer({ draft, servers, directory }: NewServerProps) {
   )
   const create = async () => {
     if (!(await mayInterrupt(t, t('settings.common.actions.create')))) return
+    showNewItemPlace(place)
     const store = useMcpConfigStore.getState
-    const result = await store().createMcp({ ...draft, name }, directory)
+    const result = await store().createMcp({ ...draft, name, scope }, directory)
     // The user may have gone on to another one meanwhile.
     const isShown = store().selectedMcpName === draftName
     store().setMcpDraft(null)
@@ -80,7 +83,7 @@ function NewServer({ draft, servers, directory }: NewServerProps) {
       >
         <ImportCard onImport={editMcpDraft} />
         <div className="pt-7 first:pt-0">
-          <McpForm isNew values={draft} edit={editMcpDraft} />
+          <McpForm isNew values={{ ...draft, scope }} project={project} edit={editMcpDraft} />
         </div>
       </DraftActions>
     </SettingsPageFrame>
@@ -96,6 +99,7 @@ type StoredServerProps = {
 
 function StoredServer({ server, status, statusError, directory }: StoredServerProps) {
   const { t } = useI18n()
+  const project = useSettingsProject()
   const { name } = server
   const stored = useMemo(() => readMcpDraft(server), [server])
   const edits = useItemEdits<McpServerDraft>({
@@ -122,7 +126,7 @@ function StoredServer({ server, status, statusError, directory }: StoredServerPr
           directory={directory}
         />
         <div className="pt-7">
-          <McpForm values={values} edit={edits.edit} />
+          <McpForm values={values} project={project} edit={edits.edit} />
         </div>
         {/* The name and who has the server stay as they are. */}
         <div className="pt-7">

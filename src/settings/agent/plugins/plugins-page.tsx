@@ -1,13 +1,17 @@
-import { type PluginDraft, usePluginsStore } from '../../../config/catalogues/plugins-store'
+import { type PluginDraft, type PluginWriteResult, usePluginsStore } from '../../../config/catalogues/plugins-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import type { Translate } from '../../../i18n/translate'
+import { projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
+import { toast } from '../../../ui/toast'
 import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { type NewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { mayInterrupt } from '../kit/editing/interruption'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
@@ -55,11 +59,15 @@ export function PluginsPage() {
 
 function NewPlugin({ draft }: { draft: PluginDraft }) {
   const { t } = useI18n()
-  const project = useProjectsStore((state) => state.getActiveProject())
-  const { mode, scope, fileName } = draft
+  const place = useNewItemPlace(
+    draft,
+    'user',
+    useProjectsStore((state) => state.getActiveProject()),
+  )
+  const { mode, fileName } = draft
   const problem = findDraftProblem(draft)
   const create = async () => {
-    if (await mayInterrupt(t, t('settings.common.actions.create'))) tellWriteResult(await createPlugin(draft), t)
+    if (await mayInterrupt(t, t('settings.common.actions.create'))) tellWriteResult(await createPlugin(draft, place, t), t)
   }
   return (
     <SettingsPageFrame title={t('settings.plugins.dialog.add.title')}>
@@ -93,7 +101,12 @@ function NewPlugin({ draft }: { draft: PluginDraft }) {
               />
             </SettingsCardRow>
           )}
-          <ScopeChoice value={scope} own="user" project={project} onChange={(next) => editPluginDraft({ scope: next })} />
+          <ScopeChoice
+            value={place.scope}
+            own="user"
+            project={place.project}
+            onChange={(scope, projectPath) => editPluginDraft({ scope, projectPath })}
+          />
         </SettingsCard>
         {mode === 'file' && <ProgramField value={draft.content} onChange={(content) => editPluginDraft({ content })} />}
       </DraftActions>
@@ -102,21 +115,31 @@ function NewPlugin({ draft }: { draft: PluginDraft }) {
 }
 
 /** Rejects with a text for the user. */
-async function createPlugin({ mode, scope, spec, optionsJson, fileName, content }: PluginDraft) {
+async function createPlugin(
+  { mode, spec, optionsJson, fileName, content }: PluginDraft,
+  { scope, project }: NewItemPlace<'user'>,
+  t: Translate,
+): Promise<PluginWriteResult> {
   const store = usePluginsStore.getState
   const [name, address] = [fileName.trim(), spec.trim()]
+  const owner = scope === 'project' ? project : null
   const result =
     mode === 'file'
-      ? await store().createFile({ fileName: name, content, scope })
-      : await store().createEntry({ spec: address, options: readOptions(optionsJson) ?? undefined, scope })
+      ? await store().createFile({ fileName: name, content, scope }, owner?.path)
+      : await store().createEntry({ spec: address, options: readOptions(optionsJson) ?? undefined, scope }, owner?.path)
   if (!result.ok) throw new Error(result.message)
-  const { entries, files, selectedId, setDraft, setSelected } = store()
+  const { entries, files, loadedDirectory, selectedId, setDraft, setSelected } = store()
+  const isListed = !owner || owner.path === loadedDirectory
   const created =
     mode === 'file'
       ? files.find((file) => file.fileName === name && file.scope === scope)
       : entries.find((entry) => entry.spec === address && entry.scope === scope)
   setDraft(null)
   // The user may have gone on to another one meanwhile.
-  if (selectedId === draftId) setSelected(created?.id ?? null)
+  if (selectedId === draftId) setSelected((isListed && created?.id) || null)
+  if (!isListed) {
+    const label = mode === 'file' ? name : pluginDisplayName(address)
+    toast.success(t('settings.plugins.toast.createdIn', { name: label, project: projectName(owner) }))
+  }
   return result
 }

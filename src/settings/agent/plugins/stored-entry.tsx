@@ -15,7 +15,8 @@ import { StatusCard } from './status-card'
 
 export function StoredEntry({ entry, directory }: { entry: PluginEntry; directory: string | null }) {
   const { t } = useI18n()
-  const project = useProjectsStore((state) => state.getActiveProject())
+  // The window may have gone on to another one, whose list isn't there yet.
+  const project = useProjectsStore(({ projects }) => projects.find(({ path }) => path === directory) ?? null)
   const stored = useMemo(() => readEntryValues(entry), [entry])
   const name = pluginDisplayName(entry.spec)
   const edits = useItemEdits<StoredEntryValues>({
@@ -25,7 +26,7 @@ export function StoredEntry({ entry, directory }: { entry: PluginEntry; director
     savesItself: false,
     async save({ spec, optionsJson, scope }) {
       const options = optionsJson === undefined ? undefined : readOptions(optionsJson)
-      const result = await usePluginsStore.getState().updateEntry(entry.id, { spec: spec?.trim(), options, scope })
+      const result = await usePluginsStore.getState().updateEntry(entry.id, { spec: spec?.trim(), options, scope }, directory)
       if (!result.ok) throw new Error(result.message ?? t('settings.plugins.toast.saveFailed'))
       tellWriteResult(result, t)
     },

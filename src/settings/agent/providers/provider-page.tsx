@@ -59,7 +59,7 @@ export function ProviderPage({ providerId, isMadeNow = false, onOpen, onBack, on
       title={name}
       titleLeading={
         <>
-          <BackButton onClick={onBack} />
+          <BackButton onClick={() => void leaveForms(onBack)} />
           <ProviderMark providerId={providerId} className="size-7" />
         </>
       }

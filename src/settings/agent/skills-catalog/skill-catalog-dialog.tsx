@@ -6,8 +6,8 @@ import { formatList } from '../../../i18n/format-list'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import { randomId } from '../../../lib/random-id'
+import { mayLoseText } from '../../../shell/unsaved-forms'
 import { Button } from '../../../ui/button'
-import { confirmQuestion } from '../../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
 import { Input } from '../../../ui/input'
 import { Placeholder } from '../../../ui/placeholder'
@@ -33,13 +33,7 @@ export function SkillCatalogDialog({ editing, onClose }: SkillCatalogDialogProps
   const form = useRef<HTMLFormElement>(null)
   const shown = useLastShown(editing)
   const close = async () => {
-    const question = {
-      title: t('settings.window.unsaved.question'),
-      message: t('settings.window.unsaved.message'),
-      action: t('settings.window.unsaved.close'),
-      destructive: true,
-    }
-    if (form.current?.dataset.unsaved !== 'true' || (await confirmQuestion.ask(question))) onClose()
+    if (await mayLoseText(() => form.current?.dataset.unsaved === 'true')) onClose()
   }
   return (
     <Dialog open={editing !== null} onOpenChange={(isOpen) => !isOpen && void close()}>

@@ -106,7 +106,7 @@ function InstallForm({ items, onClose }: { items: readonly SkillCatalogItem[]; o
               ) : (
                 <Select
                   value={projectId}
-                  disabled={isInstalling || projects.length === 1}
+                  disabled={isInstalling || (projects.length === 1 && project !== null)}
                   onValueChange={(id) => setProjectId(id as string)}
                 >
                   <SelectTrigger aria-labelledby={labelId} className="w-full">

@@ -33,6 +33,7 @@ export async function copySkill({ name, scope, source }: SkillRecord, directory:
   const draft: Partial<SkillDraft> = {
     name: nameItemCopy(name, listSkillNames(directory)),
     scope,
+    projectPath: directory ?? undefined,
     source,
     description,
     instructions,

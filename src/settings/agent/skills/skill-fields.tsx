@@ -1,5 +1,6 @@
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { joinSentences } from '../../../i18n/join-sentences'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DescriptionRow, LongText } from '../kit/fields/text-fields'
@@ -32,7 +33,7 @@ export function SkillFields({ values: { description, instructions, disableModelI
         <SettingsCardRow
           label={t('settings.skills.page.field.onlyUser')}
           labelId={`${id}onlyUser`}
-          description={t('settings.skills.page.field.onlyUser.hint')}
+          description={joinSentences([t('settings.skills.page.field.onlyUser.hint'), t('settings.skills.page.field.onlyUser.ask')])}
         >
           <ToggleSwitch
             checked={disableModelInvocation}

@@ -6,6 +6,7 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
 import { ScopeChoice } from '../kit/fields/scope-choice'
@@ -23,7 +24,7 @@ export function SkillPage() {
   const name = useSkillsStore((state) => state.selectedSkillName)
   const isDraft = useSkillsStore((state) => state.skillDraft !== null && state.skillDraft.name === name)
   const skill = useSkillsStore((state) => selectSkillsForDirectory(state, directory).find((one) => one.name === name))
-  if (isDraft) return <NewSkill directory={directory} />
+  if (isDraft) return <NewSkill />
   if (skill) return <StoredSkill key={`${directory} ${skill.path}`} skill={skill} directory={directory} />
   return (
     <EmptyPage icon="book-open" title={t('settings.skills.page.empty.title')} description={t('settings.skills.page.empty.description')}>
@@ -34,26 +35,21 @@ export function SkillPage() {
   )
 }
 
-function NewSkill({ directory }: { directory: string | null }) {
+function NewSkill() {
   const { t } = useI18n()
-  const project = useSettingsProject()
   const draft = useSkillsStore((state) => state.skillDraft)
+  const place = useNewItemPlace(draft, 'user', useSettingsProject())
+  const { scope, project, directory } = place
   const { setSkillDraft, setSelectedSkill, createSkill } = useSkillsStore.getState()
   if (!draft) return null
-  const {
-    name: typedName = '',
-    scope = 'user',
-    description = '',
-    instructions = '',
-    supportingFiles = [],
-    disableModelInvocation = false,
-  } = draft
+  const { name: typedName = '', description = '', instructions = '', supportingFiles = [], disableModelInvocation = false } = draft
   const name = toSkillName(typedName)
   const change = (changes: Partial<SkillDraft>) => setSkillDraft({ ...useSkillsStore.getState().skillDraft, ...changes })
   const create = async () => {
+    showNewItemPlace(place)
     const problem = findNameProblem(name, directory, t)
     if (problem) throw new Error(problem)
-    const result = await createSkill({ ...draft, name, description: description.trim() }, directory)
+    const result = await createSkill({ ...draft, name, scope, description: description.trim() }, directory)
     setSkillDraft(null)
     // The user may have gone on to another one.
     if (useSkillsStore.getState().selectedSkillName === draft.name) setSelectedSkill(name)
@@ -86,7 +82,7 @@ function NewSkill({ directory }: { directory: string | null }) {
               }}
             />
           </SettingsCardRow>
-          <ScopeChoice own="user" value={scope} project={project} onChange={(next) => change({ scope: next })} />
+          <ScopeChoice own="user" value={scope} project={project} onChange={(next, projectPath) => change({ scope: next, projectPath })} />
         </SkillFields>
         <SkillFilesCard
           paths={supportingFiles.map(({ path }) => path)}

@@ -7,6 +7,7 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { EmptyPage } from '../kit/empty-page'
@@ -29,7 +30,7 @@ export function SnippetPage() {
     return selectSnippetsForDirectory(state, directory).find((one) => one.name === name && one.scope === scope)
   })
   const hasSnippets = useSnippetsStore((state) => selectSnippetsForDirectory(state, directory).length > 0)
-  if (isDraft) return <NewSnippet directory={directory} />
+  if (isDraft) return <NewSnippet />
   if (snippet) return <StoredSnippet key={snippet.filePath} snippet={snippet} directory={directory} />
   return (
     <EmptyPage
@@ -46,15 +47,17 @@ export function SnippetPage() {
 
 type SnippetValues = { description: string; aliases: string; content: string }
 
-function NewSnippet({ directory }: { directory: string | null }) {
+function NewSnippet() {
   const { t } = useI18n()
-  const project = useSettingsProject()
   const draft = useSnippetsStore((state) => state.snippetDraft)
+  const place = useNewItemPlace(draft, 'global', useSettingsProject())
+  const { scope, project, directory } = place
   const { setSnippetDraft, setSelectedSnippet, createSnippet } = useSnippetsStore.getState()
   if (!draft) return null
-  const { scope, description = '', aliases = [], content = '' } = draft
+  const { description = '', aliases = [], content = '' } = draft
   const name = toItemName(draft.name.replace(/^\s*#/, ''))
   const create = async () => {
+    showNewItemPlace(place)
     await createSnippet(name, content, { aliases: readAliases(aliases.join(',')), description, scope }, directory)
     setSnippetDraft(null)
     // The user may have gone on to another one.
@@ -89,7 +92,12 @@ function NewSnippet({ directory }: { directory: string | null }) {
               }}
             />
           </SettingsCardRow>
-          <ScopeChoice own="global" value={scope} project={project} onChange={(next) => setSnippetDraft({ ...draft, scope: next })} />
+          <ScopeChoice
+            own="global"
+            value={scope}
+            project={project}
+            onChange={(next, projectPath) => setSnippetDraft({ ...draft, scope: next, projectPath })}
+          />
         </SnippetFields>
       </DraftActions>
     </SettingsPageFrame>

@@ -21,6 +21,7 @@ export function ChatSettingsPage() {
   const tab = useChatSettingsTabStore((state) => state.tab)
   const setTab = useChatSettingsTabStore((state) => state.setTab)
   const own = {
+    'chat.group-activity': <FoldWorkRow key="fold" />,
     'chat.enter-to-send': <EnterToSendRow key="enter" />,
     'chat.persist-drafts': <PersistDraftsRow key="drafts" />,
     'chat.readback-model': <ReadbackModelRow key="model" />,
@@ -42,6 +43,35 @@ export function ChatSettingsPage() {
         ))}
       </div>
     </SettingsPageFrame>
+  )
+}
+
+/** Each of two settings can keep all steps in sight. */
+function FoldWorkRow() {
+  const { t } = useI18n()
+  const id = useId()
+  const [isGrouped, changeGrouping] = useSetting('groupTurnActivity')
+  const [mode, changeMode] = useSetting('activityRenderMode')
+  const change = (isOn: boolean) => {
+    changeGrouping(isOn)
+    if (isOn) changeMode('collapsed')
+  }
+  return (
+    <SettingsCardRow
+      label={t('settings.chat.groupActivity.label')}
+      description={t('settings.chat.groupActivity.description')}
+      labelId={`${id}label`}
+      descriptionId={`${id}description`}
+      settingsItem="chat.group-activity"
+      settings={['groupTurnActivity', 'activityRenderMode']}
+    >
+      <ToggleSwitch
+        aria-labelledby={`${id}label`}
+        aria-describedby={`${id}description`}
+        checked={isGrouped === true && mode !== 'summary'}
+        onCheckedChange={change}
+      />
+    </SettingsCardRow>
   )
 }
 

@@ -8,23 +8,10 @@ export const messagesSections: readonly PreferenceSection[] = [
     rows: [
       {
         id: 'chat.group-activity',
-        control: 'switch',
-        setting: 'groupTurnActivity',
+        control: 'own',
         label: 'settings.chat.groupActivity.label',
         description: 'settings.chat.groupActivity.description',
         keywords: 'tools steps fold collapse',
-      },
-      {
-        id: 'chat.activity-mode',
-        control: 'choice',
-        setting: 'activityRenderMode',
-        needs: 'groupTurnActivity',
-        label: 'settings.chat.activityMode.label',
-        keywords: 'tools steps',
-        options: [
-          { value: 'collapsed', label: 'settings.chat.activityMode.collapsed' },
-          { value: 'summary', label: 'settings.chat.activityMode.summary' },
-        ],
       },
       {
         id: 'chat.reasoning',

@@ -14,6 +14,7 @@ export function VimMappingsRow() {
   const field = (
     <div className="flex flex-col gap-1.5">
       <Textarea
+        dir="ltr"
         rows={4}
         aria-labelledby={`${id}label`}
         aria-describedby={`${id}lines`}

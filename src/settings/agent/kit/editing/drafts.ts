@@ -1,15 +1,17 @@
 import type { StoreApi } from 'zustand'
 import type { Translate } from '../../../../i18n/translate'
+import type { ForProject } from '../../../../config/catalogues/for-project'
 import { keepForm, readLeftForm } from '../../../../kit/left-forms'
 import { getRuntimeKey } from '../../../../runtime/endpoint'
+import { registerRuntimeReset } from '../../../../runtime/switch-reset'
 import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
 import { askBeforeUnload } from './item-edits'
 
 // Each store holds one draft, an item that isn't created yet. So it outlives its page. The browser asks before the window takes it along.
 
-export type Draft = { name?: string; copyOf?: unknown; request?: unknown } | null
+export type Draft = (ForProject & { name?: string; copyOf?: unknown }) | null
 
-const filledByItself = new Set(['name', 'scope', 'source', 'mode', 'copyOf'])
+const filledByItself = new Set(['name', 'scope', 'projectPath', 'source', 'mode', 'copyOf'])
 
 /** Somebody has worked on it. */
 export function isTouchedDraft(draft: Draft): boolean {
@@ -18,8 +20,12 @@ export function isTouchedDraft(draft: Draft): boolean {
   )
 }
 
-/** For the module that begins the drafts of a store: after a crash the last one is there again. */
-export function keepDraft<Field extends string, Held extends Draft>(store: StoreApi<Record<Field, Held>>, field: Field): void {
+/** For the module that begins the drafts of a store: after a crash the last one is there again, as far as `withoutSecrets` leaves it. */
+export function keepDraft<Field extends string, Held extends Draft>(
+  store: StoreApi<Record<Field, Held>>,
+  field: Field,
+  withoutSecrets = (draft: NonNullable<Held>): object => draft,
+): void {
   const read = () => store.getState()[field]
   /** Nobody is asked at each end of a window about what has come back by itself, and does so again. */
   let putBack: unknown
@@ -31,13 +37,16 @@ export function keepDraft<Field extends string, Held extends Draft>(store: Store
   store.subscribe((state, before) => {
     const draft = state[field]
     if (draft === before[field]) return
-    // What an agent sends along may hold keys.
-    keepForm(field, isTouchedDraft(draft) ? { draft: { ...draft, request: undefined }, server: getRuntimeKey() } : null)
+    keepForm(field, draft && isTouchedDraft(draft) ? { draft: withoutSecrets(draft), server: getRuntimeKey() } : null)
   })
   void readLeftForm(field).then((left) => {
     if (!left || read()) return
-    // Another server doesn't have the item that it was copied from.
-    put(left.server === getRuntimeKey() ? left.draft : { ...(left.draft as Draft), copyOf: undefined })
+    // Another server has neither the item that it was copied from nor the project.
+    put(left.server === getRuntimeKey() ? left.draft : { ...(left.draft as Draft), copyOf: undefined, projectPath: undefined })
+  })
+  registerRuntimeReset('caches', () => {
+    const draft = read()
+    if (draft?.projectPath) store.setState({ [field]: { ...draft, projectPath: undefined } } as Record<Field, Held>)
   })
 }
 

@@ -75,7 +75,7 @@ test('a failed save keeps the text, and the next one sends it again', async () =
   expect(await saveItem(key)).toBe(false)
   expect(edits()).toMatchObject({ failure: { reason: 'The disk is full.' }, fields: { title: { value: 'New' } } })
   leaveItem(key)
-  await vi.waitFor(() => expect(tellFailure).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(tellFailure.mock.calls).toEqual([[expect.anything(), ['New']]]))
   tell()
   expect(shown('title')).toBe('New')
   answer = () => Promise.resolve()

@@ -39,8 +39,8 @@ export type EditedItem = {
   lasting?: readonly string[]
   /** False: only a button saves it. */
   savesItself: boolean
-  /** For a save that ends after the page has gone, which can't show it any more. */
-  tellFailure(failure: NonNullable<ItemEdits['failure']>): void
+  /** For a save that ends after the page has gone, which can't show it any more. `texts`: what was typed. */
+  tellFailure(failure: NonNullable<ItemEdits['failure']>, texts: readonly string[]): void
 }
 
 export const noEdits: ItemEdits = { fields: {}, isSaving: false, failure: null }
@@ -152,7 +152,8 @@ async function saveWhileAsked(key: string): Promise<void> {
   while (waiting.delete(key)) await saveOnce(key)
   if (open.has(key)) return
   const edits = editsOf(key)
-  if (edits.failure) items.get(key)?.tellFailure(edits.failure)
+  const typed = Object.values(edits.fields).flatMap((edit) => (isUnsaved(edit) && typeof edit.value === 'string' ? [edit.value] : []))
+  if (edits.failure) items.get(key)?.tellFailure(edits.failure, typed.filter(Boolean))
   else if (!hasUnsavedFields(edits)) forget(key)
 }
 

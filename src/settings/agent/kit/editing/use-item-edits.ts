@@ -1,5 +1,6 @@
 import { type FocusEvent, useCallback, useEffect, useMemo } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { copyText } from '../../../../ui/copy-text'
 import { isTextEntryTarget } from '../../../../ui/text-entry'
 import { toast } from '../../../../ui/toast'
 import {
@@ -87,9 +88,14 @@ export function useItemEdits<Values extends object>({
       merges,
       lasting,
       savesItself,
-      tellFailure(failure) {
+      tellFailure(failure, texts) {
         const reason = failure.kind === 'changed' ? t('settings.item.changedElsewhere') : failure.reason
-        toast.error(t('settings.item.leftUnsaved', { name }), { description: reason })
+        // The item may be gone, and its page with it: deleted in another window, or by a change of branch.
+        const copy = async () => {
+          if (await copyText(texts.join('\n\n'))) toast.success(t('common.copy.done'))
+        }
+        const action = { label: t('settings.item.copyTyped'), onClick: () => void copy() }
+        toast.error(t('settings.item.leftUnsaved', { name }), { description: reason, ...(texts.length > 0 && { action }) })
       },
     }),
   )

@@ -7,7 +7,8 @@ type ScopeChoiceProps<Scope extends string> = {
   value: Scope
   /** What the store calls the user's own configuration. */
   own: Scope
-  onChange(scope: Scope): void
+  /** `projectPath`: that of the project which was chosen. */
+  onChange(scope: Scope, projectPath?: string): void
   /** Whose folder "project" means. */
   project: ProjectRecord | null
 }
@@ -26,7 +27,7 @@ export function ScopeChoice<Scope extends string>({ value, own, onChange, projec
           { value: own, label: t('settings.common.scope.global') },
           { value: 'project', label: t('settings.item.scope.project', { name }) },
         ]}
-        onChange={onChange}
+        onChange={(scope) => onChange(scope, scope === 'project' ? project.path : undefined)}
       />
     </SettingsCardRow>
   )

@@ -47,7 +47,9 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
     if (result.kind === 'connected') toast.success(t('settings.providers.page.toast.apiKeySaved', { provider: providerName }))
     // The key is kept, so this form goes.
     else if (result.kind === 'doubtful') toast.warning(t('settings.providers.page.auth.doubtful'), { description: result.reason })
-    else setOutcome(result)
+    else if (field.current) setOutcome(result)
+    // Whoever has left the page meanwhile hears of it there.
+    else toast.error(t(`settings.providers.page.auth.${result.kind}`, { provider: providerName }), { description: result.reason })
     if (result.kind === 'connected' || result.kind === 'doubtful') {
       setKey('')
       await onSaved()

@@ -62,12 +62,15 @@ export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) 
   )
 }
 
-/** As an id, a name has only small letters, digits and dashes. */
+/** As an id, a name has only small letters, digits and dashes. In some scripts it has none of them. */
 function toProviderId(name: string): string {
-  return name
+  const id = name
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/[^a-z\d_]+/g, '-')
     .replace(/^[-_]+|[-_]+$/g, '')
+  return id || (name.trim() && 'my-provider')
 }
 
 function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
@@ -77,6 +80,8 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   const providers = useShownProviders()
   const { integrations, disabledProviders } = useIntegrationsStore()
   const project = useProjectsStore(({ projects }) => projects.find(({ path }) => path === draft.directory) ?? null)
+  // Nothing new goes into a project that was closed meanwhile.
+  const scope = project ? form.scope : (edited?.scope ?? form.scope)
 
   // A row that was never begun states nothing, as long as there is another.
   const begun = form.models.filter((model) => !isBlankModelRow(model))
@@ -94,6 +99,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
     const fields = event.currentTarget
     const { result } = check
     if (isSaving) return
+    if (scope !== form.scope) changeDraftForm({ scope })
     setShowsErrors(!result)
     if (!result) requestAnimationFrame(() => fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus())
     else if (await saveCustomProvider(result)) onOpen({ kind: 'provider', id: result.providerID, isNew: true })
@@ -197,8 +203,8 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
             )}
           </FormRow>
           <IconChoices providerId={form.providerID} icon={form.icon} onChange={(icon) => changeDraftForm({ icon })} />
-          {edited && <ScopeChoice value={form.scope} own="user" project={project} onChange={(scope) => changeDraftForm({ scope })} />}
-          {form.scope === 'project' && (
+          {edited && <ScopeChoice value={scope} own="user" project={project} onChange={(next) => changeDraftForm({ scope: next })} />}
+          {scope === 'project' && (
             <p className="px-3.5 py-2.5 text-meta text-muted-foreground">
               {t('settings.providers.page.custom.projectKey', { 'env:NAME': '{env:NAME}' })}
             </p>
