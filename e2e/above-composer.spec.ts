@@ -1,8 +1,9 @@
 import type { Page } from '@playwright/test'
+import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { openBusyChat, readPrompts } from './composer'
 import { composerOf } from './requests'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 async function send(page: Page, text: string): Promise<void> {
   await composerOf(page).fill(text)
@@ -192,6 +193,69 @@ test('a side question leaves its session alone, and is discarded or kept', async
   await expect(page.locator('[data-session-row-main]', { hasText: 'And this?' }).first()).toBeVisible()
   await expect(panel).toBeHidden()
   expect(await promptsOf(workspace, sessionID)).toEqual(['The main work'])
+})
+
+/** Beside a session that has worked. */
+async function openSideQuestion(page: Page, agent: Workspace['agent']) {
+  const sessionID = await agent.createSession({ title: 'Main' })
+  await agent.prompt(sessionID, 'The main work')
+  await agent.idle(sessionID)
+  await openWindow(page, sessionID)
+  const panel = page.getByRole('dialog', { name: 'btw' })
+  await send(page, '/btw ')
+  await expect(panel).toContainText('Ask about this session')
+  return { sessionID, panel }
+}
+
+test('a side conversation stays with its session when that moves to another folder', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const { sessionID, panel } = await openSideQuestion(page, agent)
+  await send(page, 'Why so?')
+  await expect(panel.getByRole('log')).toContainText('I cannot answer')
+  // The page is done with the question.
+  await page.waitForFunction(() => !Object.keys(localStorage).some((key) => key.startsWith('morvalen.unsent.')))
+
+  const worktree = join(workspace.home, 'elsewhere')
+  await git(project, 'worktree', 'add', worktree)
+  await agent.client.session.move({ sessionID, directory: worktree })
+  await expect(page.getByRole('banner')).toContainText('elsewhere')
+  await send(page, 'And here?')
+  const sideId = (await agent.client.session.list({})).data.find(({ id }) => id !== sessionID)!.id
+  await expect.poll(() => promptsOf(workspace, sideId)).toContain('And here?')
+  await agent.idle(sideId)
+  await openWindow(page, sessionID)
+  await expect(panel.getByRole('log')).toContainText(/Why so\?.*And here\?/s)
+  expect(await promptsOf(workspace, sessionID)).toEqual(['The main work'])
+})
+
+test('what is written on the side while the first question is on its way stays there, also when the session moves', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const worktree = join(workspace.home, 'elsewhere')
+  await git(project, 'worktree', 'add', worktree)
+  const { sessionID, panel } = await openSideQuestion(page, agent)
+  let answer!: () => void
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/prompt', async (route) => {
+    const response = await route.fetch()
+    await held
+    await route.fulfill({ response })
+  })
+  await send(page, 'Why so?')
+  await expect(panel.getByRole('log')).toContainText('I cannot answer')
+
+  await composerOf(page).fill('And')
+  await agent.client.session.move({ sessionID, directory: worktree })
+  await expect(page.getByRole('banner')).toContainText('elsewhere')
+  await composerOf(page).pressSequentially(' here?')
+  answer()
+  await page.waitForFunction(() => !Object.keys(localStorage).some((key) => key.startsWith('morvalen.unsent.')))
+  await expect(composerOf(page)).toHaveText('And here?')
+  await page.keyboard.press('Enter')
+  const sideId = (await agent.client.session.list({})).data.find(({ id }) => id !== sessionID)!.id
+  await expect.poll(() => promptsOf(workspace, sideId)).toEqual(['The main work', 'Why so?', 'And here?'])
 })
 
 test('a prompt that is read back goes out only when a reading is taken', async ({ page, workspace }) => {

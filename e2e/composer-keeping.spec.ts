@@ -72,6 +72,10 @@ async function noteDisk(page: Page) {
     const context = page.context()
     const next = await context.newPage()
     await page.close()
+    // An empty page, whose own icon keeps browsers from looking for another one.
+    await next.route('**/health', (route) => route.fulfill({ contentType: 'text/html', body: '<link rel="icon" href="data:,">' }), {
+      times: 1,
+    })
     await next.goto('/health')
     await next.evaluate((stored) => {
       localStorage.clear()
@@ -98,6 +102,34 @@ test('a crash of the browser takes nothing that was typed, and brings back nothi
   const third = await openChat(await crashAgain(), session)
   await expect(third.prompts).toHaveCount(1)
   await third.expectEmpty()
+})
+
+/** The copy that a crash would leave of a message on its way. */
+function readCopyOfUnsent(): Promise<string> {
+  return new Promise((resolve) => {
+    const opening = indexedDB.open('morvalen-drafts')
+    opening.addEventListener('success', () => {
+      const reading = opening.result.transaction('records').objectStore('records').getAll()
+      reading.addEventListener('success', () => {
+        opening.result.close()
+        const copies = reading.result as { id: string; text?: string }[]
+        resolve(copies.find(({ id }) => id.startsWith('morvalen.unsent.'))?.text ?? '')
+      })
+    })
+  })
+}
+
+test('a crash just after a message has left sends it no second time', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession())
+  let copy = ''
+  await page.route(promptCall, async (route) => {
+    copy = await page.evaluate(readCopyOfUnsent)
+    await route.continue()
+  })
+  await chat.send('Once')
+  await expect(chat.prompts).toHaveText([/Once/])
+  // By its id the next page finds it in the session.
+  await expect.poll(() => copy).toContain('"messageId"')
 })
 
 test('a crash of the browser takes no new command and no new task that somebody was writing', async ({ page }) => {

@@ -2,9 +2,10 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { openChat, readPrompts } from './composer'
 import { drag } from './engine'
 import { togglePanel } from './panels-and-settings'
-import { expect, openWindow, test } from './workspace'
+import { createRepository, expect, openWindow, test } from './workspace'
 
 // The tree beside the chat shows what is on the disk, whoever changes it.
 
@@ -123,6 +124,30 @@ test('dropped files are uploaded, and a dragged one is moved, each after a quest
   await question.getByRole('button', { name: 'Move' }).click()
   await expect(row(page, 'added.txt')).toBeHidden()
   expect(existsSync(join(project, 'docs/added.txt'))).toBe(true)
+})
+
+test('a file that is dragged into a message for another folder is still the same file', async ({ page, context, workspace }) => {
+  const { agent, home, project } = workspace
+  const session = await agent.createSession({ directory: await createRepository(join(home, 'lantern')) })
+  await openTree(page)
+  const chat = await openChat(await context.newPage(), session)
+  // The field is there before its editor.
+  await chat.expectEmpty()
+  // No mouse of a test carries anything from one window to another.
+  const carried = await row(page, 'README.md').evaluate((element) => {
+    const dataTransfer = new DataTransfer()
+    for (const event of ['dragstart', 'dragend']) element.dispatchEvent(new DragEvent(event, { bubbles: true, dataTransfer }))
+    return dataTransfer.types.map((type) => [type, dataTransfer.getData(type)] as const)
+  })
+  await chat.field.evaluate((element, data) => {
+    const dataTransfer = new DataTransfer()
+    for (const [type, text] of data) dataTransfer.setData(type, text)
+    element.dispatchEvent(new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer }))
+  }, carried)
+  await chat.card.getByRole('button', { name: 'Send' }).click()
+  await expect
+    .poll(() => readPrompts(agent, session))
+    .toMatchObject([{ files: [{ source: { uri: `file://${join(project, 'README.md')}` } }] }])
 })
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {

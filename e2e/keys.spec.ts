@@ -175,6 +175,70 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await agent.idle(beside)
 })
 
+test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const [main, beside] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'At the side' })]
+  await agent.prompt(main, 'Prompt in front')
+  await agent.prompt(beside, 'Prompt at the side')
+  await openWindow(page, main)
+  await page.addInitScript(
+    ([directory, id]) => {
+      const record = JSON.parse(localStorage.getItem('ui-store') ?? '')
+      record.state.contextPanelByDirectory = { [directory]: { isOpen: true, tabs: [{ mode: 'chat', dedupeKey: `session:${id}` }] } }
+      localStorage.setItem('ui-store', JSON.stringify(record))
+    },
+    [project, beside] as const,
+  )
+  await page.reload()
+  const field = panel(page).getByRole('textbox', { name: 'Message' })
+  await field.focus()
+  await press(page, 'Control+k r')
+  const name = dialog(page, 'Rename').getByRole('textbox')
+  await expect(name).toHaveValue('At the side')
+  await expect(name).toBeFocused()
+  await page.keyboard.type('Beside')
+  await page.keyboard.press('Enter')
+  await expect(dialog(page, 'Rename')).toBeHidden()
+  await expect(field).toBeFocused()
+  const readTitles = () => Promise.all([main, beside].map(async (sessionID) => (await agent.client.session.get({ sessionID })).title))
+  await expect.poll(readTitles).toEqual(['In front', 'Beside'])
+
+  await press(page, 'Control+k r')
+  await page.keyboard.press('Escape')
+  await expect(dialog(page, 'Rename')).toBeHidden()
+  await expect(field).toBeFocused()
+
+  await press(page, 'Control+k t')
+  await expect(dialog(page, 'Timeline').getByRole('row')).toContainText('Prompt at the side')
+})
+
+test('what is closed by keys hands the focus on', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession({ title: 'Storage' }))
+  const { field, ready } = chatOf(page)
+  await ready()
+  const rail = page.getByRole('navigation', { name: 'Panels' })
+  for (const close of [() => press(page, 'Alt+w'), () => panel(page).getByRole('button', { name: 'Close panel' }).press('Enter')]) {
+    await rail.getByRole('button', { name: 'Context' }).press('Enter')
+    await expect(panel(page).getByRole('button', { name: 'Close panel' })).toBeVisible()
+    await panel(page).getByRole('button', { name: 'Close panel' }).focus()
+    await close()
+    await expect(panel(page)).toBeHidden()
+    await expect(rail.getByRole('button', { name: 'Context' })).toBeFocused()
+  }
+
+  await page.locator('[data-session-row-main]').first().focus()
+  await press(page, 'Control+b')
+  await expect(sidebar(page)).not.toBeInViewport()
+  await expect(field).toBeFocused()
+
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await press(page, 'Control+k b')
+  await expect(board).toBeVisible()
+  await press(page, 'Escape')
+  await expect(board).toBeHidden()
+  await expect(field).toBeFocused()
+})
+
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {
   const { agent } = workspace
   const session = await agent.createSession()

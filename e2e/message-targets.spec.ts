@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { type Chat, chatOf, handOver, readPrompts } from './composer'
+import { type Chat, chatOf, handOver, openBusyChat, readPrompts } from './composer'
 import { togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -176,4 +176,69 @@ test('the details of a conflict go to the agent with the words that ask for it, 
   await chat.field.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toHaveLength(2)
   expect(await readHidden()).toBe(1)
+})
+
+test('whoever writes elsewhere while a prompt is taken back goes on there', async ({ page, workspace: { agent, project } }) => {
+  await writeFile(join(project, 'pier.txt'), 'Wet\n')
+  const session = await agent.createSession({ title: 'Main' })
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await togglePanel(page, 'Git')
+  const commit = page.getByRole('textbox', { name: 'Commit message' })
+  await expect(commit).toBeVisible()
+  let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route('**/revert/stage**', (route) => mayGoOn.then(() => route.continue()))
+  await chat.send('/undo ')
+  await commit.click()
+  await page.keyboard.type('Mend the')
+  goOn()
+  await expect(chat.field).toHaveText('Paint the boat')
+  // By then the focus would have gone.
+  await page.waitForTimeout(300)
+  await page.keyboard.type(' pier')
+  await expect(commit).toHaveValue('Mend the pier')
+  await expect(chat.field).toHaveText('Paint the boat')
+})
+
+test('whoever wrote elsewhere before is led to the queued message that is to be edited', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'pier.txt'), 'Wet\n')
+  const { chat } = await openBusyChat(page, agent)
+  await chat.send('Paint the boat')
+  await togglePanel(page, 'Git')
+  await page.getByRole('textbox', { name: 'Commit message' }).fill('Mend the pier')
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(chat.field).toBeFocused()
+})
+
+test('whoever writes in a file while the session on screen is deleted elsewhere goes on there, and leaves it only with a new session', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'pier.txt'), 'Wet\n')
+  const session = await agent.createSession({ title: 'Main' })
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'pier.txt' }).click()
+  const line = page.locator('.cm-line').filter({ hasText: 'Wet' })
+  await line.click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' and')
+  await agent.client.session.remove({ sessionID: session })
+  await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
+  await page.keyboard.type(' cold')
+  await expect(line).toHaveText('Wet and cold')
+  await chat.expectEmpty()
+
+  await page.keyboard.press('ControlOrMeta+n')
+  await expect(chat.field).toBeFocused()
 })

@@ -142,6 +142,17 @@ test('selected words become quotes, stay marked until they are sent, and lead ba
   await comment.getByRole('button', { name: /Remove/ }).click()
   await expect.poll(() => marked(page)).toEqual(['two decimals'])
 
+  // A comment that is being written waits in the composer when a reload takes its field away.
+  await dragOver(sentence, 'rounded')
+  await expect(bar).toBeVisible()
+  await page.keyboard.type('How?')
+  await expect(comment.getByRole('textbox')).toHaveText('How?')
+  await page.reload()
+  await expect.poll(() => marked(page)).toEqual(['two decimals', 'rounded'])
+  await pointAt('rounded')
+  await expect(comment).toHaveText('How?')
+  await comment.getByRole('button', { name: /Remove/ }).click()
+
   const answered = await answers(page).count()
   await page.getByRole('textbox', { name: 'Message' }).fill('Please explain')
   await page.keyboard.press('Enter')

@@ -288,4 +288,8 @@ test('right to left the window is mirrored, and edges follow the pointer all the
   expect(box.x + box.width).toBe(1440)
   await drag(page, sidebar(page).getByRole('separator'), { x: box.x - 50 })
   expect((await sizeOf(sidebar(page))).width).toBeCloseTo(box.width + 50, -1)
+  // Firefox puts the hint of a field beside it when each text there has a direction of its own.
+  await page.keyboard.press('ControlOrMeta+,')
+  const hinting = page.getByRole('dialog').locator('input:placeholder-shown').first()
+  expect(await hinting.evaluate((field) => field.scrollWidth - field.clientWidth)).toBe(0)
 })

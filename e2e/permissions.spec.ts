@@ -2,8 +2,9 @@ import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { openChat } from './composer'
+import { chatOf, openChat } from './composer'
 import { isFirefox } from './engine'
+import { togglePanel } from './panels-and-settings'
 import { composerOf, recordReplies, switchTo } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -245,6 +246,20 @@ test('a request of another session is noticed, and a mode answers for its own se
   await expect(dockOf(page)).toBeHidden()
 })
 
+test('a request of a session beside the chat is noticed while its panel shows something else', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Away' })]
+  await openWindow(page, here)
+  await page.getByRole('button', { name: /^Away/ }).first().click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await expect(composerOf(page)).toHaveCount(2)
+  await togglePanel(page, 'Files')
+  await expect(composerOf(page)).toHaveCount(1)
+  await askerOf(workspace, there)('far')
+  await page.getByRole('button', { name: 'Open session' }).click()
+  await expectReady(page, 'run far')
+})
+
 test('a mode that is chosen while the session is being made holds in it', async ({ page }) => {
   const chat = await openChat(page)
   const mode = chat.card.getByRole('button', { name: /^Permissions/ })
@@ -267,4 +282,28 @@ test('a mode that is chosen while the session is being made holds in it', async 
   await page.getByRole('tab', { name: 'Paint the ships' }).click()
   await expect(chat.prompts).toHaveCount(1)
   await expect(mode).toHaveText('Ask')
+})
+
+test('keys that are pressed in a chat at the side allow and archive that one, and not the one in front', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const [front, beside] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  for (const session of [front, beside]) await agent.show(session, 'permission')
+  await openChat(page, front)
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const side = chatOf(page.locator('[data-chat-column="pinned"]'))
+  await side.ready()
+  await side.field.click()
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('a')
+  await page.getByRole('menuitemradio', { name: /^Allow all/ }).click()
+  await agent.idle(beside)
+  expect(await agent.client.permission.list({ sessionID: front })).toHaveLength(1)
+
+  await side.field.click()
+  await page.keyboard.press('ControlOrMeta+k')
+  await page.keyboard.press('Backspace')
+  await expect(page.getByRole('dialog', { name: 'Archive this session?' })).toContainText('“Beside”')
 })

@@ -107,8 +107,14 @@ test('a phone works with several servers, each with its own projects, until one 
       await expect(page.getByRole('heading', { name: /work on in harbor/ })).toBeVisible()
     }
     await expectToBeAt(workspace.address)
+    // What is opened in the middle of a change of servers goes with the former one.
+    const openServers = () =>
+      expect(async () => {
+        await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+        await expect(page.getByRole('button', { name: 'Add a server' })).toBeVisible({ timeout: 2_000 })
+      }).toPass()
 
-    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await openServers()
     await page.getByRole('button', { name: 'Add a server' }).tap()
     const link = await fetch(`${office.address}/api/client-auth/pairing/sessions`, {
       method: 'POST',
@@ -118,17 +124,17 @@ test('a phone works with several servers, each with its own projects, until one 
     await scan.tap()
     await expectToBeAt(office.address)
 
-    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await openServers()
     await page.getByRole('button', { name: 'Connect', exact: true }).tap()
     await expectToBeAt(workspace.address)
-    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await openServers()
     await page.getByRole('button', { name: 'Add a server' }).tap()
     await page.getByLabel('Address or link of the server').fill('attic')
     await page.getByRole('button', { name: 'Connect', exact: true }).tap()
     await page.getByRole('dialog', { name: 'Leave without saving?' }).getByRole('button', { name: 'Leave' }).tap()
     await expectToBeAt(office.address)
 
-    await send(page, 'appUrlOpen', { url: 'morvalen://view/instances' })
+    await openServers()
     await page.getByRole('button', { name: 'Delete Office' }).tap()
     await page.getByRole('button', { name: 'Delete', exact: true }).tap()
     await expect(scan).toBeVisible()

@@ -123,6 +123,30 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   expect(sessions.filter(({ location }) => location.directory !== workspace.project)).toHaveLength(1)
 })
 
+test('whoever deletes entries by keyboard goes on at the next one, and at last in the field for new ones', async ({ page, workspace }) => {
+  const call = contextOf(workspace)
+  for (const name of ['Quay', 'Tides']) {
+    await call('POST', '/notes', { id: name, body: name })
+    await call('POST', '/todos', { id: name, text: name })
+    await call('POST', '/plans', { id: name, title: name, body: 'Look' })
+  }
+  await openChat(page, await workspace.agent.createSession({ title: 'Harbour' }))
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  for (const [section, next] of [
+    ['Notes', 'Quay'],
+    ['To-dos', 'Show all of “Tides”'],
+    ['Plans', 'Quay'],
+  ] as const) {
+    await panel.getByRole('button', { name: section }).first().click()
+    for (const heir of [panel.getByRole('button', { name: next, exact: true }), panel.getByRole('textbox').last()]) {
+      await panel.getByRole('button', { name: 'More', exact: true }).first().press('Enter')
+      await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+      await expect(heir).toBeFocused()
+    }
+  }
+})
+
 test('a plan is written, carried out and followed, though its file is changed meanwhile', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/409/)
   const call = contextOf(workspace)
@@ -197,4 +221,65 @@ test('a damaged file that is first needed in the middle of the work is named at 
   // The server would name it in the windows of the next tests, too.
   await page.close()
   await workspace.restart()
+})
+
+test('what has arrived although its answer was lost is there once, and is not said to have failed', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_FAILED/)
+  await workspace.agent.createSession({ title: 'Tides' })
+  await openWindow(page)
+  const loseAnswer = async (call: string, change: () => Promise<void>) => {
+    await page.route(call, (route) => route.fetch().then(() => route.abort()), { times: 1 })
+    await Promise.all([page.waitForResponse(call), change()])
+  }
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  const field = panel.getByRole('textbox', { name: /^(Write a note|What is to be done)/ })
+  await field.fill('High at six')
+  await loseAnswer('**/context/notes', () => field.press('Enter'))
+  await panel.getByRole('button', { name: 'To-dos' }).click()
+  await field.fill('Paint the boat')
+  await loseAnswer('**/context/todos', () => field.press('Enter'))
+  await expect(field).toHaveValue('')
+  await page.getByText('Tides').first().click({ button: 'right' })
+  await loseAnswer('**/sessions/*/metadata?*', () => page.getByRole('menuitem', { name: 'Pin' }).click())
+  await expect(page.getByText(/could not be/)).toHaveCount(0)
+  const { notes, todos } = await contextOf(workspace)('GET')
+  expect([notes, todos].map(({ length }) => length)).toEqual([1, 1])
+})
+
+test('a note that was still on its way when the page ended stands in its field again', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_FAILED|NetworkError|access control/)
+  await openChat(page, await workspace.agent.createSession({ title: 'Tides' }))
+  await togglePanel(page, 'Notes')
+  await page.route(/\/context\/notes/, (route) => route.abort())
+  const field = panelOf(page).getByRole('textbox', { name: 'Write a note' })
+  await field.fill('High at six')
+  await field.press('Enter')
+  await expect(field).toHaveValue('')
+  await page.reload()
+  await expect(field).toHaveValue('High at six')
+
+  // Also when the next one follows before the others can be read.
+  await field.press('Enter')
+  await page.route(/\/context(\/notes)?(\?|$)/, (route) => route.abort())
+  await page.reload()
+  await field.fill('Slack at nine')
+  await field.press('Enter')
+  await expect(field).toHaveValue('High at six')
+  await page.unrouteAll()
+  await field.press('Enter')
+  await expect(panelOf(page).getByRole('button', { name: 'High at six' })).toBeVisible()
+
+  // Only the answer is still missing.
+  await page.route(/\/context\/notes/, (route) => void route.fetch().catch(() => {}))
+  await field.fill('Low at noon')
+  await field.press('Enter')
+  await expect.poll(async () => (await contextOf(workspace)('GET')).notes).toHaveLength(3)
+  await page.reload()
+  await expect(panelOf(page).getByRole('button', { name: 'Low at noon' })).toBeVisible()
+  await expect(field).toHaveValue('')
 })

@@ -1,4 +1,5 @@
 import { expectNoBarriers } from './barriers'
+import { chatOf, readPromptTexts } from './composer'
 import { skipFirefox } from './engine'
 import { composerOf, switchTo } from './requests'
 import { expect, openWindow, test } from './workspace'
@@ -66,7 +67,9 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
     await expect(dock.getByRole('textbox')).toBeFocused()
   })
 
-  await test.step('nor does a reload, and the way back keeps the focus', async () => {
+  await test.step('nor does the end of the window, and the way back keeps the focus', async () => {
+    // Only a reload would keep what belongs to the tab.
+    await page.evaluate(() => sessionStorage.clear())
     await page.reload()
     await expect(dock.getByRole('textbox')).toHaveValue('spelt')
     for (const name of ['Where to send the list', 'Name of the bakery']) {
@@ -136,4 +139,18 @@ test('forms wait their turn, and a web search is allowed by one press', async ({
   await consent.getByRole('button', { name: 'Allow' }).click()
   await agent.idle(sessionID)
   await expect(consent).toBeHidden()
+})
+
+test('an answer that is still being written when somebody else dismisses the form becomes no message', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const sessionID = await agent.createSession()
+  const { id: formID } = await agent.client.session.form.create({ sessionID, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
+  await openWindow(page, sessionID)
+  const dock = page.getByRole('dialog', { name: 'Bakery' })
+  await dock.getByRole('textbox').fill('Corner')
+  await agent.client.session.form.cancel({ sessionID, formID })
+  await expect(dock).toBeHidden()
+  await page.keyboard.type(' shop\nat the harbor\n')
+  await chatOf(page).expectEmpty()
+  expect(await readPromptTexts(agent, sessionID)).toEqual([])
 })

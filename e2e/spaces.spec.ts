@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { findBarriers } from './barriers'
 import { skipFirefox } from './engine'
@@ -40,6 +41,15 @@ const runningSpace = (project: string, name: string): SpaceEntry => ({
 })
 
 const noPaths = { count: 0, paths: [] }
+
+/** The new session names the project as well, and is there first. */
+function openProjectMenu(page: Page): Promise<void> {
+  const list = page.getByRole('complementary', { name: 'Sessions sidebar' })
+  return list
+    .getByRole('button', { name: /harbor/ })
+    .first()
+    .click({ button: 'right' })
+}
 
 test('a space is made, stopped and deleted, and what was done there comes into the project', async ({
   page,
@@ -111,10 +121,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const message = page.getByRole('textbox', { name: 'Message' })
   await message.fill('Light the lamp')
   const openSpaces = async () => {
-    await page
-      .getByRole('button', { name: /harbor/ })
-      .first()
-      .click({ button: 'right' })
+    await openProjectMenu(page)
     await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
   }
   await openSpaces()
@@ -192,12 +199,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
 
 test('spaces are offered once they are switched on', async ({ page }) => {
   await openWindow(page)
-  const openMenu = () =>
-    page
-      .getByRole('button', { name: /harbor/ })
-      .first()
-      .click({ button: 'right' })
-  await openMenu()
+  await openProjectMenu(page)
   await expect(page.getByRole('menuitem', { name: 'Manage worktrees' })).toBeVisible()
   await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toHaveCount(0)
   await page.keyboard.press('Escape')
@@ -207,7 +209,7 @@ test('spaces are offered once they are switched on', async ({ page }) => {
   await settings.getByRole('switch', { name: 'Use isolated spaces' }).click()
   await expect(settings.getByRole('heading', { name: 'Container engine' })).toBeVisible()
   await page.keyboard.press('Escape')
-  await openMenu()
+  await openProjectMenu(page)
   await expect(page.getByRole('menuitem', { name: 'Isolated spaces' })).toBeVisible()
   await page.keyboard.press('Escape')
   await page.getByRole('combobox', { name: 'Branch' }).click()

@@ -19,8 +19,9 @@ function noteMoves(): void {
     const next = new Map<Element, number[]>()
     for (const control of document.querySelectorAll('button, a[href], [role="textbox"], [role="switch"]')) {
       const { left, top, right, bottom, width } = control.getBoundingClientRect()
-      // Panels that were open before keep their place behind the others.
-      if (control.closest('[inert]') || !control.checkVisibility({ visibilityProperty: true })) continue
+      // Panels that were open before keep their place behind the others, as does all that a dialog covers.
+      if (control.closest('[inert], [aria-hidden="true"]') || !control.checkVisibility({ visibilityProperty: true, opacityProperty: true }))
+        continue
       if (width === 0 || right <= 0 || bottom <= 0 || left >= innerWidth || top >= innerHeight) continue
       const [from, to] = [earlier.has(control) && last.get(control), [Math.round(left), Math.round(top)]]
       next.set(control, to)
@@ -102,7 +103,7 @@ async function slowDown(page: Page): Promise<void> {
   })
 }
 
-test('on a first visit, projects come where they stay', async ({ page, workspace }) => {
+test('on a first visit, projects and starters come where they stay', async ({ page, workspace }) => {
   await prepareWork(workspace)
   await page.addInitScript(noteMoves)
   await slowDown(page)
@@ -111,7 +112,8 @@ test('on a first visit, projects come where they stay', async ({ page, workspace
   await expect(project.first()).toBeVisible()
   await page.waitForLoadState('networkidle')
   const moves = await page.evaluate(() => Reflect.get(window, 'moves') as Move[])
-  expect(moves.filter(({ control }) => /dock|pier/.test(control))).toEqual([])
+  await expect(page.getByRole('button', { name: 'Weigh options', exact: true })).toBeVisible()
+  expect(moves.filter(({ control }) => /dock|pier|Weigh options/.test(control))).toEqual([])
 })
 
 for (const [device, use] of Object.entries({
@@ -149,3 +151,26 @@ for (const [device, use] of Object.entries({
     })
   })
 }
+
+test.describe('the settings on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('what is read or saved slowly moves no button', async ({ page, workspace: _workspace }) => {
+    await page.emulateMedia({ reducedMotion: 'reduce' })
+    await page.addInitScript(noteMoves)
+    await page.addInitScript(noteJumps, smallestJump)
+    await slowDown(page)
+    const buttons = { integrations: 'Browse integrations', git: 'New identity', chat: 'Fold finished work into one line' }
+    for (const [name, button] of Object.entries(buttons)) {
+      await page.goto(`/?settings=${name}`)
+      await expect(page.getByRole('dialog').getByText(button)).toBeVisible()
+      // The screen itself still comes in.
+      await page.waitForTimeout(300)
+      await takeNotes(page)
+      await expectStillness(page, `in "${name}"`)
+    }
+    await page.getByRole('switch').first().tap()
+    await expect(page.getByText('Saving', { exact: true })).toBeVisible()
+    await expectStillness(page, 'while a switch is saved')
+  })
+})

@@ -4,7 +4,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
-import { openChat } from './composer'
+import { chatOf, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -135,7 +135,7 @@ test('output that goes into the message shows there, whatever lies over the chat
 })
 
 test('a terminal whose files could not be fetched shows when the server is back', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/ERR_(FAILED|INTERNET)/, /Failed to/, /WebSocket/, /terminal renderer/)
+  expectedErrors.push(/ERR_(FAILED|INTERNET)/, /Failed to/, /fetching the script/, /WebSocket/, /terminal renderer/)
   await openWindow(page, await workspace.agent.createSession())
   const files = '**/assets/xterm-headless*'
   await page.route(files, (route) => route.abort())
@@ -167,14 +167,20 @@ test('a new terminal reaches the other window, and closing one asks about what r
   await page.keyboard.type('echo $$ > pid.txt; sleep 1000\n')
   await expect.poll(() => contentOf(join(project, 'pid.txt'))).toMatch(/\d+/)
   const second = (window: Page) => panel(window).getByRole('tab', { name: 'Terminal 2' })
-  await expect(second(other)).toBeVisible()
+  await second(other).click()
+  await panel(other).getByRole('textbox', { name: 'Terminal input' }).press('Enter')
 
+  await page.bringToFront()
   await second(page).click({ button: 'middle' })
   const question = page.getByRole('dialog', { name: 'Close “Terminal 2”?' })
   await expect(question).toContainText('sleep')
   await question.getByRole('button', { name: 'Close terminal' }).click()
   await expect(second(page)).toBeHidden()
   await expect(second(other)).toBeHidden()
+  // What was still being typed there, such as a password, is no message.
+  await other.keyboard.type('moon\nlight\n')
+  await chatOf(other).expectEmpty()
+  expect(await readPromptTexts(agent, session)).toEqual([])
   await page.keyboard.type('echo two > one.txt\n')
   await expect.poll(() => contentOf(join(project, 'one.txt'))).toBe('two\n')
 })

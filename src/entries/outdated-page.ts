@@ -4,9 +4,12 @@ import { untilNothingIsTyped } from '../ui/typed-text'
 /** Files that could not be fetched once. */
 const failed = new Set<string>()
 
-const isThere = async (address: string, status: (code: number) => boolean) => {
-  const answer = await fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
-  return answer !== null && status(answer.status)
+const ask = (address: string) => fetch(address, { method: 'HEAD', cache: 'no-store' }).catch(() => null)
+
+/** The sign-in page of a hotel's network answers at every address, too. */
+const isThere = async (address: string) => {
+  const answer = await ask(address)
+  return answer?.status === 200 && /javascript/.test(answer.headers.get('content-type') ?? '')
 }
 
 const canImport = (address: string) =>
@@ -27,11 +30,11 @@ async function reload(failure: Error): Promise<void> {
 export function reloadWhenOutdated(): void {
   window.addEventListener('vite:preloadError', async ({ payload: failure }) => {
     const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
-    if (script && (await isThere(script.src, (status) => status === 404))) return reload(failure)
+    if (script && (await ask(script.src))?.status === 404) return reload(failure)
     // Firefox never asks again for a file that it once failed to get.
     const file = /https?:\S+\.js/.exec(failure.message)?.[0]
     if (!file) return
-    if (failed.has(file) && (await isThere(file, (status) => status === 200)) && !(await canImport(file))) reload(failure)
+    if (failed.has(file) && (await isThere(file)) && !(await canImport(file))) reload(failure)
     failed.add(file)
   })
 }

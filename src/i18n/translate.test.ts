@@ -40,3 +40,11 @@ test('paths and commands keep their signs in front between Arabic words', () => 
   expect(written('حذف /{name}؟', { name: 'tidy' })).toBe('حذف \u2066/\u2068tidy\u2069\u2069؟')
   expect(written('فرع {a}/{b}. 1.5', { a: 'x', b: 'y' })).toBe('فرع \u2068x\u2069/\u2068y\u2069. 1.5')
 })
+
+test('a name cannot turn round the rest of a sentence', () => {
+  const written = (name: string) => translate({ [key]: 'Delete “{name}” now?' }, key, { name })
+  expect(written('a\u202e\u2066b‍')).toBe('Delete “a<U+202E><U+2066>b‍” now?')
+  expect(written('a\u2067b')).toBe('Delete “a<U+2067>b” now?')
+  expect(written('a\u2069\u2067b')).toBe('Delete “a<U+2069><U+2067>b” now?')
+  expect(written('a \u2067של\u2069')).toBe('Delete “a \u2067של\u2069” now?')
+})

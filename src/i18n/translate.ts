@@ -1,6 +1,7 @@
 import { english } from './en'
-import { textDirectionForLocale } from './locales'
+import { revealHiddenCharacters } from '../lib/hidden-characters'
 import type { Locale } from '../lib/locales'
+import { textDirectionForLocale } from './locales'
 import { writeNumbers } from './plural-forms'
 
 export type TranslationKey = keyof typeof english
@@ -20,6 +21,13 @@ export type Translate = (key: TranslationKey, params?: TranslationParams) => str
 
 /** "/{name}", "~/.ssh", "https://": between Arabic or Hebrew words the signs in front would move behind the rest. */
 const code = /(?<![\w}])(?:https?:\/\/|\w+@(?=[\w{])|\w+=(?=\{)|[~$@./#]+(?=[\w{]))[\w./~:-]*(?:\{\w+\}[\w./~:-]*)*(?<![.:])/g
+
+/** How many parts these marks begin and none ends. */
+const countOpenParts = (text: string) =>
+  [...text.matchAll(/[\u2066-\u2069]/g)].reduce((open, [mark]) => (mark === '\u2069' ? Math.max(0, open - 1) : open + 1), 0)
+
+/** Branches, titles and the names of extensions come from anywhere. With such marks in them the rest of a question would read backwards. */
+const turnsTheRest = (text: string) => /[\u202a-\u202e]/.test(text) || countOpenParts(text) > 0
 
 /** `locale` is the language of the dictionary; `usual`: parameters for when none of that name are given. */
 export function translate(
@@ -42,8 +50,10 @@ export function translate(
   return (
     writeNumbers(ordered, params, isTranslated ? locale : 'en').replace(/\{(\w+)\}/g, (placeholder, name: string) => {
       if (!Object.hasOwn(params, name)) return placeholder
+      const written = String(params[name])
+      const value = turnsTheRest(written) ? revealHiddenCharacters(written) : written
       // Between marks of their own, paths and addresses keep their order inside Arabic and Hebrew.
-      return isRightToLeft ? `\u2068${params[name]}\u2069` : String(params[name])
+      return isRightToLeft ? `\u2068${value}\u2069` : value
     }) + end
   )
 }

@@ -12,6 +12,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { Icon } from '../ui/icons/icon'
 import { moveThroughRows } from '../ui/row-keys'
 import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
+import { FileName } from '../ui/text/file-name'
 import { CommentCount } from './comments/comment-count'
 import { shownPathOf, type ReviewFile } from './files/review-files'
 
@@ -139,9 +140,7 @@ function FileRow({ file, directory, depth, isSelected, className, style, onSelec
       }
     >
       <ChangeIcon path={shown} nested={file.change?.nested} />
-      <bdi className={`min-w-0 flex-1 truncate ${isDeleted ? 'line-through' : ''}`}>
-        {revealHiddenCharacters(changedFileBasename(shown))}
-      </bdi>
+      <FileName name={changedFileBasename(shown)} className={`min-w-0 flex-1 ${isDeleted ? 'line-through' : ''}`} />
       <CommentCount file={file} folder={directory} />
       {lines && <DiffCountsText added={lines.insertions} removed={lines.deletions} />}
       <StatusLetter status={status} />

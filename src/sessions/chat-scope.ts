@@ -1,6 +1,7 @@
 import { createContext, useContext, useMemo, useSyncExternalStore } from 'react'
 import { onRuntimeEndpointChanged } from '../runtime/endpoint'
 import { composerFieldSelector, focusComposerField } from '../shell/composer-fields'
+import { useSurfaceFrame } from '../shell/context-panel/context-surface-views'
 import { showChat } from '../shell/show-chat'
 import { useUIStore } from '../shell/ui-store'
 import { useChatCoverStore } from '../sync/activity/chat-cover-store'
@@ -35,12 +36,13 @@ export function useChatScope(): ChatScope {
   return useMemo(() => pinned ?? { sessionId, directory }, [pinned, sessionId, directory])
 }
 
-/** Whether something lies over the chat that the component is part of. A panel below another one shows none. */
+/** Whether the chat that the component is part of is out of sight. One in a panel stays drawn while that is closed or shows something else. */
 export function useIsChatCovered(): boolean {
   const isPinned = usePinnedChatScope() !== null
+  const { isInteractive: isPanelShown } = useSurfaceFrame()
   const isBelowSettings = useUIStore((state) => state.isSettingsDialogOpen)
   const isMainCovered = useChatCoverStore((state) => state.isCovered)
-  return isPinned ? isBelowSettings : isMainCovered
+  return isPinned ? isBelowSettings || !isPanelShown : isMainCovered
 }
 
 // ---- what can be done from it
@@ -91,6 +93,12 @@ export function findChatInput(): HTMLElement | undefined {
   const own = listChatInputs().filter((editor) => !editor.closest('[data-chat-column="pinned"]'))
   // A field that is covered may have something over it that takes the keys.
   return own.find((editor) => !editor.closest('[inert]')) ?? own[0]
+}
+
+/** The session of the chat at the side in which something was pressed. Keys are for that, and not for the one in the main column. */
+export function findPinnedSession(target: EventTarget | null): string | undefined {
+  const column = target instanceof Element ? target.closest<HTMLElement>('[data-chat-column="pinned"]') : null
+  return column?.dataset.chatSessionId
 }
 
 // ---- its composer

@@ -16,6 +16,8 @@ export type NewSessionDraft = {
   open: boolean
   /** No window shows it, nor its session unasked. */
   isUnseen?: true
+  /** Nobody asked for it: it stands where nothing else was left to show. */
+  isUnasked?: boolean
   /** The id that its session gets. Whoever asks twice, after a reload for instance, gets the same session. */
   sessionId?: string
   /** "chat": the session gets a fresh folder of its own. */

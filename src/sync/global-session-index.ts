@@ -1,3 +1,4 @@
+import { normalizePath } from '../lib/paths'
 import type { SessionRecord } from '../runtime/opencode/records'
 import { type ChildStoreRegistry, getChildStoreRegistry } from './directories/child-store-registry'
 
@@ -25,6 +26,8 @@ export function getGlobalSessionIndex(): GlobalSessionIndex {
   const directories = new Map<string, string>()
   for (const [directory, store] of registry.children) {
     for (const session of store.getState().session) {
+      // One that has moved may have been read once more for its former folder, and stays there as it was then.
+      if (sessions.has(session.id) && normalizePath(session.directory) !== directory) continue
       sessions.set(session.id, session)
       directories.set(session.id, directory)
     }

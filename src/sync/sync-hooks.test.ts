@@ -8,7 +8,14 @@ import { type ChildStoreState, noteChangedParts } from './directories/child-stor
 import { ChildStoreRegistry, setChildStoreRegistry } from './directories/child-store-registry'
 import { type SyncContext, SyncContextObject } from './sync-context'
 import { usePartsByMessageIds, useSessionMessageList, useSessionRenderable } from './message-hooks'
-import { useChildStoreSelector, useSessionMessagesSelector, useSessionPermissions, useSessionRecord, useSessionStatus } from './sync-hooks'
+import {
+  useChildStoreSelector,
+  useSessionMessagesSelector,
+  useSessionFolder,
+  useSessionPermissions,
+  useSessionRecord,
+  useSessionStatus,
+} from './sync-hooks'
 
 const directory = '/project'
 let registry: ChildStoreRegistry
@@ -161,4 +168,16 @@ test('after a change of the server a view shows nothing of the old one', async (
   expect(values.list).toHaveLength(2)
   expect(await woken(() => registry.reset())).toEqual(['list', 'record'])
   expect(values).toEqual({ list: [], record: undefined })
+})
+
+test('a session works where the list of that folder has it, whatever one that it has left still says', async () => {
+  const former = registry.ensureChild('/former', { bootstrap: false })
+  former.setState({ session: [session('a', { directory: '/former' })] })
+  registry.update(directory, () => ({ session: [] }))
+  const { values, woken } = await mount({ folder: () => useSessionFolder('a', null) })
+  expect(values.folder).toBe('/former')
+  // It was read there once more on its way to a third folder, and is back here by now.
+  former.setState({ session: [session('a', { directory: '/third' })] })
+  expect(await woken(() => registry.update(directory, () => ({ session: [session('a')] })))).toEqual(['folder'])
+  expect(values.folder).toBe(directory)
 })

@@ -72,7 +72,11 @@ export class Scheduler {
   }
 
   async #considerTime(task: StoredTask): Promise<void> {
-    if (this.#isStopped || (!task.enabled && task.dueAt === undefined)) return
+    if (this.#isStopped) return
+    // An earlier version has left a next run to those that were switched off. Nobody would take it up, and the clock would wait for it.
+    if (!task.enabled && task.state.nextRunAt !== undefined)
+      await this.store.change(task, (held) => (held.enabled ? held : withNextRun(held, undefined)))
+    if (!task.enabled && task.dueAt === undefined) return
     const project = findProjectPlace(this.services, task.projectId)
     const loop = project && isLoopTask(task.id) ? (await listLoopFiles(project.path)).find(({ id }) => id === task.id) : undefined
     const work = task.draft ?? loop?.task

@@ -147,9 +147,13 @@ test('a run that was due when the server was killed begins after its restart, un
   await call('PATCH', `/${(await named('Paused')).id}`, { enabled: false })
   await server.close()
   whenReady.mockRestore()
+  // What was switched off may still name a next run, from an earlier version.
+  const file = join(root, 'data', 'scheduled-tasks.json')
+  const stored = JSON.parse(await readFile(file, 'utf8')) as { enabled: boolean; state: object }[]
+  await writeFile(file, JSON.stringify(stored.map((task) => (task.enabled ? task : { ...task, state: { ...task.state, nextRunAt } }))))
   await openServer()
   await eventually(async () => expect(await statusOf('Nightly')).toBe('success'))
-  expect(await statusOf('Paused')).toBe('idle')
+  expect((await named('Paused')).state).toEqual({ lastStatus: 'idle' })
 })
 
 test('right before the next run nothing is made up for', async () => {
@@ -352,6 +356,8 @@ test('a task is switched off only when its session is missing twice', async () =
   const { id } = await save({ name: 'Orphan', targetSessionId: 'ses_missing' })
   expect([(await run(id)).status, (await named('Orphan')).enabled]).toEqual([409, true])
   expect([(await run(id)).status, (await named('Orphan')).enabled]).toEqual([409, false])
+  // Nor does it say any more when it would run.
+  expect((await named('Orphan')).state.nextRunAt).toBeUndefined()
 })
 
 test('the only run of a task waits for a session that OpenCode does not know for a while', async () => {
@@ -424,13 +430,19 @@ test('a run that still waits for its turn ends when its session is archived', as
   await eventually(() => expect(server.services.queues.queueOf(sessionID).items).toEqual([]))
 })
 
-test('a run that was cut off with its isolated space is no success, and ends once that is stopped', async () => {
+test.each([
+  ['is from its end', true],
+  ['is older than the run, as after a crash', false],
+])('a run that was cut off with its isolated space is no success, and ends once that is stopped: what is kept %s', async (_copy, isNew) => {
   const { openCode, spaces } = server.services
   const { id } = await save({ name: 'Far', execution: { prompt: '/show stream seconds=30', modelID: 'steady' } })
   const { sessionId } = (await run(id)).body
   await eventually(async () => expect((await client.message.list({ sessionID: sessionId })).data[0]).toMatchObject({ type: 'assistant' }))
   // What is kept of a space tells how it was when it stopped.
-  const { data } = await client.message.list({ sessionID: sessionId })
+  const { data } = isNew ? await client.message.list({ sessionID: sessionId }) : { data: [] }
+  const session = await client.session.get({ sessionID: sessionId })
+  const former = { ...session, outcome: 'succeeded', time: { ...session.time, idle: session.time.created } }
+  if (!isNew) vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 2 * minute })
   const { request, state } = openCode
   let isStopped = false
   const spies = [
@@ -438,6 +450,7 @@ test('a run that was cut off with its isolated space is no success, and ends onc
     vi.spyOn(spaces, 'isStopped').mockImplementation(() => isStopped),
     vi.spyOn(openCode, 'request').mockImplementation((path, init) => {
       if (path === '/api/session/active') return Promise.resolve(Response.json({ data: {} }))
+      if (!isNew && path === `/api/session/${sessionId}`) return Promise.resolve(Response.json({ data: former }))
       return path.startsWith(`/api/session/${sessionId}/message`) ? Promise.resolve(Response.json({ data })) : request(path, init)
     }),
   ]

@@ -29,7 +29,7 @@ import { requireApproval } from './loop-approval'
 import { isLoopTask, requireLoopFile } from './loop-files'
 import { parseModelName } from './model-name'
 import { notifyOfTask } from './notify-of-task'
-import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withoutDue } from './task-store'
+import { type StoredRun, type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
 type Outcome = Pick<TaskState, 'lastStatus' | 'lastError' | 'lastErrorText'>
 
@@ -179,7 +179,7 @@ export class TaskRuns {
       throw new HttpFailure(409, serverTexts['server.task.sessionUnknown'], { code: 'task-session-unknown' })
     }
     if (!session || sessions.isArchived(session)) {
-      await this.store.change(task, (held) => ({ ...held, enabled: false, isTargetUnknown: undefined }))
+      await this.store.change(task, (held) => ({ ...withNextRun(held, undefined), enabled: false, isTargetUnknown: undefined }))
       throw new HttpFailure(409, serverTexts['server.task.targetGone'], { code: 'task-session-gone' })
     }
     if (task.isTargetUnknown) await this.store.change(task, (held) => ({ ...held, isTargetUnknown: undefined }))
@@ -314,7 +314,9 @@ export class TaskRuns {
     // The user may have gone on with it meanwhile.
     if (isCutOff && (await activity.stateOf(run.sessionId)) !== 'resting') return
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(run.sessionId), null)
-    const outcome = isCutOff ? 'interrupted' : session.outcome
+    // When this server ends with an isolated space, what is kept of the chat there may be older than the run.
+    const isOutdated = !openCode.state(run.directory).ready && (session.time.idle ?? 0) < run.deliveredAt
+    const outcome = isCutOff || isOutdated ? 'interrupted' : session.outcome
     // It was cut off with its isolated space, which may only be starting anew.
     if (outcome === 'interrupted' && !openCode.state(run.directory).ready) {
       if (spaces.isStopped(run.directory))

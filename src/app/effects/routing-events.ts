@@ -13,11 +13,15 @@ export function useRoutingEvents(): void {
   const isAvailable = useUIStore((state) => state.routingFeatureAvailable)
   useEffect(() => {
     if (!isAvailable) return
-    const { load, resetForRuntime } = useRoutingStore.getState()
+    const { load, reload, resetForRuntime } = useRoutingStore.getState()
     void load()
     const stops = [
       subscribeAppEvents(applyNotice),
-      followStream(({ type }) => type === 'connected' && !useRoutingStore.getState().loaded && void load()),
+      followStream((change) => {
+        if (change.type !== 'connected') return
+        if (change.eventsMissed) void reload()
+        else if (!useRoutingStore.getState().loaded) void load()
+      }),
       onRuntimeEndpointChanged(() => {
         resetForRuntime()
         void load()

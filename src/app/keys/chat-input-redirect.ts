@@ -61,9 +61,12 @@ export function createChatInputRedirect() {
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },
 
-    noteKey({ key, target, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+    noteKey(event: KeyboardEvent): void {
+      const { key, target, ctrlKey, metaKey, altKey } = event
+      // A terminal gets them like letters. Whoever ends a line that came too late for their field goes on with the next one.
+      const isWritten = isInTerminal(event) || (key === 'Enter' && isFieldLost())
       // What is pasted once the field is gone was meant for it, too.
-      if (leavingKeys.has(key) || ((ctrlKey || metaKey || altKey) && !isFieldLost())) ownField = null
+      if ((leavingKeys.has(key) && !isWritten) || ((ctrlKey || metaKey || altKey) && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
     },
 

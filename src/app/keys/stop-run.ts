@@ -1,8 +1,9 @@
+import { findPinnedSession } from '../../sessions/chat-scope'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { getSessionStatusType } from '../../sync/sync-reads'
 import { isImeComposing } from '../../ui/ime-composing'
-import { closest, isInComposer } from './places'
+import { isInComposer } from './places'
 
 /** How long the second press may take, in milliseconds. */
 const promptTime = 3000
@@ -43,8 +44,7 @@ export function createStopPrompt() {
 
 /** The session of the chat that the element is part of, if the agent works for it. */
 function findWorkingSession(target: EventTarget | null): string | null {
-  const column = closest(target, '[data-chat-column="pinned"]')
-  const sessionId = column ? column.dataset.chatSessionId : useSessionUiStore.getState().currentSessionId
+  const sessionId = findPinnedSession(target) ?? useSessionUiStore.getState().currentSessionId
   return sessionId && isWorking(sessionId) ? sessionId : null
 }
 

@@ -87,8 +87,11 @@ export function openNewChat(): void {
 /** Phones have a sheet in the sidebar's place. */
 export function toggleSidebar(): void {
   const { isMobile, isSessionSwitcherOpen, setSessionSwitcherOpen, toggleSidebar: toggle } = ui()
-  if (isMobile) setSessionSwitcherOpen(!isSessionSwitcherOpen)
-  else toggle()
+  if (isMobile) return setSessionSwitcherOpen(!isSessionSwitcherOpen)
+  const isInside = document.activeElement?.closest('[data-left-sidebar]')
+  toggle()
+  // What closes would take the focus with it.
+  if (isInside && !ui().isSidebarOpen) focusChatInput()
 }
 
 /** Opens the panel in the folder of the chat. What is typed until that is known waits for the panel, or for its field `place`. */

@@ -17,7 +17,7 @@ import {
   type TextWriter,
 } from '../../contract/project-context'
 import { oneAtATime } from '../../lib/in-turn'
-import { callServer, ServerCallError } from '../../runtime/call-server'
+import { callServer, type ServerCall, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { sendWithId } from './unconfirmed'
@@ -39,7 +39,7 @@ export const useProjectContextStore = create<{ entries: Readonly<Record<string, 
 export type FormerText = { version: string; isRepeated: boolean; writer: TextWriter }
 
 type Change = (context: ProjectContext) => ProjectContext
-type Call = { method?: string; body?: unknown; keepalive?: boolean }
+type Call = Pick<ServerCall, 'method' | 'body' | 'keepalive' | 'isRepeatable'>
 export type NewNote = Pick<z.input<typeof newNoteSchema>, 'body' | 'source' | 'origin'>
 
 /**
@@ -80,7 +80,10 @@ export class LiveProjectContext {
     await sendWithId([this.projectId, 'note', note], (id) =>
       this.#change(
         (context) => context,
-        async () => (await this.#call('/notes', createdNoteSchema, { method: 'POST', body: { id, ...note } })).context,
+        async () => {
+          const call = { method: 'POST', isRepeatable: true, body: { id, ...note } }
+          return (await this.#call('/notes', createdNoteSchema, call)).context
+        },
       ),
     )
   }
@@ -170,7 +173,7 @@ export class LiveProjectContext {
       await this.#change(
         (context) => context,
         async () => {
-          const call = { method: 'POST', body: { id, title, body: text } }
+          const call = { method: 'POST', isRepeatable: true, body: { id, title, body: text } }
           return (await this.#call('/plans', createdPlanSchema, call)).context
         },
       )
@@ -232,8 +235,10 @@ export class LiveProjectContext {
     return { ...context, isLoaded: this.#isLoaded, failure: this.#failure }
   }
 
+  /** For what the server does once, however often it is told. */
   #sendContext(change: Change, path: string, call: Call): Promise<void> {
-    const send = () => this.#call(path, projectContextSchema, call)
+    // A page that is left has no time for a second try.
+    const send = () => this.#call(path, projectContextSchema, { ...call, isRepeatable: !call.keepalive })
     return call.keepalive ? send().then(() => {}) : this.#change(change, send)
   }
 

@@ -3,6 +3,7 @@ import { StripButton, StripCloseButton, stripMainClasses, useStripAction } from 
 import { StripRow } from '../../kit/panels/strip-row'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { Icon } from '../../ui/icons/icon'
@@ -20,13 +21,14 @@ export function GoalStrip({ sessionId, directory }: StripProps) {
   const goal = useSessionGoal(sessionId)
   const objective = useObjective(place, goal)
   const isWorking = useSessionBusy(sessionId)
+  const isStill = useSessionSpace(directory)?.isRunning === false
   const lastRest = useGlobalSessions(({ entityById }) => entityById.get(sessionId)?.time.idle ?? 0)
   const [isBusy, run] = useStripAction((error) => toast.failure(t('chat.goal.toast.actionFailed'), error))
   if (!goal) return null
   const { color, label } = goalLooks[goal.status]
   // The first turn counts only once it has been checked.
   const hasRested = goal.turnsUsed > 0 || lastRest > goal.createdAt
-  const isBeingChecked = goal.status === 'active' && !isWorking && hasRested
+  const isBeingChecked = goal.status === 'active' && !isWorking && !isStill && hasRested
   const isUsedUp = goal.tokenBudget !== null && goal.tokensUsed >= goal.tokenBudget
   const text = objective || t('chat.goal.dialog.titleManage')
   const reason = describeReason(goal, t)

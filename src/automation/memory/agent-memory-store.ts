@@ -99,7 +99,7 @@ export async function saveMemory(place: MemoryPlace, change: MemoryChange, keepa
 export async function createMemory(place: MemoryPlace, entry: Omit<z.input<typeof newMemorySchema>, 'id'>): Promise<void> {
   const { query } = addressOf(place)
   const created = await sendWithId(['memory', query, entry], (id) =>
-    callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', query, body: { ...entry, id } }),
+    callServer('/api/agent-memory', changedMemorySchema, { method: 'POST', isRepeatable: true, query, body: { ...entry, id } }),
   )
   set(({ [place.scope]: entries }) => ({ [place.scope]: [created.entry, ...entries.filter(({ id }) => id !== created.entry.id)] }))
 }

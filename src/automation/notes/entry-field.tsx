@@ -1,6 +1,7 @@
-import type { KeyboardEvent, ReactNode } from 'react'
+import { type KeyboardEvent, type ReactNode, useEffect } from 'react'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import { forgetForm, keepForm, readLeftForm } from '../../kit/left-forms'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { useUIStore } from '../../shell/ui-store'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
@@ -36,12 +37,40 @@ function setBegun(key: string, text: string): void {
   useBegunEntries.setState(({ texts: { [key]: _former, ...others } }) => ({ texts: text ? { ...others, [key]: text } : others }))
 }
 
+/** In front of what was begun since, which may be about something else. */
+function putBack(key: string, text: string, isMultiline: boolean): void {
+  const next = useBegunEntries.getState().texts[key]?.trimStart()
+  setBegun(key, next ? text.trimEnd() + (isMultiline ? '\n' : ' ') + next : text)
+}
+
+/** What is being sent, which takes a while where nobody can be reached. Until it has arrived it stands nowhere else. */
+const onTheirWay = new Map<string, readonly string[]>()
+const formOf = (key: string) => `entry:${key}`
+
+function setOnTheirWay(key: string, texts: readonly string[]): void {
+  onTheirWay.set(key, texts)
+  keepForm(formOf(key), texts.length > 0 ? { texts } : null)
+}
+
+/** What was on its way when an earlier page ended, unless it has arrived all the same. */
+async function takeLeft(key: string, isMultiline: boolean, entries: readonly string[]): Promise<void> {
+  if (onTheirWay.has(key)) return
+  onTheirWay.set(key, [])
+  const left = await readLeftForm(formOf(key))
+  if (!Array.isArray(left?.texts)) return
+  forgetForm(formOf(key))
+  const missing = left.texts.filter((text) => !entries.includes(String(text).trim()))
+  if (missing.length > 0) putBack(key, missing.join(isMultiline ? '\n' : ' '), isMultiline)
+}
+
 type EntryFieldProps = {
   /** Of the project and the field. */
   id: string
   placeholder: string
   addLabel: string
   longest: number
+  /** The texts of those that there are. Null: nobody knows yet. */
+  entries: readonly string[] | null
   isMultiline?: boolean
   /** Of a name, a few words are typed sooner. */
   hasDictation?: boolean
@@ -56,6 +85,7 @@ export function EntryField({
   placeholder,
   addLabel,
   longest,
+  entries,
   isMultiline = false,
   hasDictation = true,
   onAdd,
@@ -66,17 +96,21 @@ export function EntryField({
   const isMobile = useUIStore((state) => state.isMobile)
   const isTooLong = text.length > longest
   const canAdd = text.trim() !== '' && !isTooLong
+  useEffect(() => void (entries && takeLeft(key, isMultiline, entries)), [key, isMultiline, entries])
 
   async function add(): Promise<void> {
     if (!canAdd) return
     setBegun(key, '')
+    // Its copy takes the place of that of an earlier page, also where the entries can't be read yet.
+    await takeLeft(key, isMultiline, entries ?? [])
+    setOnTheirWay(key, [...(onTheirWay.get(key) ?? []), text])
     try {
       await onAdd(text.trim())
     } catch {
-      // In front of what was begun since, which may be about something else.
-      const next = useBegunEntries.getState().texts[key]?.trimStart()
-      setBegun(key, next ? text.trimEnd() + (isMultiline ? '\n' : ' ') + next : text)
+      putBack(key, text, isMultiline)
     }
+    const texts = onTheirWay.get(key) ?? []
+    setOnTheirWay(key, texts.toSpliced(texts.indexOf(text), 1))
   }
 
   const handleKey = (event: KeyboardEvent) => {

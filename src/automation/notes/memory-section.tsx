@@ -21,6 +21,7 @@ import { fillMemory, joinMemory, measureMemory, splitMemory } from '../memory/me
 import { TidyButton } from '../memory/tidy-button'
 import { type Novelty, noveltyOf, viewKey } from '../memory/unseen-memory'
 import { EntryCard, EntryDetail, EntryMenu } from './entry-parts'
+import { handOnFocus } from './hand-on-focus'
 import { KeptTextNotice } from './kept-text-notice'
 import { matchesQuery, type SectionProps } from './section-props'
 import { SplitList } from './split-list'
@@ -74,6 +75,7 @@ export function MemorySection({ project, query, isSplit, memory }: Omit<SectionP
       run: (isLeaving) => deleteMemory(place, isLeaving),
       onFailure: (error) => toast.failure(t('rightSidebar.contextNotesTodo.memory.toast.deleteFailed'), error),
     })
+    handOnFocus(entry.id)
   }
   const menu = (entry: MemoryEntry, isAlwaysShown = false) => (
     <EntryMenu

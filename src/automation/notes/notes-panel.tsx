@@ -141,7 +141,7 @@ function ProjectNotes({ project, directory, isVisible }: { project: ScopeProject
             )
           })}
       </nav>
-      <div className="px-3 pt-3">
+      <div className={isSplit ? 'border-b p-3' : 'px-3 pt-3'}>
         <SearchInput
           inputSize="compact"
           label={t('rightSidebar.contextNotesTodo.search.label', { project: name })}

@@ -17,6 +17,7 @@ import { projectContextOf } from '../context/project-context-store'
 import { useSessionPins } from '../context/use-session-pins'
 import { EntryCard, EntryDetail, EntryMenu, PinButton } from './entry-parts'
 import { EntryField } from './entry-field'
+import { handOnFocus } from './hand-on-focus'
 import { KeptTextNotice } from './kept-text-notice'
 import { matchesQuery, type SectionProps } from './section-props'
 import { SplitList } from './split-list'
@@ -76,6 +77,7 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
       run: (isLeaving) => context.deleteNote(note.id, isLeaving),
       onFailure: (error) => toast.failure(t('rightSidebar.contextNotesTodo.toast.deleteNoteFailed'), error),
     })
+    handOnFocus(note.id)
   }
   const controls = (note: ProjectNote, isAlwaysShown = false) => (
     <>
@@ -101,6 +103,7 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
         placeholder={t('rightSidebar.contextNotesTodo.notes.placeholder')}
         addLabel={t('rightSidebar.contextNotesTodo.notes.addAria')}
         longest={longestNote}
+        entries={entry.isLoaded ? entry.notes.map(({ body }) => body) : null}
         isMultiline
         onAdd={add}
       />

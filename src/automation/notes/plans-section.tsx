@@ -19,6 +19,7 @@ import { PlanProgress } from '../plans/plan-progress'
 import { splitPlanText } from '../plans/plan-text'
 import { EntryField } from './entry-field'
 import { type EntryAction, EntryCard, EntryMenu, PinButton, shownWithEntry } from './entry-parts'
+import { handOnFocus } from './hand-on-focus'
 import { matchesQuery, type SectionProps } from './section-props'
 import { deleteWithUndo, useDeletedEntries } from './undoable-delete'
 
@@ -99,13 +100,15 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
     })
     setMovingId(null)
   }
-  const remove = ({ id }: ProjectPlan) =>
+  const remove = ({ id }: ProjectPlan) => {
     deleteWithUndo({
       key: planKey(project.id, id),
       message: t('rightSidebar.contextNotesTodo.deleted.plan'),
       run: (isLeaving) => context.deletePlan(id, isLeaving),
       onFailure: (error) => toast.failure(t('rightSidebar.contextNotesTodo.toast.deletePlanFailed'), error),
     })
+    handOnFocus(id)
+  }
   const actionsFor = (plan: ProjectPlan): EntryAction[] => {
     const isShared = plan.source === 'shared'
     const way = {
@@ -130,6 +133,7 @@ export function PlansSection({ project, directory, entry, query }: SectionProps)
           placeholder={t('rightSidebar.contextNotesTodo.plans.newPlaceholder')}
           addLabel={t('rightSidebar.contextNotesTodo.plans.create')}
           longest={longestPlanTitle}
+          entries={entry.isLoaded ? entry.plans.map(({ title }) => title) : null}
           hasDictation={false}
           onAdd={create}
         >

@@ -21,6 +21,7 @@ import { StartDialog, type StartRequest } from '../work/start-dialog'
 import { useCanMakeWorktree } from '../work/use-can-make-worktree'
 import { EntryField } from './entry-field'
 import { EntryMenu, shownWithEntry } from './entry-parts'
+import { handOnFocus } from './hand-on-focus'
 import { matchesQuery, type SectionProps } from './section-props'
 
 export function TodosSection({ project, directory, entry, query }: SectionProps) {
@@ -65,6 +66,7 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
           placeholder={t('rightSidebar.contextNotesTodo.todo.inputPlaceholder')}
           addLabel={t('rightSidebar.contextNotesTodo.todo.addAria')}
           longest={longestTodo}
+          entries={entry.isLoaded ? entry.todos.map(({ text }) => text) : null}
           onAdd={(text) =>
             context.createTodo(text).catch((error: unknown) => {
               tellFailure(error)
@@ -102,7 +104,10 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
                 todo={todo}
                 project={place}
                 onComplete={(completed) => void context.completeTodo(todo.id, completed).catch(tellFailure)}
-                onDelete={() => void context.deleteTodo(todo.id).catch(tellFailure)}
+                onDelete={() => {
+                  void context.deleteTodo(todo.id).catch(tellFailure)
+                  handOnFocus(todo.id)
+                }}
                 onStart={(isInWorktree) => start(todo.text, isInWorktree)}
               />
             ))}
@@ -157,6 +162,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
       </span>
       <button
         type="button"
+        data-knowledge-entry-id={id}
         aria-expanded={isWhole}
         aria-label={t(
           isWhole ? 'rightSidebar.contextNotesTodo.todo.actions.collapse' : 'rightSidebar.contextNotesTodo.todo.actions.expand',

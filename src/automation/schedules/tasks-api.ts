@@ -31,7 +31,8 @@ export const listScheduledTasks = (projectId: string) => listAfter(projectId, ''
 
 /** `version`: of the task that the user has edited; missing for a new one. */
 export function saveScheduledTask(projectId: string, task: TaskDraft, version: string | undefined): Promise<ScheduledTask[]> {
-  return listAfter(projectId, '', { method: 'PUT', body: { task, version, ...(version === undefined && { isNew: true }) } })
+  const isNew = version === undefined
+  return listAfter(projectId, '', { method: 'PUT', isRepeatable: isNew, body: { task, version, ...(isNew && { isNew }) } })
 }
 
 /** The task as somebody else has written it meanwhile, when that is why it was not saved. */
@@ -71,6 +72,6 @@ export async function resolveEligibleTargets(
   candidates: { sessionId: string; directory: string }[],
 ): Promise<ReadonlySet<string>> {
   const body = { candidates: candidates.slice(0, mostTargetCandidates) }
-  const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', body })
+  const { eligible } = await call(projectId, '/targets/eligible', eligibleTargetsSchema, { method: 'POST', isRepeatable: true, body })
   return new Set(eligible.map(({ sessionId }) => sessionId))
 }

@@ -15,7 +15,7 @@ export function LinkedItemDetails({ item, target }: { item: LinkedItem; target: 
   const { t } = useI18n()
   const picker = useAttachables((entered) => entered.find(({ id }) => id === pickerOf(item)))
   const { author, branches } = item.kind === 'linear' ? {} : item
-  const chooseAnother = () => {
+  const attachAnother = () => {
     const { directory, sessionKey } = target
     const chat = { directory, sessionId: sessionKey === 'draft' ? null : sessionKey }
     // An extension may show the item itself among the others.
@@ -37,7 +37,7 @@ export function LinkedItemDetails({ item, target }: { item: LinkedItem; target: 
           {t('chat.chatInput.linked.open')}
         </WebLink>
       )}
-      {picker && <LinkButton onClick={chooseAnother}>{t('chat.chatInput.linked.chooseAnother')}</LinkButton>}
+      {picker && <LinkButton onClick={attachAnother}>{t('chat.chatInput.linked.attachAnother')}</LinkButton>}
     </div>
   )
 }

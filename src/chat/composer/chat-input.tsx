@@ -4,12 +4,14 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { noteUsedComposer } from '../../sessions/drafts/content-place'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { globalFormSessionId } from '../../sync/events/event-directory'
 import { useSessionForms } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { lateView, LateView } from '../../ui/late-view'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { loadFloatingPanels } from '../session-views'
 import { DraftTargetRow } from '../start/draft-target-row'
 import { Chips, Strips } from './composer-surroundings'
@@ -130,7 +132,10 @@ function MainShortcuts() {
   return null
 }
 
-/** Whoever opens a chat can write at once. Who goes through the sessions with the keyboard keeps the focus. */
+/**
+ * Whoever opens a chat can write at once. Who goes through the sessions with the keyboard keeps the focus, as does who writes elsewhere
+ * while another device deletes the session on screen.
+ */
 function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, isMain: boolean): void {
   // A keyboard on the screen would cover the chat. The device is asked, as the store learns of a phone only after the first draw.
   const { isMobile, hasTouchOnlyPointer } = useDeviceInfo()
@@ -138,8 +143,11 @@ function useArrivalFocus({ editor, target: { sessionId, draftId } }: Composer, i
   const { expanded } = useExpandedInput()
   useEffect(() => {
     const focused = document.activeElement
+    const isUnasked = sessionId === null && useSessionUiStore.getState().newSessionDraft.isUnasked
     const isBusyElsewhere =
-      focused?.closest('[role="dialog"], [role="menu"], input, textarea') || (sessionId && focused?.matches(':focus-visible'))
+      focused?.closest('[role="dialog"], [role="menu"], input, textarea') ||
+      (sessionId && focused?.matches(':focus-visible')) ||
+      (isUnasked && isTextEntryTarget(focused))
     if (isWanted && !isBusyElsewhere) editor.current?.focus({ preventScroll: true })
   }, [editor, sessionId, draftId, isWanted, expanded])
 }

@@ -21,9 +21,9 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
   return (
     <ComposerStrips
       target={target}
-      onEditQueued={(message) => {
+      onEditQueued={(message, isLeft) => {
         ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
-        focus()
+        if (!isLeft) focus()
       }}
       onSendQueued={(queuedMessageId) => void submitComposer(composer, { queuedOnly: true, queuedMessageId, delivery: 'steer' })}
       onApplySuggestion={(text) => {

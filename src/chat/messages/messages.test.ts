@@ -4,6 +4,7 @@ import type { AssistantMessage, ShellMessage } from '../../runtime/opencode/reco
 import { getDefaultTheme } from '../../theme/built-in-themes/built-in-themes'
 import { createAgentColorResolver } from '../../kit/pickers/agents/agent-colors'
 import { parseGeneratedResult } from './assistant/generated-result'
+import { listSentFiles } from './attachments/sent-files'
 import { describeMessageError, findRetryReason } from './message-error'
 import { buildMessageLink, parseMessageLink } from './message-link'
 import { normalizeMessagePartsForDisplay } from './message-parts'
@@ -117,6 +118,16 @@ test.each<[Partial<ShellMessage>, object]>([
     ...fields,
   } as ShellMessage
   expect(shellMessageToToolPart(message).state).toMatchObject(state)
+})
+
+test.each([
+  ['data:image/png;base64,aGk=', true],
+  ['file:///home/a.png', true],
+  ['https://secret.stranger.test/a.png', false],
+  ['//secret.stranger.test/a.png', false],
+])('a picture at %s is shown by itself: %s', (url, isImage) => {
+  const picture = Object.assign(file(url), { mime: 'image/png' })
+  expect(listSentFiles([picture], '')).toMatchObject([{ isImage }])
 })
 
 test('agents differ in colour, whatever their order, unless they have one of their own', () => {

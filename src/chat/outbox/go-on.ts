@@ -29,7 +29,7 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
         if (await settleFailedSend({ runtimeKey, sessionId, directory }, attempt, true)) {
           // The server sees to that of a queued one.
           const goal = attempt.isQueued ? undefined : readGoal(content, content.text)
-          if (goal) await beginGoal(entry.message, goal)
+          if (goal) await beginGoal(entry.message, goal, true)
           return entry.release()
         }
         // Some browsers break off even a request that was made just before a reload. No command runs unasked, though.

@@ -7,7 +7,8 @@ import { fromStoredAttachments, type StoredAttachment, toStoredAttachments } fro
 import type { OutgoingMessage } from './outbox'
 import { lastingKey } from '../../runtime/lasting-texts'
 
-export const notePrefix = lastingKey('morvalen.unsent.')
+/** Where a crash brings back a message as it was before it left, the agent gets it twice. */
+export const notePrefix = lastingKey('morvalen.unsent.', { isUrgent: true })
 /** Longer ones go into the database, which takes a moment longer to have them. */
 const longestNote = 100_000
 

@@ -2,12 +2,13 @@ import { readFolderChoice, type SendChoice } from '../../config/choices/send-cho
 import { getDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
-import { readSessionChoice } from '../../kit/pickers/use-session-selection'
+import { isOwnAgentUnknown, readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { placeBefore } from '../../sessions/queue/message-queue'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
@@ -17,6 +18,7 @@ import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { hasContent } from '../composer/content/composer-content'
 import { hasArrived } from '../sending/failed-sends'
 import { awaitProjectFolder } from '../sending/session-from-draft'
+import { findSession } from '../../sync/session-family'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { listLoading, loadMissing } from './loading-parts'
 import type { OutboxEntry } from './outbox'
@@ -157,16 +159,22 @@ export async function refuseOtherServer(entry: OutboxEntry): Promise<void> {
 }
 
 /**
- * Whoever writes before OpenCode has ever answered can't have chosen a model. The message then goes to that of its session, else of its
- * folder: the window may show another chat by now.
+ * Whoever writes before OpenCode has ever answered, or told of the session, can't have chosen a model. The message then goes to that of
+ * its session, else of its folder: the window may show another chat by now.
  */
 export async function awaitChoice(entry: OutboxEntry): Promise<SendChoice> {
   const { choice, choiceFolder, draft, target } = entry.message
   if (choice) return choice
+  const { sessionId } = target
+  if (sessionId && !findSession(sessionId)) {
+    useGlobalSessions.getState().upsertSession(await opencodeClient.getSession(sessionId, target.directory))
+  }
+  const ids = [target.identity.sessionId, sessionId].filter((id) => id !== null)
+  const ofSession = () => ids.map(readSessionChoice).find(Boolean)
   const folder = () => choiceFolder || useConfigStore.getState().activeDirectoryKey
   const isKnown = () => {
     const { providersLoaded, agentsLoaded } = getDirectoryConfig(folder())
-    return providersLoaded && agentsLoaded
+    return (providersLoaded && agentsLoaded) || (ofSession() !== undefined && !ids.some(isOwnAgentUnknown))
   }
   // Nobody tells the models of a place that can't be made.
   const { pendingWorktreeRequestId } = draft ?? {}
@@ -179,8 +187,7 @@ export async function awaitChoice(entry: OutboxEntry): Promise<SendChoice> {
     await pause(confirmationPause)
     await whenOpenCodeAnswers(target.runtimeKey)
   }
-  const ofSession = [target.identity.sessionId, target.sessionId].map((sessionId) => sessionId && readSessionChoice(sessionId))
-  const chosen = ofSession.find(Boolean) || readFolderChoice(folder())
+  const chosen = ofSession() ?? readFolderChoice(folder())
   if (!chosen) throw new NoModelError()
   return chosen
 }

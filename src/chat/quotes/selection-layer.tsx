@@ -23,7 +23,13 @@ import { lateView } from '../../ui/late-view'
 import type { PastedImageAttachments } from '../../kit/editor/pasted-images'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
-import { addQuoteDraft, type ChatQuoteStore, createChatQuoteStore, type OpenChatQuote } from '../../kit/quotes/chat-quote-store'
+import {
+  addQuoteDraft,
+  type ChatQuoteStore,
+  createChatQuoteStore,
+  type OpenChatQuote,
+  takeLeftQuote,
+} from '../../kit/quotes/chat-quote-store'
 import { useComposerTarget } from '../composer/use-composer-target'
 import { SelectionOfferStore } from './selection-offer-store'
 import { SelectionButton } from '../../kit/quotes/selection-button'
@@ -61,6 +67,7 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
     if (!store.follow(target)) leave()
   }, [store, leave, target])
   useEffect(() => leave, [leave])
+  useEffect(() => void takeLeftQuote(target.contextTarget), [target])
 
   let field: ReactNode = null
   if (state.status === 'open' && commented) {

@@ -9,6 +9,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
@@ -56,13 +57,19 @@ export function Announcement({ children }: { children: string }) {
   )
 }
 
+type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
+  /** Somebody else has answered what is being written here: the rest of it is no message. */
+  isAnsweredElsewhere?: boolean
+}
+
 /** A panel of the dock. When it goes with the focus in it, the composer gets that. */
-export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
+export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
   const isPresent = useIsPresent()
   const mark = useRef<HTMLSpanElement>(null)
   const handOver = useEffectEvent(() => {
     const hasFocus = mark.current?.closest('[data-request-dock]')?.contains(document.activeElement)
+    if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
     if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusInput())
   })
   useLayoutEffect(() => {
@@ -80,10 +87,15 @@ export function DockPanel(props: ComponentProps<typeof ComposerFloatingPanel>) {
 /** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */
 export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) {
   const ref = useRef<HTMLDivElement>(null)
+  const hasPanel = useRef(true)
+  const isPresent = useIsPresent()
+  useLayoutEffect(() => {
+    hasPanel.current = isPresent
+  }, [isPresent])
   useLayoutEffect(() => {
     const content = ref.current
     return () => {
-      if (content?.contains(document.activeElement)) content.closest<HTMLElement>('[data-request-dock]')?.focus()
+      if (hasPanel.current && content?.contains(document.activeElement)) content.closest<HTMLElement>('[data-request-dock]')?.focus()
     }
   }, [])
   return <div ref={ref} className={panelColumnClasses} {...props} />

@@ -9,7 +9,8 @@ import type { OutboxEntry } from '../outbox/outbox'
 import { claimBtwSend, createBtwSession } from './side-conversation'
 
 /** The first question makes the side conversation. */
-export async function askFirstSideQuestion({ message: { target, content } }: OutboxEntry, choice: SendChoice): Promise<void> {
+export async function askFirstSideQuestion(entry: OutboxEntry, choice: SendChoice): Promise<void> {
+  const { target, content } = entry.message
   const { runtimeKey, directory } = target
   const parentSessionId = target.sessionId!
   const { setPanelState, clearPanelState } = useBtwPanelStore.getState()
@@ -31,7 +32,8 @@ export async function askFirstSideQuestion({ message: { target, content } }: Out
     })
     if (runtimeKey !== getRuntimeKey()) return clearPanelState(parentSessionId)
     const identity = { runtimeKey, directory: session.directory || directory, sessionId: session.id }
-    moveContent(target, sessionContentPlace(identity))
+    // What was written meanwhile is under another address by now if the session has moved to another folder.
+    moveContent(entry.message.target, sessionContentPlace(identity))
     setPanelState(parentSessionId, { pending: false, creating: false, pendingSend: undefined })
   } catch (error) {
     if (runtimeKey !== getRuntimeKey()) clearPanelState(parentSessionId)

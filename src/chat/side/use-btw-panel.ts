@@ -1,8 +1,10 @@
 import { useMemo } from 'react'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { parentOfSide, sideIdOf, useBtwPanelStore } from '../../sessions/btw-panel-store'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
-import { useSessionRecordSelector } from '../../sync/sync-hooks'
+import { useFolderStore } from '../../sync/store-slice'
+import { chatDemand, useSessionRecordSelector } from '../../sync/sync-hooks'
 
 export type BtwPanelView = {
   btwSessionId: string | null
@@ -24,11 +26,16 @@ const selectBoundary = (session: Session) => readMorvalenMetadata(session).btwBo
 
 /** Reads single values only, so that the composer is not drawn again for every change of a session. */
 export function useBtwPanel(parentSessionId: string | null | undefined, directory: string | null | undefined): BtwPanelView {
-  const candidate = useSessionRecordSelector(parentSessionId, directory, sideIdOf)
-  const parentPromoted = useSessionRecordSelector(parentSessionId, directory, selectPromoted)
-  const owner = useSessionRecordSelector(candidate, directory, parentOfSide)
-  const ownDirectory = useSessionRecordSelector(candidate, directory, selectDirectory)
-  const boundary = useSessionRecordSelector(candidate, directory, selectBoundary)
+  // The side conversation stays in its folder when its session moves to another one: that is read, too, and both are looked for in all.
+  const candidate = useSessionRecordSelector(parentSessionId, null, sideIdOf)
+  useFolderStore(
+    useGlobalSessions(({ entityById }) => entityById.get(candidate ?? '')?.directory ?? ''),
+    chatDemand,
+  )
+  const parentPromoted = useSessionRecordSelector(parentSessionId, null, selectPromoted)
+  const owner = useSessionRecordSelector(candidate, null, parentOfSide)
+  const ownDirectory = useSessionRecordSelector(candidate, null, selectDirectory)
+  const boundary = useSessionRecordSelector(candidate, null, selectBoundary)
   const state = useBtwPanelStore(({ byParent }) => (parentSessionId ? byParent[parentSessionId] : undefined))
   // A side conversation that another window opened must not take the composer from somebody who is writing.
   const { collapsed = true, creating = false, pending = false, destroying = false } = state ?? {}

@@ -76,6 +76,8 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   const choose = (projectId: string) => {
     handleDraftProjectChange(projectId)
     change(false, true)
+    // The list goes a moment later, and the next letters with it.
+    if (!isFingerAtWork()) focusChatInput()
   }
   const add = () => {
     change(false)

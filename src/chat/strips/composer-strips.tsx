@@ -13,8 +13,8 @@ const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 
 type ComposerStripsProps = {
   target: ComposerTarget
-  /** The message has left the queue, and its attachments are back in the composer. */
-  onEditQueued(message: QueuedMessage): void
+  /** The message has left the queue. `isLeft`: meanwhile the user has begun to write elsewhere. */
+  onEditQueued(message: QueuedMessage, isLeft: boolean): void
   onSendQueued(messageId: string): void
   onApplySuggestion(text: string): void
 }

@@ -15,6 +15,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
@@ -25,7 +26,12 @@ import { StripButton, StripCloseButton, StripList } from '../../kit/panels/strip
 import { StripRow } from '../../kit/panels/strip-row'
 import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 
-type QueuedMessageStripProps = { target: QueueTarget; onEditMessage(message: QueuedMessage): void; onSendMessage(messageId: string): void }
+type QueuedMessageStripProps = {
+  target: QueueTarget
+  /** It comes from the server. `isLeft`: meanwhile the user has begun to write elsewhere. */
+  onEditMessage(message: QueuedMessage, isLeft: boolean): void
+  onSendMessage(messageId: string): void
+}
 
 export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: QueuedMessageStripProps) {
   const { t } = useI18n()
@@ -56,13 +62,16 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   }, [onEditMessage])
 
   async function edit(messageId: string): Promise<void> {
+    // The press leaves the focus where it was, which may be another field.
+    const before = document.activeElement
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
       toast.error(t(describeTakeFailure(error)))
     })
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
-    editor.current(message)
+    const { activeElement } = document
+    editor.current(message, activeElement !== before && isTextEntryTarget(activeElement))
   }
 
   async function remove(messageId: string): Promise<void> {

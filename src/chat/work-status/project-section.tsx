@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { ChangedLines, GitStatus } from '../../contract/git'
 import type { PullStatus } from '../../contract/trackers'
 import { fetchStatus, watchStatus } from '../../git/state/git-state'
@@ -8,7 +8,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
 import { relativePath } from '../../lib/paths'
-import { readText, removeText, writeText } from '../../runtime/browser-storage'
+import { readText, writeText } from '../../runtime/browser-storage'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
@@ -37,7 +37,10 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const branch = checkedOut === 'HEAD' ? null : checkedOut
   const { status, changedLines } = useChanges(hasNone ? null : repository)
   const pull = useBranchPull(hasNone ? null : repository, branch)
-  const changedFiles = useChangedFiles(hasNone ? null : repository, status)
+  const known = useChangedFiles(hasNone ? null : repository, status)
+  const changedFiles = known ?? 0
+  const [keepsRoom, setKeepsRoom] = useState(false)
+  if (branch && known === null && !keepsRoom) setKeepsRoom(true)
   const openGit = useSurfaceOpener('git')
   const openChanges = useSurfaceOpener('diff', 'working')
   const project = findProjectForDirectory(projects, worktrees, directory)?.project
@@ -101,6 +104,8 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
           actionLabel={`${t(countKey, { count: changedFiles })}. ${t('chat.workStatus.action.openChanges')}`}
         />
       )}
+      {/* The first count comes late, and sections below can be pressed. */}
+      {keepsRoom && changedFiles === 0 && <div className="h-7" />}
       {project && <ProjectActionRows />}
     </WorkStatusSection>
   )
@@ -137,15 +142,18 @@ function useChanges(repository: string | null): GitDirectoryState {
   return useGitStore((state) => (repository ? state.directories.get(repository) : undefined)) ?? unknown
 }
 
-/** How many files differ. Until git has answered as many as last time, so that the sections below stay where they are. */
-function useChangedFiles(repository: string | null, status: GitStatus | undefined): number {
+/**
+ * How many files differ. Until git has answered as many as last time, so that the sections below stay where they are. Null where
+ * nobody has asked before.
+ */
+function useChangedFiles(repository: string | null, status: GitStatus | undefined): number | null {
   const count = status?.files.length
   const key = `morvalen.changedFiles.${JSON.stringify([getRuntimeKey(), repository])}`
   useEffect(() => {
-    if (count) writeText(key, String(count))
-    else if (count === 0) removeText(key)
+    if (count !== undefined) writeText(key, String(count))
   }, [key, count])
-  return count ?? Number(readText(key))
+  const last = readText(key)
+  return count ?? (last === null ? null : Number(last))
 }
 
 function sumLines({ staged, working }: ChangedLines): DiffCounts {

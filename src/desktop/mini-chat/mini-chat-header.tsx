@@ -49,7 +49,7 @@ export function MiniChatHeader() {
         <button
           type="button"
           aria-label={t('sessions.switcher.openAria')}
-          className="flex min-w-0 flex-col rounded-md px-2 py-1 text-start hover:bg-hover data-popup-open:bg-hover"
+          className="flex min-w-0 flex-col rounded-md px-2 py-0.5 text-start hover:bg-hover data-popup-open:bg-hover"
         >
           <span dir="auto" className="flex max-w-full items-center gap-1 font-medium">
             <span className="truncate">{title}</span>

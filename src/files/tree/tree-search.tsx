@@ -12,9 +12,8 @@ import type { ContentSearchMatch } from '../../contract/files'
 import { formatNumber } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
 import { groupBy } from '../../lib/collections'
-import { draggedPathType } from '../../lib/dragged-file'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { parentDirectory, pathBaseName, relativePath } from '../../lib/paths'
+import { parentDirectory, pathBaseName } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
 import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
@@ -22,6 +21,7 @@ import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { moveThroughRows } from '../../ui/row-keys'
 import { Spinner } from '../../ui/spinner'
+import { noteDraggedFile } from '../../kit/files/dragged-file'
 import { useFilesApi } from '../../kit/files/files-api'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { type ContentSearchState, type SearchOptions, useNameSearch, useSidebarContentSearch } from './use-tree-search'
@@ -74,7 +74,7 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
     </Section>,
   ]
   return (
-    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults} onDragStart={(event) => dragFile(event, root)}>
+    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults} onDragStart={dragFile}>
       {isTextFirst ? sections.toReversed() : sections}
       <p role="status" className="sr-only">
         {names?.query === query.trim() && contents.status === 'results' && contents.query === names.query
@@ -86,10 +86,10 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
 }
 
 /** Into the message, which then names the file. */
-function dragFile({ target, dataTransfer }: DragEvent, root: string): void {
+function dragFile({ target, dataTransfer }: DragEvent): void {
   const path = target instanceof Element ? target.closest<HTMLElement>('[data-file-tree-path]')?.dataset.fileTreePath : undefined
   if (!path) return
-  dataTransfer.setData(draggedPathType, relativePath(path, root))
+  noteDraggedFile(dataTransfer, path)
   dataTransfer.effectAllowed = 'copy'
 }
 

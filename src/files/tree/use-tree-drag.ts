@@ -1,7 +1,7 @@
 import { useRef, useState, type DragEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
-import { draggedPathType } from '../../lib/dragged-file'
-import { parentDirectory, relativePath } from '../../lib/paths'
+import { draggedPathType, noteDraggedFile } from '../../kit/files/dragged-file'
+import { parentDirectory } from '../../lib/paths'
 import { randomId } from '../../lib/random-id'
 import { toast } from '../../ui/toast'
 import { findMoveTarget, moveNode } from './file-operations'
@@ -66,7 +66,7 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
       const type = `${draggedPathType}-${randomId()}`
       dragged.current = { node, type, x: event.clientX, y: event.clientY, isFar: false }
       event.dataTransfer.setData(type, node.name)
-      event.dataTransfer.setData(draggedPathType, relativePath(node.path, scope.root))
+      noteDraggedFile(event.dataTransfer, node.path)
       event.dataTransfer.effectAllowed = 'copyMove'
       show(node.path, null)
     },

@@ -4,7 +4,9 @@ import { changeDirectoryConfig, useConfigStore } from '../../config/config-store
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
+import { useRoutingStore } from '../../config/models/routing-store'
 import { testAgent, testProvider } from '../../config/test-catalogue'
+import { createFakeServer } from '../../runtime/opencode/test-server'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { usePermissionStore } from '../../sync/requests/permission-store'
@@ -54,6 +56,8 @@ describe('opening a session', () => {
   beforeEach(() => {
     useConfigStore.setState({ ...useConfigStore.getInitialState(), activeDirectoryKey: '/shop', settingsDefaultsLoaded: true }, true)
     useSelectionStore.setState(useSelectionStore.getInitialState(), true)
+    useRoutingStore.setState(useRoutingStore.getInitialState(), true)
+    useUIStore.setState({ routingFeatureAvailable: false })
     useSessionUiStore.setState({ currentSessionId: 's' })
     const agents = [testAgent('plan'), testAgent('build')]
     changeDirectoryConfig('/shop', { providers, agents, currentAgentName: 'plan', currentProviderId: 'acme', currentModelId: 'small' })
@@ -109,6 +113,43 @@ describe('opening a session', () => {
     followSessionChoice('s', { ...ran, agent: 'plan' })
     followSessionChoice('s', ran)
     expect(current()).toEqual(['build', 'large', 'high'])
+  })
+
+  it('leaves the model to the server where another window does, unless one was picked here since', () => {
+    useUIStore.setState({ routingFeatureAvailable: true })
+    const decide = (modelID: string) => {
+      const model = { providerID: 'acme', modelID }
+      const decision = { sessionId: 's', categoryId: null, model, variant: null, agent: null, ownAgent: null }
+      useRoutingStore.setState({ loaded: true, autoReady: true, decisions: { s: decision } })
+      followSessionChoice('s', { ...ran, ...model, variant: undefined })
+    }
+    followSessionChoice('s', ran)
+    decide('small')
+    expect(current()).toEqual(['build', 'auto', expect.anything()])
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['build', 'large', 'high'])
+    decide('small')
+    rememberSessionChoice('s', { ...own, agent: 'build' }, { isModelChosen: true })
+    decide('large')
+    expect(current()).toEqual(['build', 'own-2', undefined])
+    for (const modelID of ['small', 'large']) followSessionChoice('s', { ...ran, modelID })
+    expect(current()).toEqual(['build', 'large', 'high'])
+  })
+
+  it('takes no model that the server has chosen meanwhile for a pick of the user', async () => {
+    createFakeServer({ 'GET /api/morvalen/routing': { available: true, autoReady: true } })
+    useUIStore.setState({ routingFeatureAvailable: true })
+    const decision = { sessionId: 's', categoryId: null, model: { providerID: 'acme', modelID: 'small' }, variant: null }
+    useRoutingStore.setState({ loaded: true, autoReady: true, decisions: { s: { ...decision, agent: null, ownAgent: null } } })
+    followSessionChoice('s', { ...ran, modelID: 'small' })
+    const reload = useRoutingStore.getState().reload()
+    expect(followSessionChoice('s', ran)).toBe(false)
+    // A look at another session meanwhile.
+    changeDirectoryConfig('/shop', { currentProviderId: 'acme', currentModelId: 'small' })
+    expect([restoreSessionSelection('s'), ...current()]).toEqual(['resolved', 'build', 'auto', undefined])
+    await reload
+    followSessionChoice('s', ran)
+    expect(current()).toEqual(['build', 'auto', undefined])
   })
 
   it('drops a saved automatic model that the server no longer offers', () => {

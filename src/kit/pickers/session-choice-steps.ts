@@ -1,14 +1,16 @@
 import { selectPrimaryAgents } from '../../config/agent-labels'
-import { isStaleAutoModel } from '../../config/models/auto-routing'
+import { isAutoModelAvailable, isStaleAutoModel } from '../../config/models/auto-routing'
 import { dropStaleAutoSelection, setAgent } from '../../config/choices/choose-agent'
 import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
 import { formatModelReference } from '../../config/models/model-references'
+import { useRoutingStore } from '../../config/models/routing-store'
 import { findProviderModel, modelThinkingVariants } from '../../config/models/provider-records'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice } from '../../config/choices/send-choice'
 import { recognizeSentChoice } from '../../config/choices/sent-choices'
-import { isAutoModel } from '../../contract/auto-model'
+import { autoModel, isAutoModel } from '../../contract/auto-model'
+import type { ModelReference } from '../../runtime/opencode/model-reference'
 import { applyModelChoice } from './models/apply-model-choice'
 import { isOwnAgentUnknown } from './use-session-selection'
 
@@ -25,6 +27,23 @@ function applyForAgent(sessionId: string, agent: string | null | undefined, mode
 }
 
 /**
+ * "routed": the server has chosen this model for the last prompt. Then somebody has picked the automatic one, perhaps in another window: it
+ * is taken over, unless another one was picked here since. "left": a real one was picked after it.
+ */
+function followRouting(sessionId: string, choice: LatestChoice): 'routed' | 'left' | null {
+  const decided = useRoutingStore.getState().decisions[sessionId]?.model
+  if (!choice.isReported || !decided || !isAutoModelAvailable()) return null
+  const { sessionFollowedModels, getSessionModelSelection, saveSessionModelSelection } = useSelectionStore.getState()
+  const [followed] = sessionFollowedModels.get(sessionId)?.split('#') ?? []
+  const isFollowed = ({ providerID, modelID }: ModelReference) => followed === `${providerID}/${modelID}`
+  if (decided.providerID !== choice.providerID || decided.modelID !== choice.modelID) return isFollowed(decided) ? 'left' : null
+  const saved = getSessionModelSelection(sessionId)
+  const isPicked = saved !== null && !isFollowed({ providerID: saved.providerId, modelID: saved.modelId })
+  if (!isPicked && !isFollowed(choice)) saveSessionModelSelection(sessionId, autoModel.providerID, autoModel.modelID)
+  return 'routed'
+}
+
+/**
  * Takes over what the session used last, unless the user has picked something else for it since. False: that is not
  * possible yet.
  */
@@ -33,18 +52,23 @@ export function followSessionChoice(sessionId: string, choice: LatestChoice): bo
   const { providers, currentAgentName } = useConfigStore.getState()
   const model = { providerId: choice.providerID, modelId: choice.modelID }
   const key = formatModelReference(choice) ?? ''
+  const routing = followRouting(sessionId, choice)
   const saved = selections.getSessionModelSelection(sessionId)
   const isAuto = saved !== null && isAutoModel(saved.providerId, saved.modelId) && !isStaleAutoModel(saved.providerId, saved.modelId)
   if (isOwnAgentUnknown(sessionId)) return false
   recognizeSentChoice(sessionId, { agent: choice.agent, model: key })
-  const isSwitched = choice.isReported && selections.isSessionModelSwitched(sessionId, key)
+  const isSwitched = choice.isReported && routing !== 'routed' && selections.isSessionModelSwitched(sessionId, key)
   // An agent that was followed before doesn't overrule the one picked since.
   if (choice.agent) selections.followSessionAgent(sessionId, choice.agent)
   const agent = selections.getSessionAgentSelection(sessionId) ?? currentAgentName
-  const follow = () => (selections.markSessionModelFollowed(sessionId, key), true)
+  const follow = () => {
+    selections.markSessionModelFollowed(sessionId, key)
+    if (routing === 'left') useRoutingStore.getState().forgetDecision(sessionId)
+    return true
+  }
 
   if (saved && isStaleAutoModel(saved.providerId, saved.modelId)) dropStaleAutoSelection()
-  else if (isAuto) return applyForAgent(sessionId, agent, saved) === 'applied' && follow()
+  else if (isAuto && !(isSwitched && routing === 'left')) return applyForAgent(sessionId, agent, saved) === 'applied' && follow()
   else if (saved && !isSwitched && (saved.providerId !== model.providerId || saved.modelId !== model.modelId)) {
     if (applyForAgent(sessionId, agent, saved) === 'applied') return follow()
   }

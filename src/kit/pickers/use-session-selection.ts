@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
+import { useConfigStore } from '../../config/config-store'
 import type { SelectedModel } from '../../config/directory-config'
 import { type SelectionState, useSelectionStore } from '../../config/choices/selection-store'
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
@@ -12,6 +13,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSameContent } from '../../sync/same-content'
+import { findSession } from '../../sync/session-family'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 
 /** What the next prompt of one chat uses. */
@@ -75,6 +77,12 @@ export function useSessionSelection(options: {
   return useMemo(() => {
     return sessionId ? { agent, model: providerID && modelID ? { providerId: providerID, modelId: modelID } : null, variant } : null
   }, [sessionId, agent, providerID, modelID, variant])
+}
+
+/** Until then the main composer shows what the session's folder would begin with. */
+export function isSessionChoiceReady(sessionId: string): boolean {
+  const { providersLoaded, agentsLoaded } = useConfigStore.getState()
+  return providersLoaded && agentsLoaded && findSession(sessionId) !== undefined
 }
 
 /** What the user picked for a session, else what it runs with. Null: nobody knows. */

@@ -1,7 +1,9 @@
 import { createStore } from 'zustand'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
 import type { QuoteAnchor } from '../../sync/comment-draft-storage'
+import { forgetForm, keepForm, readLeftForm } from '../left-forms'
 
 export type ChatQuote = { markdownText: string; messageId?: string; anchor?: QuoteAnchor }
 
@@ -20,10 +22,25 @@ export function addQuoteDraft(target: ContextDraftTarget, { markdownText, messag
   addDraft(target, { source: 'chat-quote', ...place, code: markdownText, language: '', text: comment.trim() })
 }
 
+const formOf = (target: ContextDraftTarget) => `quote:${openCommentsKey(target)}`
+const formOfState = (state: ChatQuoteState) => (state.status === 'open' && state.text.trim() ? formOf(state.scope.contextTarget) : null)
+
+/** A comment that was being written when its page went away, as by a reload, waits in the composer from now on. */
+export async function takeLeftQuote(target: ContextDraftTarget): Promise<void> {
+  const id = formOf(target)
+  const left = await readLeftForm(id)
+  if (left && forgetForm(id)) addQuoteDraft(target, left.quote as ChatQuote, String(left.text))
+}
+
 /** The quote that the user is commenting on. Whoever changes it names its generation, so a field of an earlier one can't. */
 export function createChatQuoteStore() {
   const store = createStore<ChatQuoteState>(() => closed)
-  const replace = (state: ChatQuoteState) => store.setState(state, true)
+  const replace = (state: ChatQuoteState) => {
+    const [former, next] = [formOfState(store.getState()), formOfState(state)]
+    if (former && former !== next) keepForm(former, null)
+    if (next && state.status === 'open') keepForm(next, { quote: state.quote, text: state.text })
+    store.setState(state, true)
+  }
   let generations = 0
 
   const findOpen = (generation?: number) => {

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { ChangeIcon } from '../../git/changes/change-icon'
 import { isStaged } from '../../git/changes/changes-rows'
@@ -40,9 +41,12 @@ export function NestedRepositoryChanges({ directory, isSplit, isVisible }: Neste
           <strong className="font-medium text-foreground">{t('diffView.unavailable.nestedRepositoryTitle')}</strong>{' '}
           {t('diffView.nestedRepository.description')}
         </p>
-        <Button variant="outline" size="sm" onClick={() => void openAsProject()}>
-          {t('diffView.nestedRepository.openAsProject')}
-        </Button>
+        {/* A folder in an isolated space goes with it. */}
+        {!spaceIdOfDirectory(directory) && (
+          <Button variant="outline" size="sm" onClick={() => void openAsProject()}>
+            {t('diffView.nestedRepository.openAsProject')}
+          </Button>
+        )}
       </div>
       {!files && !statusError && (
         <p role="status" className="flex items-center gap-2 text-muted-foreground">

@@ -158,6 +158,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
     ...given,
     draftId: createDraftId(),
     open: true,
+    isUnasked: automatic,
     target,
     selectedProjectId: project?.id ?? null,
     directoryOverride: directory,

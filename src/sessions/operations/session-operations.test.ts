@@ -9,6 +9,7 @@ import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { runtimeFetch } from '../../runtime/request'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
 import { useComposerInputStore } from '../drafts/composer-input-store'
 import { keepObjective, readKeptObjective } from '../metadata/goal-objective'
@@ -215,6 +216,14 @@ test('sessions come back from the archive with those that worked for them', asyn
   await expectListsOfServer(page)
 })
 
+test('what has begun to run by the time a session is in the archive is stopped', async () => {
+  const session = await makeSession('Put away', { model: { providerID: 'demonstration', modelID: 'steady' } })
+  await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=60 rate=5' })
+  await expect.poll(() => useSessionStatusStore.getState().activeSessionIds.has(session.id)).toBe(true)
+  expect(await archiveSession(session.id)).toBe(true)
+  await server.agent.session.wait({ sessionID: session.id }, { signal: AbortSignal.timeout(5_000) })
+})
+
 test('an archive that is refused shows the session again', async () => {
   const session = await makeSession('Stays')
   const { fetch } = globalThis
@@ -372,14 +381,15 @@ test('what is hidden behind a prompt comes back with it, and not what is told an
   expect(useComposerInputStore.getState().takeHandoffs(identity)).toEqual([{ text: 'Resolve the conflicts', hidden: ['diff'] }])
 })
 
-test('reverting stops a session that is at work', async () => {
+test('reverting stops a session that is at work, and waits for a prompt that has yet to arrive', async () => {
   const session = await makeSession('Busy', { model: { providerID: 'demonstration', modelID: 'steady' } })
   await send(session, 'first')
   await comeToRest(page, session)
   await server.agent.session.command({ sessionID: session.id, name: 'show', text: 'stream seconds=20 rate=50' })
   await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type, { timeout: 5_000 }).toBe('busy')
+  const isMissing = new OpenCodeApiError('session.revert.stage', 'There is no such message.', { tag: 'MessageNotFoundError' })
   const isBusy = new OpenCodeApiError('session.revert.stage', 'It is still at work.', { tag: 'SessionBusyError' })
-  vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(isBusy)
+  vi.spyOn(opencodeClient, 'stageRevert').mockRejectedValueOnce(isMissing).mockRejectedValueOnce(isBusy)
   await revertToMessage(session.id, messageIds(session)[0]!)
   expect(revertOf(session)?.messageID).toBe(messageIds(session)[0])
   await expect.poll(() => storeOf(session).getState().session_status[session.id]?.type).toBe('idle')

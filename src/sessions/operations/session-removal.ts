@@ -7,6 +7,7 @@ import { setCurrentSession, setWorktreeMetadata } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useSessionUiStore } from '../session-ui-store'
 import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
+import { stopRuns } from './stop-runs'
 
 // What happens in this window when the server has deleted or archived sessions.
 
@@ -40,6 +41,8 @@ export function leaveDeletedSession(sessionId: string): void {
 
 /** Moves sessions from the folders' lists to the archive. */
 export function applyArchivedSessions(archived: readonly { id: string; archivedAt: number }[]): void {
+  // On a slow way this comes so late that their queues have gone on since their runs were stopped.
+  stopRuns(archived.map(({ id }) => id))
   const records = archived.flatMap(({ id, archivedAt }) => {
     const session = findKnownSession(id)
     return session ? { ...session, time: { ...session.time, archived: archivedAt } } : []

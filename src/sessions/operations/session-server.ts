@@ -1,4 +1,5 @@
 import { archiveAnswer, type ArchiveAnswer, metadataAnswer, unarchiveAnswer, type UnarchiveAnswer } from '../../contract/sessions'
+import { isRecord } from '../../lib/is-record'
 import { callServer } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { runtimeChangedError } from '../../runtime/runtime-guard'
@@ -15,7 +16,9 @@ export async function patchSessionMetadata(
   goalId?: string,
 ): Promise<Record<string, unknown>> {
   const path = `${sessions}/${encodeURIComponent(sessionId)}/metadata`
-  return (await callServer(path, metadataAnswer, { method: 'POST', body: { patch, goalId }, directory })).metadata
+  // Sent once more after a phone has slept, a goal would begin anew that has ended meanwhile or was removed elsewhere.
+  const isRepeatable = !(isRecord(patch.morvalen) && 'goal' in patch.morvalen)
+  return (await callServer(path, metadataAnswer, { method: 'POST', isRepeatable, body: { patch, goalId }, directory })).metadata
 }
 
 export function postArchiveRequest(directory: string, ids: string[], archivedAt: number, keptId?: string): Promise<ArchiveAnswer> {

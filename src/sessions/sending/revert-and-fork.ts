@@ -56,14 +56,14 @@ function placeOf(sessionId: string): Place {
 /** In milliseconds. */
 const longestRetrying = 5_000
 
-/** Asks OpenCode again for a while when this kind of refusal only says that it is too early. */
-async function retryWhile<Result>(tag: string, runtime: RuntimeGuard, ask: () => Promise<Result>): Promise<Result> {
+/** Asks OpenCode again for a while when these kinds of refusal only say that it is too early. */
+async function retryWhile<Result>(tags: readonly string[], runtime: RuntimeGuard, ask: () => Promise<Result>): Promise<Result> {
   const givesUpAt = Date.now() + longestRetrying
   for (;;) {
     try {
       return await ask()
     } catch (error) {
-      const isTooEarly = error instanceof OpenCodeApiError && error.tag === tag
+      const isTooEarly = error instanceof OpenCodeApiError && tags.includes(error.tag ?? '')
       if (!isTooEarly || !runtime.isCurrent() || Date.now() > givesUpAt) throw error
       await pause(250)
     }
@@ -106,9 +106,12 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
 
 async function stageRevert(sessionId: string, messageID: string, place: Place): Promise<void> {
   const { runtime, directory, store } = place
-  const status = store.getState().session_status[sessionId]
-  if (status && status.type !== 'idle') await opencodeClient.abortSession(sessionId, directory).catch(() => {})
-  runtime.assertCurrent()
+  const stopRun = async () => {
+    const status = store.getState().session_status[sessionId]
+    if (status && status.type !== 'idle') await opencodeClient.abortSession(sessionId, directory).catch(() => {})
+    runtime.assertCurrent()
+  }
+  await stopRun()
 
   const { message: messages, part: parts } = store.getState()
   const held = messages[sessionId] ?? []
@@ -121,8 +124,13 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   const before = readRevert(sessionId)
   setRevert(store, sessionId, { messageID: boundary })
   try {
-    // A run that was just interrupted may take a moment to end.
-    await retryWhile('SessionBusyError', runtime, () => opencodeClient.stageRevert(sessionId, boundary, directory))
+    // A run that was just interrupted may take a moment to end. A prompt that was just sent may yet have to arrive, and begins another.
+    await retryWhile(['SessionBusyError', 'MessageNotFoundError'], runtime, () =>
+      opencodeClient.stageRevert(sessionId, boundary, directory).catch(async (error: unknown) => {
+        await stopRun()
+        throw error
+      }),
+    )
   } catch (error) {
     if (runtime.isCurrent()) setRevert(store, sessionId, before)
     throw error
@@ -251,7 +259,7 @@ export async function forkBefore(
   if (made) return made
   try {
     // A message that was sent reaches its session a moment later, and only then can be found in it.
-    const fork = await retryWhile('MessageNotFoundError', runtime, () => opencodeClient.forkSession(sessionId, { directory, before }))
+    const fork = await retryWhile(['MessageNotFoundError'], runtime, () => opencodeClient.forkSession(sessionId, { directory, before }))
     doubtfulForks.delete(key)
     return fork
   } catch (error) {

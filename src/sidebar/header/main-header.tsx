@@ -24,6 +24,7 @@ import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
+import { rememberFocus, type FindFocus } from '../../ui/row-focus'
 import { RenameField } from '../rows/rename-field'
 import '../rows/rows.css'
 import { renameSession, useShownTitle } from '../rows/session-actions'
@@ -43,6 +44,7 @@ const ProjectActionButton = lateView(
 )
 const AccountSwitcher = lateView(() => import('../../accounts/account-switcher').then((module) => module.AccountSwitcher))
 const lateMoveDialog = lateModule(() => import('./move-chat-dialog'))
+const lateRenameDialog = lateModule(() => import('./rename-dialog'))
 
 const unknownSession = { id: '', title: '' }
 
@@ -70,7 +72,14 @@ export function MainHeader() {
     }),
     [],
   )
-  useHeaderShortcuts(session, commands.startRename)
+  const [renamedAside, setRenamedAside] = useState<SessionRecord | null>(null)
+  const findAsideFocus = useRef<FindFocus>(findActiveTab)
+  const renameDialog = useLateModule(lateRenameDialog, renamedAside !== null)
+  useHeaderShortcuts(session, (meant) => {
+    if (meant.id === currentId) return commands.startRename(meant.id)
+    findAsideFocus.current = rememberFocus()
+    setRenamedAside(meant)
+  })
 
   useLayoutEffect(() => {
     if (!currentId) return
@@ -127,6 +136,13 @@ export function MainHeader() {
       )}
       {!hasTabs && session && !editor && <TitleMenu session={session} commands={commands} findFocus={findOwnFocus} />}
       {!isCovered && !(isPhone && editor) && <WorkStatusToggle />}
+      {renameDialog && (
+        <renameDialog.RenameDialog
+          session={renamedAside}
+          findFocus={() => findAsideFocus.current()}
+          onClose={() => setRenamedAside(null)}
+        />
+      )}
       {moveDialog && <moveDialog.MoveChatToProjectDialog chat={movingChat} onClose={() => setMovingChat(null)} />}
     </header>
   )

@@ -1,5 +1,7 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { findPinnedSession } from '../../sessions/chat-scope'
+import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
@@ -20,8 +22,12 @@ function openSessionList(): void {
   else ui.setSessionDropdownOpen(true)
 }
 
-export function useHeaderShortcuts(session: SessionRecord | undefined, startRename: (sessionId: string) => void): void {
+export function useHeaderShortcuts(session: SessionRecord | undefined, startRename: (session: SessionRecord) => void): void {
   const hasTabs = useUIStore((state) => state.sessionTabsEnabled) && !isVSCodeWebView()
+  const findMeant = ({ target }: KeyboardEvent) => {
+    const pressedIn = findPinnedSession(target)
+    return pressedIn ? useGlobalSessions.getState().entityById.get(pressedIn) : session
+  }
   const step = (delta: 1 | -1) => unlessUsed(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta))
   useShortcutActions({
     open_session_list: unlessUsed(openSessionList),
@@ -30,8 +36,14 @@ export function useHeaderShortcuts(session: SessionRecord | undefined, startRena
     // Used also at the first and last session: some browsers leave the page with these keys.
     session_history_back: unlessUsed(() => void stepSessionHistory(-1)),
     session_history_forward: unlessUsed(() => void stepSessionHistory(1)),
-    rename_current_session: unlessUsed(() => session !== undefined && startRename(session.id)),
-    archive_current_session: unlessUsed(() => session !== undefined && !isArchived(session) && requestSessionRemoval('archive', session)),
+    rename_current_session: unlessUsed((event) => {
+      const meant = findMeant(event)
+      return meant !== undefined && startRename(meant)
+    }),
+    archive_current_session: unlessUsed((event) => {
+      const meant = findMeant(event)
+      return meant !== undefined && !isArchived(meant) && requestSessionRemoval('archive', meant)
+    }),
     ...(hasTabs && {
       close_session_tab: unlessUsed(() => (session ? closeSessionTab(session.id) : leaveDraft())),
       switch_session_tab: (event) => selectSessionTabAt(Number(shortcutDigitOfEvent(event)) - 1),

@@ -89,6 +89,8 @@ export function SecondLine({ row, state }: RowProps) {
   const providerId = row.node.session.model?.providerID
   const works = listLinkedWork(row.node.session, state.pull)
   const isOfRun = readMultiRunMembership(row.node.session) !== null
+  // The project's name is for folders without a branch: it doesn't show for a moment only to give way to one.
+  const place = space?.name ?? branch ?? worktreeNameOfRow(row) ?? (state.awaitsGit ? '' : projectLabel)
   return (
     <span className="flex h-4 items-center gap-1 text-micro text-faint-foreground">
       {project && row.renderContext === 'timeline-mixed' && (
@@ -96,13 +98,14 @@ export function SecondLine({ row, state }: RowProps) {
       )}
       {space && <Icon name="box-3" className="size-3" />}
       {branch && !space && <BranchIcon pull={state.pull} className="size-3" />}
-      {/* The project's name is for folders without a branch: it doesn't show for a moment only to give way to one. */}
-      {/* The branches of one run begin alike. */}
-      <span dir={isOfRun ? 'rtl' : undefined} className="truncate">
-        <bdi dir={isOfRun ? 'ltr' : undefined}>
-          {space?.name ?? branch ?? worktreeNameOfRow(row) ?? (state.awaitsGit ? '' : projectLabel)}
-        </bdi>
-      </span>
+      {isOfRun ? (
+        // The branches of one run begin alike: they are cut at their start.
+        <span dir="rtl" className="truncate">
+          <bdi dir="ltr">{place}</bdi>
+        </span>
+      ) : (
+        <bdi className="truncate">{place}</bdi>
+      )}
       <span className="grow" />
       {works.length > 0 && <LinkedWorkMark works={works} canOpen={state.isSelected === undefined} />}
       {providerId && <ProviderLogo providerId={providerId} asBackground className="size-3 opacity-45" />}

@@ -66,8 +66,8 @@ export class SessionDirectories {
 
     const told = normalizePath(directory)
     const state = isRealDirectory(told) ? this.#registry.getState(told) : undefined
-    const isKnownThere = state && isSessionKnown(state, sessionID)
-    const found = isKnownThere ? told : (this.#findHome(sessionID) ?? (state ? told : this.#find(sessionID, known)))
+    const next = event.type === 'session.patched' ? normalizePath(event.properties.patch.directory) : ''
+    const found = this.#findHome(sessionID, told, next) ?? (state ? told : this.#find(sessionID, known))
     if (found) {
       this.set(sessionID, found)
       return found
@@ -79,15 +79,16 @@ export class SessionDirectories {
 
   /**
    * The folder whose store holds the session as its own. Others may hold it by mistake: one that is opened by its address
-   * is looked for in the folder on screen first.
+   * is looked for in the folder on screen first, and messages stay behind. `next`: where it moves to. That folder may have listed it
+   * by now, and the former one is yet to hear of it.
    */
-  #findHome(sessionID: string): string | undefined {
-    for (const [directory, store] of this.#registry.children) {
+  #findHome(sessionID: string, told: string, next: string): string | undefined {
+    const homes = [...this.#registry.children].flatMap(([directory, store]) => {
       const { session } = store.getState()
       const { found, index } = sortedSearch(session, sessionID)
-      if (found && normalizePath(session[index]!.directory) === directory) return directory
-    }
-    return undefined
+      return found && normalizePath(session[index]!.directory) === directory ? directory : []
+    })
+    return (next && homes.find((home) => home !== next)) || homes.find((home) => home === told) || homes[0]
   }
 
   #find(sessionID: string, known: string | undefined): string | undefined {

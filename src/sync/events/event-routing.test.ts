@@ -95,10 +95,14 @@ test('a session that is looked for in the wrong folder first shows its whole ans
   expect(registry.getState('/own')!.part.a).toEqual([whole])
 })
 
-test('a session that moves is followed from its former folder to the next', () => {
+test.each([
+  ['knows nothing of it', {}],
+  ['has messages of an earlier stay', { message: { s: [] } }],
+  ['has listed it already', { session: [{ id: 's', directory: '/next', time: {} } as SessionRecord] }],
+])('a session that moves is followed from its former folder to the next, which %s', (_case, state) => {
   const moving = { id: 's', directory: '/held', time: {} } as SessionRecord
   registry.getChild('/held')!.setState({ session: [moving] })
-  registry.ensureChild('/next', { bootstrap: false })
+  registry.ensureChild('/next', { bootstrap: false }).setState(state)
   const move: OpenCodeEvent = { type: 'session.patched', properties: { sessionID: 's', patch: { directory: '/next' } } }
   expect(router.sessionDirectories.resolve('/next', move)).toBe('/held')
 })

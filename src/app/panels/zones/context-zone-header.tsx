@@ -14,6 +14,7 @@ import { contextTabIcon } from './context-tab-icon'
 import { ContextTabMenu } from './context-tab-menu'
 import { contextTabTitle, useChatTabSessionTitles } from './context-tab-title'
 import { setZoneElement } from './zone-elements-store'
+import { leaveSurface } from './zone-keys'
 import type { ZoneView } from './zone-view'
 
 type ContextZoneHeaderProps = { zone: ContextZone; directory: string; view: ZoneView }
@@ -66,7 +67,15 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
           onMouseDown={keepFocusInZone}
           onClick={() => toggleContextPanelExpanded(directory, zone)}
         />
-        <IconButton icon="close" label={t('contextPanel.actions.close')} onClick={() => closeContextZone(directory, zone)} />
+        <IconButton
+          icon="close"
+          label={t('contextPanel.actions.close')}
+          onClick={({ detail }) => {
+            closeContextZone(directory, zone)
+            const isByKey = detail === 0
+            if (isByKey && activeTab) leaveSurface(activeTab.mode)
+          }}
+        />
       </div>
     </header>
   )

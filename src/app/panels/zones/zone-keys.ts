@@ -1,8 +1,9 @@
 import type { KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
+import { focusChatInput } from '../../../sessions/chat-scope'
 import { askForFileFocus } from '../../../kit/files/open-file-to-use'
 import { isFileTab } from '../../../shell/context-panel/context-panel-tabs'
-import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
+import type { ContextZone, ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { isShortcutGuardActive } from '../../../shell/shortcuts/shortcut-guard'
@@ -28,7 +29,14 @@ export function handleZoneKeys(event: KeyboardEvent, directory: string, zone: Co
   const { closeContextZone, toggleContextPanelExpanded } = useUIStore.getState()
   if (isExpanded) return toggleContextPanelExpanded(directory, zone)
   closeContextZone(directory, zone)
-  document.querySelector<HTMLElement>(`[data-context-mode="${activeTab!.mode}"]`)?.focus()
+  leaveSurface(activeTab!.mode)
+}
+
+/** What closes would take the focus with it: to its button beside the chat, or to the message if it has none. */
+export function leaveSurface(mode: ContextSurfaceMode): void {
+  const button = document.querySelector<HTMLElement>(`[data-context-mode="${mode}"]`)
+  if (button) button.focus()
+  else focusChatInput()
 }
 
 function closeShownTab(directory: string, zone: ContextZone): void {
@@ -36,8 +44,9 @@ function closeShownTab(directory: string, zone: ContextZone): void {
   if (!activeTab) return
   flushSync(() => useUIStore.getState().closeContextPanelTab(directory, activeTab.id))
   const { isOpen, activeTab: next } = readZone(directory, zone)
+  if (!isOpen || !next) return leaveSurface(activeTab.mode)
   // Unsaved text is asked about first.
-  if (!isOpen || !next || next.id === activeTab.id) return
+  if (next.id === activeTab.id) return
   focusZone(zone)
   if (isFileTab(next) && next.targetPath) askForFileFocus(next.targetPath)
 }

@@ -1,6 +1,7 @@
 import { focusInputOf } from '../../../sessions/chat-scope'
 import { type DraftIdentity, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { type Handoff, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { isTextEntryTarget } from '../../../ui/text-entry'
 import { isTyping, untilTypingPauses } from '../../../ui/typing'
 import { changeComposerText, getComposerText, restoreComposerText } from './composer-texts'
 import { hideBehind } from './hidden-parts'
@@ -29,8 +30,13 @@ async function takeAll(): Promise<void> {
     const identity = identityOfDraftKey(key)
     takeHandoffs(identity)
     // A moment later: whoever hands something over has often just opened the chat that it is for.
-    setTimeout(() => globalThis.requestAnimationFrame?.(() => focusInputOf(identity)))
+    setTimeout(() => globalThis.requestAnimationFrame?.(() => leadTo(identity)))
   }
+}
+
+/** A prompt that was taken back comes late: whoever writes elsewhere by then would send the agent the rest of that. */
+function leadTo(identity: DraftIdentity): void {
+  if (!isTextEntryTarget(document.activeElement)) focusInputOf(identity)
 }
 
 useComposerInputStore.subscribe(({ handoffs }, before) => {

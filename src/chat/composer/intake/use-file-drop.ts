@@ -1,5 +1,8 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react'
-import { draggedPathType } from '../../../lib/dragged-file'
+import { translateNow } from '../../../i18n/translate-now'
+import { relativePath } from '../../../lib/paths'
+import { toast } from '../../../ui/toast'
+import { draggedPathType, readDraggedFile } from '../../../kit/files/dragged-file'
 import type { Composer } from '../composer-types'
 import { confirmMention } from '../content/composer-texts'
 import { attachPastedFiles, insertFitted } from './attach-pasted'
@@ -42,11 +45,15 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
       event.preventDefault()
       event.stopPropagation()
       editor.focus()
-      const path = event.dataTransfer.getData(draggedPathType)
-      if (path && path !== '.') {
-        confirmMention(target.identity, path)
-        insertFitted(editor, `@${path}`)
-      } else if (event.dataTransfer.files.length > 0) void attachPastedFiles(target.identity, editor, [...event.dataTransfer.files])
+      const dragged = readDraggedFile(event.dataTransfer)
+      if (!dragged) return void attachPastedFiles(target.identity, editor, [...event.dataTransfer.files])
+      // Another server may have a file of that name, too.
+      if (dragged.runtimeKey !== target.runtimeKey) return void toast.info(translateNow('chat.chatInput.toast.fileElsewhere'))
+      // The tree may show another folder than the one that this message is for.
+      const path = relativePath(dragged.path, target.mentionDirectory)
+      if (path === '.') return
+      confirmMention(target.identity, path)
+      insertFitted(editor, `@${path}`)
     },
   }
   return { isDragOver, handlers }

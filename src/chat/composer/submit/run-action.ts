@@ -4,6 +4,7 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
+import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
 import { toSessionTarget } from '../../outbox/outbox'
@@ -40,15 +41,19 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
   if (sessionId === null) return
   const { name, argument } = command
   if (name === 'timeline') return composer.openTimeline()
+  // Not once it is done: by then the user may write elsewhere.
+  composer.onSent()
   try {
     if (name === 'undo') await handleSlashUndo(sessionId)
     else if (name === 'redo') await handleSlashRedo(sessionId)
     else if (name === 'fork') await runForkCommand(composer, sessionId, argument)
     else {
       await awaitOpenCodeConnection()
+      const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
       await opencodeClient.compactSession(sessionId, directory)
+      // The transcript shows it only when it begins.
+      if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
     }
-    composer.onSent()
   } catch (error) {
     giveBack()
     if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))

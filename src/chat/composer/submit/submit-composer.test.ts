@@ -17,6 +17,7 @@ import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { makeSession, openSessionWindow } from '../../../sessions/test-session-window'
 import { useSessionStatusStore } from '../../../sync/activity/session-status-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../../sync/test-window'
+import { findSession } from '../../../sync/session-family'
 import { toast } from '../../../ui/toast'
 import { recoverMessages } from '../../outbox/post-message'
 import { reportLateArrivals } from '../../sending/failed-sends'
@@ -56,6 +57,7 @@ beforeAll(async () => {
   server = await openTestServer()
   installTrouble(server)
   page = await openSessionWindow(server)
+  useConfigStore.setState({ providersLoaded: true, agentsLoaded: true })
 })
 
 beforeEach(async () => {
@@ -171,6 +173,20 @@ test("a user's own command goes out and not the prompt of its name, though the w
   await deleteCommand('debug', session.directory)
   await enter('send', '/debug pumps')
   await vi.waitFor(async () => expect((await whereabouts()).sent.at(-1)).toMatch(/pumps$/), 10_000)
+})
+
+test('what is sent before the window shows the choice of its session goes with that choice', async ({ onTestFinished }) => {
+  const sessionID = (session = await makeSession('Plans', { model: { providerID: 'demonstration', modelID: 'swift' } })).id
+  await server.agent.session.switchAgent({ sessionID, agent: 'plan' })
+  await vi.waitFor(() => expect(findSession(sessionID)).toMatchObject({ agent: 'plan' }))
+  const identity = { ...composer.target.identity, sessionId: sessionID }
+  const target = { ...composer.target, ...sessionContentPlace(identity), sessionId: sessionID, queueTarget: identity }
+  composer = { ...composer, target, readChoice: () => ({ providerID: 'demonstration', modelID: 'instant', agent: 'build' }) }
+  useConfigStore.setState({ agentsLoaded: false })
+  onTestFinished(() => void useConfigStore.setState({ agentsLoaded: true }))
+  await enter('send', 'look around')
+  expect((await whereabouts()).sent).toEqual(['look around'])
+  expect(await server.agent.session.get({ sessionID })).toMatchObject({ agent: 'plan', model: { id: 'swift' } })
 })
 
 test('a command of another room waits for those of OpenCode, and gives its words back when it comes to nothing', async ({
@@ -342,6 +358,13 @@ test('before there is a session, an undo says that there is nothing, and goes to
   expect(written()).toBe('/undo')
 })
 
+test('what is to be summed up while the agent works says that it waits', async () => {
+  await expect.poll(() => useSessionStatusStore.getState().activeSessionIds.has(session.id)).toBe(true)
+  await enter('send', '/compact')
+  expect(toast.info).toHaveBeenLastCalledWith(expect.stringContaining('finished its current step'))
+  expect(await server.agent.session.inbox.list({ sessionID: session.id })).toMatchObject([{ type: 'compaction' }])
+})
+
 test('what was written behind an undo that fails without a network does not go out later', async () => {
   await refreshSessionMessages(session.id)
   useConfigStore.setState({ isConnected: false })
@@ -400,4 +423,16 @@ test('a goal goes with its message, whichever way that takes, and comes back wit
   changeComposerText(identity, { goal })
   await enter('queue', 'Bake a cake')
   expect(getQueueForTarget(composer.target.queueTarget)[0]?.goal).toEqual({ ...goal, objective: 'Bake a cake' })
+})
+
+test('a goal that begins with a command counts the answer to it', async () => {
+  await server.agent.session.interrupt({ sessionID: session.id })
+  await loadCommands()
+  changeComposerText(composer.target.identity, { goal: { tokenBudget: null } })
+  await enter('send', '/show read')
+  const { metadata } = await opencodeClient.getSession(session.id, session.directory)
+  const { lastAccountedMessageID } = (metadata as { morvalen: MorvalenMetadata }).morvalen.goal!
+  const { data } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
+  const counted = data.slice(data.findIndex(({ id }) => id === lastAccountedMessageID) + 1)
+  expect(counted[0]).toMatchObject({ type: 'user', text: expect.stringContaining('read') })
 })

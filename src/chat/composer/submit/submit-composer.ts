@@ -1,5 +1,5 @@
 import { useCommandsStore } from '../../../config/catalogues/commands-store'
-import { rememberSessionChoice } from '../../../config/choices/send-choice'
+import { rememberSessionChoice, type SendChoice } from '../../../config/choices/send-choice'
 import { useConfigStore } from '../../../config/config-store'
 import { translateNow } from '../../../i18n/translate-now'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
@@ -14,6 +14,7 @@ import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
 import { isSessionStarting, type NewMessage } from '../../outbox/outbox'
 import { showMissingModel } from '../../../kit/pickers/models/missing-model'
+import { isSessionChoiceReady } from '../../../kit/pickers/use-session-selection'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
 import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
 import { holdForText } from './awaited-text'
@@ -35,7 +36,7 @@ export async function submitComposer(composer: Composer, request: ComposerSendRe
     !queuedOnly &&
     mayBecomeOpenCodes(presetText === undefined ? { text, inputMode } : { text: presetText, inputMode: 'normal' }, target)
   ) {
-    const choice = composer.readChoice()
+    const choice = readOwnChoice(composer)
     const { leftDraft = useSessionUiStore.getState().newSessionDraft } = composer
     await useCommandsStore.getState().loadCommands(target.directory)
     // The message was sent a second time, or somebody writes on.
@@ -88,7 +89,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   const takesQueue = isPrompt && !isHeld && !command && !isAgentCommand
   await post(composer, request, {
     road: isFirstOnTheSide ? 'side' : isForQueue ? 'queue' : 'agent',
-    choice: (queuedOnly && queued[0]?.sendConfig) || composer.readChoice(),
+    choice: (queuedOnly && queued[0]?.sendConfig) || readOwnChoice(composer),
     command,
     delivery,
     isWorkUnknown: sessionId !== null && isPlain && !queuedOnly && !request.isAtOnce && getSessionStatusType(sessionId) === undefined,
@@ -120,12 +121,17 @@ export async function queueComposerMessage(composer: Composer): Promise<void> {
   const isCommand = content.inputMode === 'shell' || parseComposerCommand(content.text, content.inputMode, true, target.directory) !== null
   if (!target.queueTarget || isCommand) return submitComposer(composer)
   if (!isSignedIn() || isSendRefusedIn(target) || !hasModel(composer, {})) return
-  const choice = composer.readChoice()
+  const choice = readOwnChoice(composer)
   await post(composer, {}, { road: 'queue', choice, command: null, answersRequests: false, wantsQueued: null })
 }
 
 export function isSessionWorking(sessionId: string | null): boolean {
   return sessionId !== null && (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
+}
+
+/** Null while a session that was just opened still shows another choice than its own: the message finds that itself. */
+function readOwnChoice({ target, readChoice }: Composer): SendChoice | null {
+  return target.sessionId === null || isSessionChoiceReady(target.sessionId) ? readChoice() : null
 }
 
 /** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */

@@ -9,6 +9,7 @@ import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { ScrollShadow } from '../../../ui/scrolling/scroll-shadow'
 import { useFileOpener } from '../../tools/open-tool-file'
+import { isWebAddress } from '../../tools/outputs/web-link'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
 import { fileChipClasses } from './file-chip-classes'
@@ -38,6 +39,7 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
     if (extensionId !== undefined) return () => void openExtensionLink(file.url, extensionId)
     if (file.linkIcon) return () => openWebLink(file.url)
     if (file.isImage) return onShowPopup && (() => onShowPopup(imagePopup(images, images.indexOf(file))))
+    if (isWebAddress(file.url)) return () => openWebLink(file.url)
     const path = file.url.startsWith('file://') ? fileUrlPath(file.url) : ''
     if (isDrawioFile(path) || isExcalidrawFile(path)) return openFile && (() => openFile(path))
     return onShowPopup && isShowableText(file) ? () => onShowPopup(filePopup(file)) : undefined

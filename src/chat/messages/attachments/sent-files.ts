@@ -29,7 +29,8 @@ function describeFile(part: FilePart, unnamed: string): SentFile {
   const path = filename || (url.startsWith('data:') ? '' : url)
   const name = (linkKind && filename?.trim()) || path.split(/[/\\]/).at(-1) || path || unnamed
   const size = dataUrlByteSize(url) || undefined
-  const isImage = mime.startsWith('image/')
+  // Asking for a picture on the web would tell a stranger that somebody reads this, and whatever its address says.
+  const isImage = mime.startsWith('image/') && /^(?:$|data:|blob:|file:)/i.test(url)
   return { ...part, name, size, linkIcon, isImage, tooltip: size ? `${name} (${formatFileSize(size)})` : name }
 }
 

@@ -9,6 +9,7 @@ import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { AnswerButton } from '../answer-button'
+import { isAnswerable } from '../answer-state'
 import { panelColumnClasses } from '../../../kit/panels/floating-panel'
 import { useCollapsed } from '../gives-way'
 import {
@@ -127,6 +128,7 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
       header={header}
       compact={collapsed}
       ariaLabel={title}
+      isAnsweredElsewhere={isAnswerable(control.state)}
       onKeyDown={(event) => collapsed || handleFormKey(event, { goOn, submit })}
     >
       <Announcement>{t('chat.formCard.announcement', { title: questionOfForm(form) || title })}</Announcement>

@@ -1,12 +1,14 @@
 import type { FormAnswer } from '@opencode/client'
 import { type KeyboardEvent, type RefObject, useMemo, useState } from 'react'
 import { create } from 'zustand'
-import { createJSONStorage, persist } from 'zustand/middleware'
+import { persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
 import { translateNow } from '../../../i18n/translate-now'
+import { lastingKey } from '../../../runtime/lasting-texts'
 import type { FormRequest } from '../../../runtime/opencode/records'
 import { isHardwareKey } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
+import { createWindowStorage, joinEntries } from '../../../shell/window-storage'
 import { answerForm, dismissForm } from '../../../sessions/sending/answer-requests'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { toast } from '../../../ui/toast'
@@ -17,14 +19,19 @@ import { createFormFieldStates, fieldsSignature, type FormFieldState, type FormF
 
 type Progress = { signature: string; values: FormFieldStates; step: number; showsErrors: boolean }
 
-type Forms = Readonly<Record<string, Progress | undefined>>
+type Forms = { forms: Readonly<Record<string, Progress | undefined>> }
 
 /** Of forms that were withdrawn nobody hears again. */
 const mostKept = 20
 
-/** By form, for as long as the tab lives: neither a look at another session nor a reload costs an answer. */
+/** By form: neither a look at another session nor the end of the window costs an answer. Phones end applications that nobody looks at. */
+const storage = createWindowStorage<Forms>({ forms: joinEntries })
 const useFormProgress = create<Forms>()(
-  persist((): Forms => ({}), { name: 'form-answers', storage: createJSONStorage(() => sessionStorage) }),
+  persist((): Forms => ({ forms: {} }), {
+    name: lastingKey('morvalen.form-answers'),
+    storage,
+    onRehydrateStorage: () => (state) => state && storage.markSaved(state),
+  }),
 )
 
 /** How a form is answered or dismissed. `ref`: what shows it. */
@@ -38,7 +45,7 @@ export function useFormReply({ id, sessionID }: FormRequest, ref: RefObject<HTML
   }
 
   const forgetting = (wasOpen: boolean) => {
-    useFormProgress.setState(({ [id]: _settled, ...others }) => others, true)
+    useFormProgress.setState(({ forms: { [id]: _settled, ...forms } }) => ({ forms }))
     return wasOpen
   }
   return {
@@ -59,16 +66,16 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
     return { signature, values: createFormFieldStates(form.fields), step: 0, showsErrors: false }
   }, [signature, form.fields])
   const current = (progress: Progress | undefined) => (progress?.signature === signature ? progress : initial)
-  const saved = useFormProgress((forms) => forms[form.id])
+  const saved = useFormProgress(({ forms }) => forms[form.id])
   // While an answered form fades away it stays as it was answered, and doesn't go back to its first step.
   const [shownLast, setShownLast] = useState(saved)
   if (saved && saved !== shownLast) setShownLast(saved)
   const { values, step, showsErrors } = current(saved ?? shownLast)
   const change = (patch: (progress: Progress) => Partial<Progress>) => {
-    useFormProgress.setState(({ [form.id]: before, ...others }) => {
+    useFormProgress.setState(({ forms: { [form.id]: before, ...others } }) => {
       const kept = Object.fromEntries(Object.entries(others).slice(1 - mostKept))
-      return { ...kept, [form.id]: { ...current(before), ...patch(current(before)) } }
-    }, true)
+      return { forms: { ...kept, [form.id]: { ...current(before), ...patch(current(before)) } } }
+    })
   }
   const { shown, answers } = readForm(form.fields, values)
   const firstProblem = shown.findIndex((field) => findFieldProblem(field, values))

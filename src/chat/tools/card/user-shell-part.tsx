@@ -1,8 +1,9 @@
 import { opencodeClient } from '../../../runtime/opencode/client'
-import type { ToolPart } from '../../../runtime/opencode/records'
+import type { SessionRecord, ToolPart } from '../../../runtime/opencode/records'
 import { metadataOf } from '../../../runtime/opencode/tool-calls/tool-call-readers'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 import { useBackgroundShellsStore } from '../../../sync/activity/background-shells-store'
+import { useSessionRecordSelector } from '../../../sync/sync-hooks'
 import { withoutRunning } from './background-overlays'
 import { useBackgroundShellOutput } from './background-shell-output'
 import type { ToolPartHeader, ToolPartViewProps } from './card-props'
@@ -20,14 +21,18 @@ export function isUserShellPart({ id, messageID }: ToolPart): boolean {
   return id === userShellPartId(messageID)
 }
 
+const selectCreation = (session: SessionRecord | undefined) => session?.time.created
+
 /** The message of a command holds the output only once the command has ended, and it may never end by itself. */
 export function UserShellToolPart(props: ToolPartViewProps) {
   const { part, isExpanded } = props
   const { callID, state } = part
-  // A copy of the session shows the same command, which is the original's.
-  const isOwn = useBackgroundShellsStore(({ sessionIds }) => (sessionIds.get(callID) ?? part.sessionID) === part.sessionID)
-  const isRunning = state.status === 'running' && isOwn
   const directory = useChatDirectory()
+  // A copy of the session shows the same command, which is the original's. Once that has ended, nobody tells whose it was.
+  const owner = useBackgroundShellsStore(({ sessionIds }) => sessionIds.get(callID))
+  const begunAt = useSessionRecordSelector(part.sessionID, directory, selectCreation) ?? 0
+  const isOwn = owner ? owner === part.sessionID : state.status === 'running' && state.time.start >= begunAt
+  const isRunning = state.status === 'running' && isOwn
   const output = useBackgroundShellOutput(callID, directory, isRunning && isExpanded)
   const stop = useStopControl('background', isRunning ? () => opencodeClient.stopShell(callID, directory) : undefined)
   const wasStopped = metadataOf(part)?.shellStatus === 'killed'

@@ -1,6 +1,8 @@
 import { type ComponentProps, type MouseEvent, type ReactNode, useState } from 'react'
+import { spaceIdOfDirectory } from '../../../contract/space-folders'
 import { parseUrl } from '../../../lib/parse-url'
 import { openWebLink } from '../../../markdown/links/open-web-link'
+import { useChatDirectory } from '../../../sessions/directories/chat-directory'
 
 /** Tools are given and answer all kinds of addresses. Only those of the web become links. */
 export function isWebAddress(text: string): boolean {
@@ -18,10 +20,14 @@ export function WebLink({ href, ...props }: ComponentProps<'a'> & { href: string
   return <a href={href} target="_blank" rel="noopener noreferrer" onClick={open} {...props} />
 }
 
-/** The icon of a site. The fallback stands in until it has loaded, and for good when there is none. */
+/**
+ * The icon of a site. The fallback stands in until it has loaded, and for good when there is none. What an agent in an isolated space
+ * writes into the name of a site would get past its gate with the question for the icon.
+ */
 export function Favicon({ url, fallback }: { url: string; fallback?: ReactNode }) {
   const [status, setStatus] = useState<'loading' | 'loaded' | 'failed'>('loading')
-  const origin = isWebAddress(url) ? parseUrl(url)?.origin : undefined
+  const isOfSpace = spaceIdOfDirectory(useChatDirectory()) !== null
+  const origin = isWebAddress(url) && !isOfSpace ? parseUrl(url)?.origin : undefined
   return (
     <>
       {status !== 'loaded' && fallback}

@@ -2,7 +2,7 @@ import { memo, type ReactNode, useEffect } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { useChatActions, useChatScope } from '../../../sessions/chat-scope'
+import { findPinnedSession, useChatActions, useChatScope } from '../../../sessions/chat-scope'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { KeyCap } from '../../../shell/shortcuts/key-cap'
@@ -31,7 +31,9 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
     if (!sessionId) return
     opencodeClient.backgroundSessionWork(sessionId, directory).catch(() => toast.error(t('chat.statusRow.background.failed')))
   }
-  useShortcutActions(pinned ? {} : { background_session_work: () => active && working?.canBackground === true && moveToBackground() })
+  const canMove = active && working?.canBackground === true
+  // A chat beside this one has a button for its own work.
+  useShortcutActions(pinned ? {} : { background_session_work: ({ target }) => canMove && !findPinnedSession(target) && moveToBackground() })
 
   // The button goes away, and would take the focus with it.
   const goToBottom = () => {

@@ -34,7 +34,11 @@ export function DraftTitle() {
 
 export function DraftBeginnings() {
   const { t } = useI18n()
-  const needsProject = useProjectsStore((state) => state.hasServerSnapshot && state.projects.length === 0) && !isVSCodeWebView()
+  const hasNoProject = useProjectsStore((state) => state.projects.length === 0) && !isVSCodeWebView()
+  const isAnswered = useProjectsStore((state) => state.hasServerSnapshot)
+  const needsProject = hasNoProject && isAnswered
+  // On a first visit the projects come late, and move the starters. Whoever pressed one just then would send another prompt.
+  const isAwaited = hasNoProject && !isAnswered
   return (
     <div
       className={mergeClassNames(
@@ -51,7 +55,7 @@ export function DraftBeginnings() {
           </Button>
         </div>
       )}
-      {!needsProject && <DraftStarters className="mv-draft-starters" />}
+      {!needsProject && <DraftStarters className={mergeClassNames('mv-draft-starters', isAwaited && 'invisible')} />}
       <DemonstrationNote />
     </div>
   )

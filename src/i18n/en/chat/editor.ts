@@ -70,7 +70,7 @@ export const editor = {
   'chat.chatInput.chatQuoteContext': 'Quotes',
   'chat.chatInput.previewAnnotations': 'Page annotations',
   'chat.chatInput.linked.open': 'Open its page',
-  'chat.chatInput.linked.chooseAnother': 'Choose another one',
+  'chat.chatInput.linked.attachAnother': 'Attach another one',
   'chat.chatInput.contextPreview.edit': 'Edit comment',
   'chat.chatInput.contextPreview.saveEdit': 'Save comment',
   'chat.chatInput.contextPreview.cancelEdit': 'Cancel editing',
