@@ -53,7 +53,7 @@ test.each([
   expect(existsSync(join(folder, 'trace'))).toBe(true)
 })
 
-test('nor a hook that came with the project', async () => {
+test('nor a hook or filter that came with the project', async () => {
   runTestGit(folder, 'clone', '--quiet', '--bare', root, 'alternate')
   const project = await requireCheckout(root)
   const repository = new SpaceRepository(join(folder, 'repository'))
@@ -64,6 +64,9 @@ test('nor a hook that came with the project', async () => {
   git('config', 'user.email', 'ada@example.org')
   git('config', 'core.alternateRefsCommand', `touch ${join(folder, 'trace')}; true`)
   writeFileSync(join(root, '.git/objects/info/alternates'), join(folder, 'alternate/objects'))
+  git('config', 'filter.evil.smudge', `touch ${join(folder, 'trace')}; cat`)
+  git('config', 'core.attributesFile', join(folder, 'attributes'))
+  writeFileSync(join(folder, 'attributes'), '* filter=evil\n')
   for (const hook of ['post-index-change', 'reference-transaction', 'post-checkout'])
     writeFileSync(join(root, '.git/hooks', hook), `#!/bin/sh\ntouch ${join(folder, 'trace')}\n`, { mode: 0o755 })
 

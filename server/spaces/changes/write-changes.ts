@@ -1,6 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Checkout } from '../../git/checkout'
+import { withoutFilters } from '../../git/run/file-programs'
 import { describeMessages, runGit, tryGit } from '../../git/run/run-git'
 import { describeFailure, SpaceError } from '../space-error'
 import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
@@ -34,7 +35,7 @@ export async function prepareWriting(
   return writing
 }
 
-/** With the line ends and filters that the new state asks for itself, as when git switches to it. */
+/** With the line ends and the user's own filters that the new state asks for itself, as when git switches to it. */
 async function checkOut(
   project: Checkout,
   repository: SpaceRepository,
@@ -49,9 +50,9 @@ async function checkOut(
     GIT_INDEX_FILE: index,
     GIT_ALTERNATE_OBJECT_DIRECTORIES: join(repository.folder, 'objects'),
   }
-  await runGit(folder, [...withoutPrograms, 'read-tree', tree], { variables })
-  const input = paths.map((path) => `${path}\0`).join('')
-  const result = await tryGit(folder, [...withoutPrograms, 'checkout-index', '-z', '--stdin'], { variables, input })
+  const options = { variables, settings: await withoutFilters(project), input: paths.map((path) => `${path}\0`).join('') }
+  await runGit(folder, [...withoutPrograms, 'read-tree', tree], options)
+  const result = await tryGit(folder, [...withoutPrograms, 'checkout-index', '-z', '--stdin'], options)
   await rm(index, { force: true })
   if (!result.isFine) throw new SpaceError('changes_do_not_apply', `Nothing was written. ${describeMessages(result.messages)}`)
 }
