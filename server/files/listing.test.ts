@@ -163,24 +163,24 @@ describe('previews', () => {
 
   it('find what is named from the top of their site, wherever that lies in the project', async () => {
     room.put({
-      'project/site/index.html': 'home',
-      'project/site/deep/a.html': '<a href="/">Home</a> <script src=/deep/b.js></script> <img src="//x.test/c.png">',
-      'project/site/deep/b.js': 'b()',
-      'project/site/inner/index.html': '<a href="/">Home</a> <script src="/c.js"></script>',
-      'project/site/inner/c.js': 'c()',
+      "project/ada's/index.html": 'home',
+      "project/ada's/deep/a.html": `<a href='/'>Home</a> <script src=/deep/b.js></script> <img src="//x.test/c.png">`,
+      "project/ada's/deep/b.js": 'b()',
+      "project/ada's/inner/index.html": '<a href="/">Home</a> <script src="/c.js"></script>',
+      "project/ada's/inner/c.js": 'c()',
       'outside/secret.txt': 'secret',
     })
-    const path = `${room.project}/site/deep/a.html`
+    const path = `${room.project}/ada's/deep/a.html`
     const { grant } = await (await page({ path }, { directory: room.project })).json()
     const text = await (await load(grant, path)).text()
-    const addresses = [...text.matchAll(/(?:href|src)="?([^" >]+)/g)].map(([, address]) => `http://127.0.0.1:${room.port}${address}`)
+    const addresses = [...text.matchAll(/(?:href|src)=["']?([^"' >]+)/g)].map(([, address]) => `http://127.0.0.1:${room.port}${address}`)
     expect(addresses.pop()).toMatch(/\/\/x\.test\/c\.png$/)
     expect(await Promise.all(addresses.map(async (address) => (await fetch(address)).text()))).toEqual(['home', 'b()'])
     expect((await fetch(`${addresses[0]}../outside/secret.txt`)).status).toBe(404)
     // The page of an inner folder leads back to where its reader came from. Of one that is the top itself, all is found there.
     for (const [way, place, found] of [
-      ['/site//inner/', 0, 'home'],
-      ['/site/inner/', 1, 'c()'],
+      ["/ada's//inner/", 0, 'home'],
+      ["/ada's/inner/", 1, 'c()'],
     ] as const) {
       const inner = await (await load(grant, room.project + way)).text()
       const link = [...inner.matchAll(/(?:href|src)="([^"]+)/g)][place]?.[1]

@@ -75,7 +75,8 @@ export function enterPreviewFiles(http: Hono): void {
       }
       const isPage = type.startsWith('text/html') && file.stats.size <= fileLimits.textBytes
       if (!isPage) return serveFile(context.req.raw, file, headers)
-      const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/')
+      // Pages also write their addresses between these signs.
+      const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/').replaceAll("'", '%27')
       return servePage(file, `${previewAddress}${grant}/${above}${topOfSite}`, headers)
     }),
   )
