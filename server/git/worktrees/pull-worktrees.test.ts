@@ -103,7 +103,10 @@ test('what a stranger’s work would start is left out until the user has seen i
     '.opencode/plugin/evil.ts': '',
     'inner/opencode.json': '{}',
     '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n',
+    'tools/tidy.sh': 'touch ran; cat\n',
+    '.gitattributes': '*.txt filter=tidy\n',
   })
+  git('config', 'filter.tidy.smudge', 'sh ./tools/tidy.sh %f')
   const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { setupCommands: ['touch made'] })
   const { path, branch } = body
   expect(branch).toBe('pr-12')
@@ -113,7 +116,8 @@ test('what a stranger’s work would start is left out until the user has seen i
     'refs/heads/main',
     `${host.address}/ben/quay.git`,
   ])
-  const here = () => ['lamp.txt', '.opencode', 'inner', '.hooks', 'ran', 'made'].filter((name) => existsSync(join(path, name)))
+  const files = ['lamp.txt', 'tools', '.opencode', 'inner', '.hooks', 'ran', 'made']
+  const here = () => files.filter((name) => existsSync(join(path, name)))
   expect(here()).toEqual(['lamp.txt'])
   expect(room.git(path, 'status', '--porcelain')).toBe('')
 
@@ -122,13 +126,13 @@ test('what a stranger’s work would start is left out until the user has seen i
   const withheld = await ask()
   expect(withheld).toMatchObject({
     commands: ['touch made'],
-    files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json'],
+    files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json', 'tools/tidy.sh'],
   })
   const allow = (digest: string) => room.call('POST', '/api/git/worktrees/withheld', { directory: path }, { digest })
   expect((await allow('another')).status).toBe(409)
   expect(here()).toEqual(['lamp.txt'])
   expect((await allow(withheld!.digest)).status).toBe(200)
-  await vi.waitFor(() => expect(here()).toEqual(['lamp.txt', '.opencode', 'inner', '.hooks', 'made']))
+  await vi.waitFor(() => expect(here()).toEqual(files.filter((name) => name !== 'ran')))
   expect([await ask(), released]).toEqual([null, [path]])
   const { bootstrap } = (await room.call<{ bootstrap: WorktreeBootstrap }>('GET', '/api/git/worktrees/bootstrap', { directory: path })).body
   expect(bootstrap).not.toHaveProperty('withheld')

@@ -15,17 +15,25 @@ import { askGit, runGit, tryAskGit, tryGit } from '../run/run-git'
 /** Files, folders, or links that lead to either. For the disks of a Mac the long "ſ" is an "s". */
 const ofAgent = ['.opencode', 'opencode.json', 'opencode.jsonc', 'opencode.j\u017fon', 'opencode.j\u017fonc']
 
+const namesPrograms = String.raw`^(core\.hookspath|include(if\..*)?\.path|(filter|merge)\..*\.(clean|smudge|process|driver))$`
+
 /**
- * Hooks may lie among the files of the repository. Whoever only asks git is told of no hooks at all, and a checkout with withheld parts
- * has none: so the main one is asked.
+ * The settings may have git look for programs among the files of the repository: its hooks, the scripts of filters, or further settings.
+ * Answers the names at the top under which those lie, as a script starts others beside it. Whoever only asks git is told of no hooks at
+ * all, and a checkout with withheld parts has none: so the main one is asked.
  */
-async function findHookFolder(path: string): Promise<string | null> {
+async function findProgramPlaces(path: string): Promise<string[]> {
   const root = (await listWorktrees(path))[0]?.path ?? path
-  const folder = (await tryGit(root, ['config', '--type=path', '--get', 'core.hooksPath'])).output.trim()
-  // Many name it by its whole path, which may lead there by a link.
-  const named = resolve(root, folder)
-  const place = isBelow(named, root) ? named : await resolveLinks(named).catch(() => named)
-  return isBelow(place, root) ? relative(root, place).split(sep)[0]! : null
+  const { output } = await tryGit(root, ['config', '--null', '--type=path', '--get-regexp', namesPrograms])
+  const named = [...output.matchAll(/([^\0\n]+)\n([^\0]*)\0/g)].flatMap(([, key = '', value = '']) => {
+    if (key === 'core.hookspath') return resolve(root, value)
+    if (key.startsWith('include')) return resolve(root, '.git', value)
+    const words = value.split(/[\s"']+/).filter((word) => /^[\w./-]*[./][\w./-]*$/.test(word))
+    return words.map((word) => resolve(root, word))
+  })
+  // Many name them by their whole paths, which may lead there by a link.
+  const places = await Promise.all(named.map(async (place) => [place, await resolveLinks(place).catch(() => place)]))
+  return [...new Set(places.flat().flatMap((place) => (isBelow(place, root) ? relative(root, place).split(sep)[0]! : [])))]
 }
 
 const mark = 'morvalen.isWithheld'
@@ -41,8 +49,8 @@ const settings = {
 
 /** Before the first file is there. */
 export async function withholdParts(path: string): Promise<void> {
-  const hooks = await findHookFolder(path)
-  const patterns = ['/*', ...[...ofAgent, ...(hooks ? [`/${hooks}`] : [])].map((pattern) => `!${pattern}`)]
+  const places = await findProgramPlaces(path)
+  const patterns = ['/*', ...[...ofAgent, ...places.map((place) => `/${place}`)].map((pattern) => `!${pattern}`)]
   await runGit(path, ['sparse-checkout', 'set', '--no-cone', ...patterns])
   for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
@@ -58,10 +66,10 @@ export async function hasWithheldParts(folder: string): Promise<boolean> {
 /** Which of these files would be withheld here. On many disks small and capital letters are the same. */
 export async function findWithheld(path: string, files: readonly string[]): Promise<string[]> {
   if (files.length === 0) return []
-  const hooks = (await findHookFolder(path))?.toLowerCase()
+  const places = (await findProgramPlaces(path)).map((place) => place.toLowerCase())
   return files.filter((file) => {
     const parts = file.toLowerCase().split('/')
-    return parts[0] === hooks || parts.some((part) => ofAgent.includes(part))
+    return places.includes(parts[0]!) || parts.some((part) => ofAgent.includes(part))
   })
 }
 
