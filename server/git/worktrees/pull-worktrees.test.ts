@@ -104,9 +104,10 @@ test('what a stranger’s work would start is left out until the user has seen i
     'inner/opencode.json': '{}',
     '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n',
     'tools/tidy.sh': 'touch ran; cat\n',
-    '.gitattributes': '*.txt filter=tidy\n',
+    '.gitattributes': '* filter=tidy\n',
   })
-  git('config', 'filter.tidy.smudge', 'sh ./tools/tidy.sh %f')
+  const filter = { smudge: 'sh ./tools/tidy.sh %f', clean: 'cat', required: 'true' }
+  for (const [name, value] of Object.entries(filter)) git('config', `filter.tidy.${name}`, value)
   const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { setupCommands: ['touch made'] })
   const { path, branch } = body
   expect(branch).toBe('pr-12')

@@ -55,6 +55,12 @@ export async function withholdParts(path: string): Promise<void> {
   for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
 
+/** Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. */
+export async function readOptionalFilters(path: string): Promise<Record<string, string>> {
+  const { output } = await tryAskGit(path, ['config', '--null', '--name-only', '--get-regexp', String.raw`^filter\..*\.required$`])
+  return Object.fromEntries(output.split('\0').flatMap((name) => (name ? [[name, 'false']] : [])))
+}
+
 /** `folder`: any in the checkout. */
 export async function hasWithheldParts(folder: string): Promise<boolean> {
   const checkout = await findCheckout(folder).catch(() => null)
@@ -117,6 +123,6 @@ function describeParts(lines: readonly string[], besides: StartedBesides): Withh
 }
 
 export async function bringWithheld(path: string): Promise<void> {
-  await runGit(path, [...withoutHooks, 'sparse-checkout', 'disable'])
+  await runGit(path, [...withoutHooks, 'sparse-checkout', 'disable'], { settings: await readOptionalFilters(path) })
   for (const name of Object.keys(settings)) await tryGit(path, ['config', '--worktree', '--unset', name])
 }

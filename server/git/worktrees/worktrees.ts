@@ -37,7 +37,7 @@ import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { joinSetupCommands } from './setup-commands'
 import { allowPull, findPullParts, markPullRemotes, markWithheld } from './unseen-programs'
-import { bringWithheld, hasWithheldParts, listWithheld, withholdParts } from './withheld-parts'
+import { bringWithheld, hasWithheldParts, listWithheld, readOptionalFilters, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
 import { readWorktreeState } from './worktree-state'
 
@@ -238,8 +238,10 @@ export class Worktrees implements WorktreeKeeper {
 
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
-    const options = this.book.find(path)?.withheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
-    const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal })
+    const isWithheld = this.book.find(path)?.withheld !== undefined
+    const options = isWithheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
+    const settings = isWithheld ? await readOptionalFilters(path) : {}
+    const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal, settings })
     const isFine = hasPassed || (await isCheckedOut(path, signal))
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
