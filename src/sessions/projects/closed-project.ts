@@ -3,6 +3,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { GlobalSyncState } from '../../sync/global-sync-state'
 import { isInChatDirectory } from '../directories/chat-directories'
+import { findSessionProjectRoot } from '../directories/session-project'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { resolveProjectDirectory } from '../worktrees/worktree-server'
@@ -22,8 +23,8 @@ export async function findClosedProject(session: SessionRecord): Promise<string 
   if (!directory || spaceIdOfDirectory(directory) || isShown(directory) || areProjectsOfEditor || isInChatDirectory(directory)) return null
   const known = normalizeCandidatePath(GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree)
   const root = known && known !== '/' ? known : await resolveProjectDirectory(directory).catch(() => directory)
-  // A worktree that is gone is none of any project, though its own may be open.
-  return isShown(root) ? null : root
+  // A worktree that is gone is none of any project, though its own may be open: the repository, or a folder of it.
+  return isShown(root) || findSessionProjectRoot(session) ? null : root
 }
 
 /** Puts the project on the list without going there. */
