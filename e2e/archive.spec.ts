@@ -21,7 +21,10 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   const { agent } = workspace
   const lantern = await createRepository(join(workspace.home, 'lantern'))
   await agent.createSession({ title: 'Active' })
-  for (const title of ['Elsewhere', 'Far away']) await archive(workspace, [await agent.createSession({ title, directory: lantern })])
+  const deck = join(lantern, 'deck')
+  await mkdir(deck)
+  await archive(workspace, [await agent.createSession({ title: 'Elsewhere', directory: lantern })])
+  await archive(workspace, [await agent.createSession({ title: 'Far away', directory: deck })])
   const [parent, wanted] = [await agent.createSession({ title: 'Parent' }), await agent.createSession({ title: 'Wanted' })]
   await agent.show(parent, 'subagents')
   await agent.idle(parent)
@@ -40,7 +43,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(rows).toHaveText([/Far away/])
   for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
   // The project of the session was not open: without that the session would be in no list.
-  await expect(page.getByText('Session restored')).toBeVisible()
+  await expect(page.getByText('deck was closed and is open again')).toBeVisible()
   await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()
 

@@ -1,5 +1,5 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
-import { normalizeCandidatePath } from '../../lib/paths'
+import { normalizeCandidatePath, resolvePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { GlobalSyncState } from '../../sync/global-sync-state'
 import { isInChatDirectory } from '../directories/chat-directories'
@@ -22,7 +22,9 @@ export async function findClosedProject(session: SessionRecord): Promise<string 
   // The folder of an isolated space is no project, and must never become one.
   if (!directory || spaceIdOfDirectory(directory) || isShown(directory) || areProjectsOfEditor || isInChatDirectory(directory)) return null
   const known = normalizeCandidatePath(GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree)
-  const root = known && known !== '/' ? known : await resolveProjectDirectory(directory).catch(() => directory)
+  // A project may be a folder of its repository. Sessions begin there, also in worktrees.
+  const root =
+    known && known !== '/' ? resolvePath(known, session.subpath) : await resolveProjectDirectory(directory).catch(() => directory)
   // A worktree that is gone is none of any project, though its own may be open: the repository, or a folder of it.
   return isShown(root) || findSessionProjectRoot(session) ? null : root
 }
