@@ -1,5 +1,7 @@
 import { existsSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -19,7 +21,10 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   const { agent } = workspace
   const lantern = await createRepository(join(workspace.home, 'lantern'))
   await agent.createSession({ title: 'Active' })
-  for (const title of ['Elsewhere', 'Far away']) await archive(workspace, [await agent.createSession({ title, directory: lantern })])
+  const deck = join(lantern, 'deck')
+  await mkdir(deck)
+  await archive(workspace, [await agent.createSession({ title: 'Elsewhere', directory: lantern })])
+  await archive(workspace, [await agent.createSession({ title: 'Far away', directory: deck })])
   const [parent, wanted] = [await agent.createSession({ title: 'Parent' }), await agent.createSession({ title: 'Wanted' })]
   await agent.show(parent, 'subagents')
   await agent.idle(parent)
@@ -38,7 +43,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(rows).toHaveText([/Far away/])
   for (const key of ['ArrowDown', 'Tab', 'Enter']) await keyboard.press(key)
   // The project of the session was not open: without that the session would be in no list.
-  await expect(page.getByText('Session restored')).toBeVisible()
+  await expect(page.getByText('deck was closed and is open again')).toBeVisible()
   await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()
 
@@ -93,22 +98,32 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
 })
 
-test('a session whose worktree is gone comes back in its project, with those that worked for it', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const tree = join(home, 'tree')
-  await git(project, 'worktree', 'add', tree)
-  const session = await agent.createSession({ title: 'Stranded', directory: tree })
-  await agent.show(session, 'subagents')
-  await agent.idle(session)
-  await archive(workspace, [session])
-  await git(project, 'worktree', 'remove', '--force', tree)
+for (const place of ['.', 'apps/web'])
+  test(`a session whose worktree is gone comes back in its project at ${place}, with those that worked for it`, async ({
+    page,
+    workspace,
+  }) => {
+    const { agent, home, project, saveSettings } = workspace
+    const folder = join(project, place)
+    await mkdir(folder, { recursive: true })
+    await writeFile(join(folder, 'page.ts'), '')
+    await git(project, 'add', '.')
+    await git(project, 'commit', '--message=Page')
+    await saveSettings({ projects: [{ id: projectIdForPath(folder), path: folder }], activeProjectId: projectIdForPath(folder) })
+    const tree = join(home, 'tree')
+    await git(project, 'worktree', 'add', tree)
+    const session = await agent.createSession({ title: 'Stranded', directory: join(tree, place) })
+    await agent.show(session, 'subagents')
+    await agent.idle(session)
+    await archive(workspace, [session])
+    await git(project, 'worktree', 'remove', '--force', tree)
 
-  await openWindow(page)
-  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
-  await page.getByRole('button', { name: 'Restore Stranded' }).click()
-  await expect(page.getByText('Session restored')).toBeVisible()
-  const directories = async () => new Set((await agent.client.session.list()).data.map(({ location }) => location.directory))
-  await expect.poll(directories).toEqual(new Set([project]))
-  await expect(page.getByText('The session moved to its project')).toHaveCount(1)
-  await expect(page.getByText('was closed and is open again')).toHaveCount(0)
-})
+    await openWindow(page)
+    await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+    await page.getByRole('button', { name: 'Restore Stranded' }).click()
+    await expect(page.getByText('Session restored')).toBeVisible()
+    const directories = async () => new Set((await agent.client.session.list()).data.map(({ location }) => location.directory))
+    await expect.poll(directories).toEqual(new Set([folder]))
+    await expect(page.getByText('The session moved to its project')).toHaveCount(1)
+    await expect(page.getByText('was closed and is open again')).toHaveCount(0)
+  })

@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { expectNoBarriers } from './barriers'
 import { chatOf, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
@@ -593,7 +594,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(searchOfSettings).toBeVisible()
 })
 
-test('fingers find everything large enough', async ({ page, context, workspace: { agent, project } }) => {
+test('fingers find everything large enough, and eyes the names of panels', async ({ page, context, workspace: { agent, project } }) => {
   await writeFile(join(project, 'README.md'), '# Port\n')
   const session = await agent.createSession({ title: 'Tidy up' })
   await agent.prompt(session, 'read README.md')
@@ -625,6 +626,7 @@ test('fingers find everything large enough', async ({ page, context, workspace: 
     await content.waitFor()
     await expectRoomForFingers(page, name)
   }
+  await expectNoBarriers(panels)
 
   const tablet = await context.newPage()
   await tablet.setViewportSize({ width: 820, height: 1180 })

@@ -27,18 +27,55 @@ test('only selected sessions that are in sight are deleted, and the question nam
   await expect(rows(page)).toHaveText([/Lighthouse/, /Pier/])
 })
 
-test('rows stay where the pointer is while other agents begin to work', async ({ page, workspace }) => {
-  const { agent } = workspace
-  const oldest = await agent.createSession({ title: 'Oldest' })
-  for (const title of ['Middle', 'Newest']) await agent.createSession({ title })
+for (const [place, use] of Object.entries({
+  'where the pointer is': { isMobile: false },
+  'in the sheet of a phone': { viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true },
+})) {
+  test.describe(place, () => {
+    test.use(use)
+
+    test('rows stay while other agents begin to work', async ({ page, workspace }) => {
+      const { agent } = workspace
+      const oldest = await agent.createSession({ title: 'Oldest' })
+      for (const title of ['Middle', 'Newest']) await agent.createSession({ title })
+      await openWindow(page)
+      const openSheet = () => page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+      if (use.isMobile) await openSheet()
+      else await row(page, 'Newest').hover()
+      await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/])
+      await agent.show(oldest, 'permission')
+      await agent.createSession({ title: 'From elsewhere' })
+      await expect(rows(page).filter({ hasText: 'Oldest' }).getByRole('img', { name: 'Waits for you' }).first()).toBeVisible()
+      await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/, /From elsewhere/])
+      if (use.isMobile) {
+        await page.getByRole('button', { name: 'Close', exact: true }).tap()
+        await expect(list(page)).toBeHidden()
+        await openSheet()
+      } else await page.getByRole('banner').hover()
+      await expect(rows(page)).toHaveText([/Oldest/, /From elsewhere/, /Newest/, /Middle/])
+    })
+  })
+}
+
+test('recent sessions stay where they are in an open menu and palette', async ({ page, workspace: { agent } }) => {
+  const ids = { Oldest: '', Middle: '', Newest: '' }
+  for (const title of ['Oldest', 'Middle', 'Newest'] as const) ids[title] = await agent.createSession({ title })
   await openWindow(page)
-  await row(page, 'Newest').hover()
-  await agent.show(oldest, 'permission')
-  await agent.createSession({ title: 'From elsewhere' })
-  await expect(rows(page).filter({ hasText: 'Oldest' }).getByRole('img', { name: 'Waits for you' }).first()).toBeVisible()
-  await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/, /From elsewhere/])
-  await page.getByRole('banner').hover()
-  await expect(rows(page)).toHaveText([/Oldest/, /From elsewhere/, /Newest/, /Middle/])
+  const steps = [
+    { open: () => page.getByRole('button', { name: 'Recent sessions' }).click(), role: 'menuitem', used: 'Oldest' },
+    { open: () => page.keyboard.press('ControlOrMeta+p'), role: 'option', used: 'Middle' },
+  ] as const
+  for (const { open, role, used } of steps) {
+    await open()
+    const choices = page.getByRole(role).filter({ hasText: /Oldest|Middle|Newest/ })
+    await expect(choices).toHaveCount(3)
+    const order = await choices.allTextContents()
+    expect(order[0]).not.toContain(used)
+    await agent.prompt(ids[used], 'Go on')
+    await expect(page.locator('[data-session-row]').first()).toContainText(used)
+    await expect(choices).toHaveText(order.map((text) => new RegExp(/Oldest|Middle|Newest/.exec(text)![0])))
+    await page.keyboard.press('Escape')
+  }
 })
 
 test('projects in the order of their use follow the work once nobody points at them', async ({ page, workspace }) => {

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
+import { useOpeningOrder } from '../../kit/use-opening-order'
 import { formatPathForDisplay } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -102,12 +103,15 @@ function useSessionEntries(): readonly PaletteEntry[] {
   const { t } = useI18n()
   const sessions = useGlobalSessions((state) => state.activeSessions)
   const projects = useProjectsStore((state) => state.projects)
-  return useMemo(() => describeSessions(sessions, projects, t), [sessions, projects, t])
+  const compareFirst = useOpeningOrder(() => listOpenableSessions(sessions))
+  return useMemo(() => {
+    return describeSessions(listOpenableSessions(sessions).sort(compareFirst), projects, t)
+  }, [sessions, compareFirst, projects, t])
 }
 
 function describeSessions(sessions: readonly SessionRecord[], projects: readonly ProjectRecord[], t: Translate): PaletteEntry[] {
   const findProject = createProjectFinder(projects)
-  return listOpenableSessions(sessions).map((session) => ({
+  return sessions.map((session) => ({
     value: sessionValue(session.id),
     title: session.title.trim() || t('commandPalette.session.untitled'),
     detail: describePlace(projectDisplayLabel(findProject(session)), formatRelativeTimeCompact(sessionActivityTime(session))),

@@ -1,8 +1,9 @@
 import { spaceIdOfDirectory } from '../../contract/space-folders'
-import { normalizeCandidatePath } from '../../lib/paths'
+import { normalizeCandidatePath, resolvePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { GlobalSyncState } from '../../sync/global-sync-state'
 import { isInChatDirectory } from '../directories/chat-directories'
+import { findSessionProjectRoot } from '../directories/session-project'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { resolveProjectDirectory } from '../worktrees/worktree-server'
@@ -21,9 +22,11 @@ export async function findClosedProject(session: SessionRecord): Promise<string 
   // The folder of an isolated space is no project, and must never become one.
   if (!directory || spaceIdOfDirectory(directory) || isShown(directory) || areProjectsOfEditor || isInChatDirectory(directory)) return null
   const known = normalizeCandidatePath(GlobalSyncState.getState().projects.find(({ id }) => id === session.projectID)?.worktree)
-  const root = known && known !== '/' ? known : await resolveProjectDirectory(directory).catch(() => directory)
-  // A worktree that is gone is none of any project, though its own may be open.
-  return isShown(root) ? null : root
+  // A project may be a folder of its repository. Sessions begin there, also in worktrees.
+  const root =
+    known && known !== '/' ? resolvePath(known, session.subpath) : await resolveProjectDirectory(directory).catch(() => directory)
+  // A worktree that is gone is none of any project, though its own may be open: the repository, or a folder of it.
+  return isShown(root) || findSessionProjectRoot(session) ? null : root
 }
 
 /** Puts the project on the list without going there. */

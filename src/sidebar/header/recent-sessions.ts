@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { useCurrentBranchByDirectory } from '../../git/state/use-branches'
+import { useOpeningOrder } from '../../kit/use-opening-order'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -44,11 +45,15 @@ export function useRecentSessions(): RecentSession[] {
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const currentSessionId = useSessionUiStore((state) => state.currentSessionId)
   const branches = useCurrentBranchByDirectory()
-  return useMemo(() => {
+  const compareNow = useMemo((): Compare => {
     const isPinned = ({ id, directory }: SessionRecord) => isSessionPinned(pins, directory, id)
-    const compare: Compare = (one, other) => {
+    return (one, other) => {
       return Number(waiting.has(other.id)) - Number(waiting.has(one.id)) || compareSidebarSessions(one, other, isPinned, ranks)
     }
+  }, [pins, ranks, waiting])
+  const compareFirst = useOpeningOrder(() => [...sessions].sort(compareNow))
+  return useMemo(() => {
+    const compare: Compare = (one, other) => compareFirst(one, other) || compareNow(one, other)
     const childrenOf = ({ id }: SessionRecord) => sessions.filter(({ parentID }) => parentID === id).sort(compare)
     return selectRecentRootSessions(sessions, compare, currentSessionId).map((root) => {
       const directory = resolveSessionDirectory(root) ?? ''
@@ -60,5 +65,5 @@ export function useRecentSessions(): RecentSession[] {
         branchLabel: branch === projectLabel || branch === 'HEAD' ? undefined : branch,
       }
     })
-  }, [sessions, pins, ranks, waiting, projects, worktrees, currentSessionId, branches])
+  }, [sessions, compareFirst, compareNow, projects, worktrees, currentSessionId, branches])
 }

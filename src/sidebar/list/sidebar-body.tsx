@@ -14,6 +14,7 @@ import { RowClock } from '../rows/row-content'
 import { noSelectionSource, SelectionSourceContext } from '../rows/selection/selection-entries'
 import { dropUnlisted, type SelectionSource } from '../rows/selection/selection-rules'
 import { sessionPrefetch } from '../session-prefetch'
+import { useSidebarOptions } from '../sidebar-options'
 import { useSidebarProjects } from '../sidebar-projects'
 import { setSearchMatchCount } from '../../shell/sidebar-view-store'
 import { useMissingFolderChecks } from './missing-folders'
@@ -76,11 +77,13 @@ type SessionListProps = BodyProps & Omit<ComponentProps<typeof SidebarProjectsLi
 /** This component runs with every change of a session, and lets only what changed be drawn. */
 function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectionRef }: SessionListProps) {
   const { t } = useI18n()
-  const isInUse = useListInUse(scrollElement)
+  const { mobileVariant } = useSidebarOptions()
+  const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
+  // A sheet is open only while somebody chooses.
+  const isInUse = useListInUse(scrollElement) || (mobileVariant && !isFirstListing)
   const projects = useSidebarProjects(isInUse)
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)
-  const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
   useEffect(() => {
     if (!isFirstListing) return
     const timer = setTimeout(() => useGlobalSessions.setState({ isFirstListing: false }), longestFirstListing)
