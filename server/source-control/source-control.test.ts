@@ -92,7 +92,7 @@ test('accounts are added with tokens, chosen and removed, and their tokens go ou
 
 test('a token that has ended makes its account invalid, and a host that is away changes nothing', async () => {
   await giveToken(github, 'token-ada')
-  for (const trouble of [503, 429, 403, 302]) {
+  for (const trouble of [503, 429, 403, 302, 401]) {
     host.trouble = trouble
     expect(await readStatus(github)).toMatchObject({ isUnreachable: true, problem: expect.any(String), accounts: [{ status: 'valid' }] })
     expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: expect.stringMatching(/HOST_UNREACHABLE|RATE_LIMITED/) })
