@@ -26,10 +26,10 @@ export const test = base.extend<{ host: Awaited<ReturnType<typeof startHostServi
   },
 })
 
-/** Signs ada in: at GitHub, or at the GitLab of this address. */
-export async function connectAccount({ address }: Workspace, gitlab?: string): Promise<void> {
+/** Signs ada or another user in: at GitHub, or at the GitLab of this address. */
+export async function connectAccount({ address }: Workspace, gitlab?: string, user = 'ada'): Promise<void> {
   const place = gitlab ? { provider: 'gitlab', instance: gitlab } : { provider: 'github', instance: 'github.com' }
   const headers = { 'content-type': 'application/json', origin: address }
-  const request = { method: 'POST', headers, body: JSON.stringify({ ...place, token: 'token-ada' }) }
+  const request = { method: 'POST', headers, body: JSON.stringify({ ...place, token: `token-${user}` }) }
   expect((await fetch(`${address}/api/source-control/auth/token`, request)).status).toBe(200)
 }

@@ -381,3 +381,28 @@ test('a comment is sent once more when that is meant, and who repeats it after a
   await expect(reply).toHaveValue('')
   expect(pull.comments.map(({ body }) => body)).toEqual(['/retest', '/retest'])
 })
+
+test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
+  await connectAccount(workspace, undefined, 'ben')
+  await page.setViewportSize({ width: 1900, height: 900 })
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const reply = panel.getByRole('textbox', { name: 'Comment' })
+  await reply.fill('Looks good')
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/source-control/branch-pulls', async (route) => {
+    await isAnswered
+    await route.continue()
+  })
+  await page.getByRole('button', { name: 'Signed in as ben' }).click()
+  await page.getByRole('menuitemradio', { name: 'ada' }).click()
+  await expect(page.getByRole('button', { name: 'Signed in as ada' })).toBeVisible()
+  await expect(reply).toBeHidden()
+  answer()
+  await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ada')
+  await panel.getByRole('button', { name: /^Comment/ }).click()
+  await expect.poll(() => pull.comments).toMatchObject([{ author: 'ada', body: 'Looks good' }])
+})

@@ -211,8 +211,7 @@ export class AccountBook implements HostAccounts {
       if (all.some((stored) => isHere(stored) && stored.account.id === user.id && stored.account.source !== 'cli')) {
         if (!former) return all
         const others = all.toSpliced(position, 1)
-        const put = (stored: StoredAccount) => ({ ...stored, account: { ...stored.account, current: stored.account.id === user.id } })
-        return isCurrent ? others.map((stored) => (isHere(stored) ? put(stored) : stored)) : others
+        return isCurrent ? putInUse(others, { ...instance, accountId: user.id }) : others
       }
       const account: PlainAccount = { id: user.id, status: 'valid', current: isCurrent, source: 'cli', user }
       const added: StoredAccount = { ...instance, token: '', account }
@@ -232,23 +231,21 @@ export class AccountBook implements HostAccounts {
     })
   }
 
-  /** The new one becomes current. Its user may have signed in before, and then keeps the place and the id. */
+  /** A new one is in use from then on. Whose user has signed in before keeps the place and the id, and leaves another one in use. */
   async add(instance: SourceControlInstance, grant: Grant, user: HostUser): Promise<void> {
     const added: StoredAccount = { ...instance, ...grant, account: { id: user.id, status: 'valid', current: true, user } }
     await this.file.change((all) => {
-      const others = all.map((stored) => (isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: false } } : stored))
-      const known = others.findIndex((stored) => isAt(instance)(stored) && stored.account.id === user.id)
-      return known < 0 ? [...others, added] : others.with(known, added)
+      const own = all.filter(isAt(instance))
+      const known = own.find(({ account }) => account.id === user.id)
+      const inUse = known && own.find(({ account }) => account.current && account.status === 'valid')
+      const next = known ? all.with(all.indexOf(known), added) : [...all, added]
+      return putInUse(next, { ...instance, accountId: inUse?.account.id ?? user.id })
     })
   }
 
-  async activate({ accountId, ...instance }: AccountRef): Promise<void> {
-    if (!this.has({ accountId, ...instance })) throw goneAccount()
-    await this.file.change((all) =>
-      all.map((stored) => {
-        return isAt(instance)(stored) ? { ...stored, account: { ...stored.account, current: stored.account.id === accountId } } : stored
-      }),
-    )
+  async activate(ref: AccountRef): Promise<void> {
+    if (!this.has(ref)) throw goneAccount()
+    await this.file.change((all) => putInUse(all, ref))
   }
 
   async remove({ accountId, ...instance }: AccountRef): Promise<void> {
@@ -318,6 +315,12 @@ export class AccountBook implements HostAccounts {
   #find({ accountId, ...instance }: AccountRef): StoredAccount | undefined {
     return this.file.value.find((stored) => isAt(instance)(stored) && stored.account.id === accountId)
   }
+}
+
+/** One account is in use at each host. */
+function putInUse(all: readonly StoredAccount[], { accountId, ...instance }: AccountRef): StoredAccount[] {
+  const put = (stored: StoredAccount) => ({ ...stored, account: { ...stored.account, current: stored.account.id === accountId } })
+  return all.map((stored) => (isAt(instance)(stored) ? put(stored) : stored))
 }
 
 const endedSignIn = (reason: string) => new HttpFailure(409, reason, { code: 'AUTHENTICATION_REQUIRED' })

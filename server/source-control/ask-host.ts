@@ -21,12 +21,13 @@ export type HostQuestion = {
 
 export type HostAnswer = { status: number; headers: Headers; body: Buffer }
 
+const jsonType = 'application/json'
 const longestWait = 15_000
 const mostRedirects = 3
 
 /** One request to a host of code or issues. Nothing of it may reach a log or an answer: it carries the token. Rejects with `HostAway`. */
 export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostServiceUrl'>, question: HostQuestion): Promise<HostAnswer> {
-  const { name, place, method, authorization, form, json, accept = 'application/json', largestAnswer = 1024 * 1024 } = question
+  const { name, place, method, authorization, form, json, accept = jsonType, largestAnswer = 1024 * 1024 } = question
   let url = question.url
   for (let redirects = 0; redirects <= mostRedirects; redirects++) {
     let response: Response
@@ -52,7 +53,12 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
     noteTime(place, headers)
     const trouble = describeTrouble(name, status, headers)
     if (trouble) throw trouble
-    if (status < 300 || status >= 400) return { status, headers, body }
+    if (status < 300 || status >= 400) {
+      // The sign-in of a proxy on the way would pass for what was asked for, or for a refusal.
+      const isPage = accept === jsonType && headers.get('content-type')?.startsWith('text/html')
+      if (isPage) throw new HostAway(`${place} answers with a web page. Is it the right address, or does a proxy ask for a sign-in there?`)
+      return { status, headers, body }
+    }
     // A repository that was renamed. The token is not to follow to wherever an answer points, and what changes something is only sent
     // once more where that is meant.
     const next = parseUrl(headers.get('location') ?? '')

@@ -74,6 +74,8 @@ test('accounts are added with tokens, chosen and removed, and their tokens go ou
   const [ada, ben] = (await readStatus(github)).accounts.map(({ id }) => id) as [string, string]
   await room.call('POST', `${calls}/auth/activate`, {}, { ...github, accountId: ada })
   expect(summaryOf(await readStatus(github))).toEqual(['ada valid current', 'ben valid'])
+  // Signing in again is no wish to write as somebody else.
+  expect(summaryOf((await giveToken(github, 'token-ben-new')).body)).toEqual(['ada valid current', 'ben valid'])
   expect(summaryOf(await remove(github, ada))).toEqual(['ben valid current'])
   await remove(github, ben)
   const { hosts } = (await room.call<{ hosts: AuthStatus[] }>('GET', `${calls}/hosts`)).body
@@ -92,7 +94,7 @@ test('accounts are added with tokens, chosen and removed, and their tokens go ou
 
 test('a token that has ended makes its account invalid, and a host that is away changes nothing', async () => {
   await giveToken(github, 'token-ada')
-  for (const trouble of [503, 429, 403, 302]) {
+  for (const trouble of [503, 429, 403, 302, 401]) {
     host.trouble = trouble
     expect(await readStatus(github)).toMatchObject({ isUnreachable: true, problem: expect.any(String), accounts: [{ status: 'valid' }] })
     expect((await giveToken(github, 'token-ben')).body).toMatchObject({ code: expect.stringMatching(/HOST_UNREACHABLE|RATE_LIMITED/) })

@@ -22,7 +22,7 @@ export async function startHostService(gitFolder = '') {
     address: '',
     /** The tokens that the host takes no more. */
     refusedTokens: new Set<string>(),
-    /** Answers nothing but this status, and when to come back. */
+    /** Answers nothing but this status, when to come back, and a page to read. */
     trouble: null as number | null,
     picture: null as string | null,
     /** Seconds for which tokens of a sign-in with a code hold, where they end at all. */
@@ -90,7 +90,8 @@ export async function startHostService(gitFolder = '') {
     const token = kind === 'Basic' ? Buffer.from(secret, 'base64').toString().split(':')[1] : secret
     const user = findUser(token)
     service.seen.push(`${request.method} ${url.pathname} ${user ?? '-'}`)
-    if (service.trouble) return void response.writeHead(service.trouble, { 'retry-after': '60' }).end()
+    if (service.trouble)
+      return void response.writeHead(service.trouble, { 'retry-after': '60', 'content-type': 'text/html' }).end('<p>Sign in')
     // GitHub shows the way to whoever may see a picture, and its store refuses those who come with a token.
     if (url.pathname === '/github.com/user-attachments/assets/lamp') {
       return void response.writeHead(user ? 302 : 404, { location: 'https://private.githubusercontent.com/lamp.png' }).end()

@@ -238,6 +238,13 @@ test('each change reaches GitLab once, and none goes by what nobody has seen', a
   await lostOnce({ type: 'reply', number: 1, threadId, body: 'So.' }, `merge_requests/1/discussions/${threadId}/notes`)
 
   const headSha = item!.headSha
+  // A proxy before it wants a sign-in of its own.
+  for (const trouble of [200, 401]) {
+    host.trouble = trouble
+    expect(await act({ type: 'comment', kind: 'pull', number: 1, body: 'Lost?' })).toMatchObject({ status: 502 })
+    expect(await act({ type: 'merge', number: 1, headSha, method: 'merge' })).toMatchObject({ status: 502 })
+  }
+  host.trouble = null
   const changes: TrackerAction[] = [
     { type: 'mark-ready', number: 1, headSha },
     { type: 'review', number: 1, headSha, verdict: 'approve', body: 'Fine.' },

@@ -69,11 +69,12 @@ function Commits({ commits }: { commits: Extract<TimelineEntry, { kind: 'commits
           <Icon name="git-commit" className="mx-0.5 size-4" />
           <button
             type="button"
+            dir="auto"
             title={headline}
             className="min-w-0 truncate text-start hover:text-foreground hover:underline pointer-coarse:min-h-touch"
             onClick={() => void openExternalLink(url)}
           >
-            <bdi>{headline}</bdi>
+            {headline}
           </button>
           {(author || authorName) && (
             <span className="ms-auto flex max-w-32 min-w-8 shrink text-meta">

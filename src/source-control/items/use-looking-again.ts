@@ -35,7 +35,9 @@ export function useLookingAgain(
     if (number === value?.reference.number) void reload()
   })
   useEffect(() => subscribeAppEvents((event) => event.type === 'source-control-activity' && followActivity(event.number)), [])
-  const wait = value?.pull?.checks?.pending ? whileChecksRun : otherwise
+  // Some hosts notice a push only a moment later.
+  const isBehind = pushedSha !== null && pushedSha !== pull?.headSha
+  const wait = isBehind || value?.pull?.checks?.pending ? whileChecksRun : otherwise
   useEffect(() => {
     // The last answer may still be out.
     if (!isOpenPull || isLoading) return undefined

@@ -1,3 +1,5 @@
+import { useEffect } from 'react'
+import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import type { PullStatus } from '../../contract/trackers'
 import { branchKey, useBranchPulls, useKnownPull } from '../../shell/branch-pulls'
 import { type HostPlace, useHostPlace } from '../data/host-place'
@@ -21,9 +23,14 @@ export function useBranchPlace(
   const usual = useHostPlace(directory, isRepository)
   // Where nobody is signed in, nobody looks.
   const known = useKnownPull(usual.state === 'ready' ? directory : null, branch)
+  const { read } = useRepositoryBinding(directory, isRepository)
+  const hosted = read?.hosted.find(({ remote }) => remote === known?.place.remote)
+  // Nothing is written as the account that was asked for before another one was chosen.
+  const isOwn = !hosted || hosted.accountId === known?.place.context.accountId
+  useEffect(() => void (isOwn || refreshBranchPulls(directory)), [isOwn, directory])
   const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
   if (usual.state !== 'ready') return usual
   if (problem?.state === 'unavailable') return problem.host ? { state: 'signed-out', host: problem.host } : { state: 'none' }
-  if (known) return { state: 'ready', ...known.place, pull: known.pull }
+  if (known && isOwn) return { state: 'ready', ...known.place, pull: known.pull }
   return problem ? { state: 'failed', message: problem.problem, reload: () => refreshBranchPulls(directory) } : { state: 'loading' }
 }
