@@ -27,7 +27,8 @@ test('a change on the disk leaves the cursor, the place in sight and the undo hi
 test('what is typed after the key for finding goes into the field, and replaces only what it should', async ({ page, openGallery }) => {
   await openGallery({ page: 'file-editor' })
   await lineWith(page, 'async function').click()
-  await page.keyboard.press('Control+f')
+  // The key for replacing: there is nothing yet that could be replaced.
+  await page.keyboard.press('Control+h')
   await page.keyboard.type('attempt ')
   const search = page.getByRole('search')
   await expect(search).toContainText('1/3')

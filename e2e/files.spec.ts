@@ -319,6 +319,37 @@ test('a file opened by its name takes what is typed from then on, however late i
   await chatOf(page).expectEmpty()
 })
 
+test('what is typed for the next file before the first one is there goes into neither the first nor the message', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  for (const name of ['boats.ts', 'cranes.ts']) await writeFile(join(project, name), `// ${name}\n`)
+  let letGo!: () => void
+  const isTyped = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/api/fs/read?*', (route) => isTyped.then(() => route.continue()))
+  await openWindow(page, await agent.createSession())
+  for (const name of ['boats', 'cranes']) {
+    await page.keyboard.press('Control+p')
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
+    await page.keyboard.type(`${name} `)
+  }
+  // Somebody presses on the page while the keys are still played.
+  await page.evaluate(() => {
+    const press = ({ target }: Event) => {
+      if (!(target as Element).matches('.cm-content[aria-label="boats.ts"]')) return
+      window.removeEventListener('focusin', press)
+      queueMicrotask(() => document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, detail: 1 })))
+    }
+    window.addEventListener('focusin', press)
+  })
+  letGo()
+  await expect(editorOf(page, 'cranes.ts')).toContainText('cranes // cranes.ts')
+  await expect.poll(() => readFile(join(project, 'boats.ts'), 'utf8')).toBe('boats // boats.ts\n')
+  await chatOf(page).expectEmpty()
+})
+
 test('a key searches all files, and another one replaces in the file that was found', async ({ page, workspace }) => {
   const file = join(workspace.project, 'boats.ts')
   await writeFile(file, 'const one = 1\nconst anchor = 2\n')

@@ -171,8 +171,12 @@ function play(key: KeyboardEvent | string): void {
 }
 
 function noteMousePress({ detail }: MouseEvent): void {
-  // What was typed before the press is for what has the focus until then.
-  while (isPlaying && openings.size === 0 && keys.length > 0) play(keys.shift()!)
+  const leftToWindow: KeyboardEvent[] = []
+  const noteUse = (event: KeyboardEvent) => event.defaultPrevented || leftToWindow.push(event)
+  document.addEventListener('keydown', noteUse)
+  // What was typed before the press is for what has the focus until then. Behind a shortcut of the window it is for what that opens.
+  while (isPlaying && openings.size === 0 && keys.length > 0 && !leftToWindow.at(-1)?.defaultPrevented) play(keys.shift()!)
+  document.removeEventListener('keydown', noteUse)
   // The second press of a double click means what the first one did.
   if (openings.size > 0 && detail < 2 && !callOffKeysAhead()) forget()
 }

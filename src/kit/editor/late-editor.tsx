@@ -52,7 +52,8 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     if (prefersPlain && isFocused && findTriggerIn(from, selection.start)) return
     flushSync(() => setChanging(true))
     current.current = wanted
-    takeOver(handles.current[wanted]!, { text, selection, isFocused, isTyped: isTyped.current })
+    // Drawing it ran what else was due, such as an opened file that takes the focus.
+    takeOver(handles.current[wanted]!, { text, selection, isFocused: holdsFocus(from), isTyped: isTyped.current })
     flushSync(() => {
       setPlain(wanted === 'plain')
       setChanging(false)

@@ -74,6 +74,8 @@ export function createNearWatch(): NearWatch {
       area.addEventListener('scroll', onScroll, { passive: true })
       resizes = new ResizeObserver(plan)
       for (const element of [scroller, scroller.firstElementChild!]) resizes.observe(element)
+      // Before anything is painted: what is near begins as it will go on.
+      look()
     },
     end() {
       cancelAnimationFrame(frame)

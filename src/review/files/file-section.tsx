@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState } from 'react'
+import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { DiffCountsText } from '../../kit/diffs/diff-counts'
 import { DiffLayoutToggle } from '../../kit/diffs/diff-layout'
 import { firstChangedLine } from '../../kit/diffs/patch-text'
@@ -239,7 +239,7 @@ function useIsNear(isOpen: boolean) {
   const ref = useRef<HTMLElement>(null)
   const [near, setNear] = useState({ isNear: false, isOpen })
   if (near.isOpen !== isOpen) setNear({ isNear: false, isOpen })
-  useEffect(() => nearWatch.watch(ref.current!, (isNear) => setNear((known) => ({ ...known, isNear }))), [nearWatch])
+  useLayoutEffect(() => nearWatch.watch(ref.current!, (isNear) => setNear((known) => ({ ...known, isNear }))), [nearWatch])
   useEffect(() => nearWatch.lookAgain(ref.current!), [nearWatch, isOpen])
   return [ref, near.isNear && near.isOpen === isOpen] as const
 }

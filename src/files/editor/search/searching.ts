@@ -1,4 +1,4 @@
-import { findNext, gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search'
+import { findNext, getSearchQuery, gotoLine, openSearchPanel, search, searchKeymap } from '@codemirror/search'
 import type { Extension } from '@codemirror/state'
 import { type EditorView, keymap } from '@codemirror/view'
 import { findNextMatch, findPreviousMatch } from './find-match'
@@ -17,5 +17,7 @@ export const searching: Extension = [
 ]
 
 function openReplacing(view: EditorView): boolean {
-  return !view.state.readOnly && openSearchPanel(view) && focusReplaceField(view)
+  if (view.state.readOnly || !openSearchPanel(view)) return false
+  // Where nothing is to be found yet, that is written first.
+  return getSearchQuery(view.state).search === '' || focusReplaceField(view)
 }
