@@ -452,13 +452,15 @@ describe('single catalogues', () => {
     await add('tone', 'briefly', { scope: 'project' })
     await add('loop', 'again #loop', { description: 'Names itself' })
     expect((await add('fix', 'x')).status).toBe(409)
-    const expand = async (text: string, directory?: null) => {
+    const expand = async (text: string, directory?: string | null) => {
       return (await room.call('POST', '/api/config/snippets/expand', { text }, directory)).body.text
     }
     expect(await expand('#f #fix-all #fix-later #fixed #unknown $& https://x.y/a#fix')).toBe(
       'Fix it, briefly. Fix all Fix it, briefly.-later #fixed #unknown $& https://x.y/a#fix',
     )
     expect(await expand('#tone #loop', null)).toBe('politely again #loop')
+    // Also in an isolated space, where the user's own are offered.
+    expect(await expand('#tone', '/spaces/s-pier1')).toBe('politely')
     await add('expand', 'Say more')
     expect(await expand('#expand')).toBe('Say more')
     expect((await room.call('PATCH', '/api/config/snippets/loop', { description: '', content: '  a\n  b' })).status).toBe(204)

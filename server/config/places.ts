@@ -62,10 +62,10 @@ async function foldersUpToRepository(directory: string): Promise<string[]> {
   }
 }
 
-/** The configuration that a request names by its folder. */
-export async function readTarget(request: Request, workspace: Workspace): Promise<ConfigTarget> {
+/** The configuration that a request names by its folder. `isReading`: nothing is to be changed there. */
+export async function readTarget(request: Request, workspace: Workspace, isReading = request.method === 'GET'): Promise<ConfigTarget> {
   // An isolated space has a configuration of its own, which nobody changes from here. What the user has for all projects shows there, too.
-  if (request.method === 'GET' && spaceIdOfDirectory(requestDirectory(request))) return findTarget(null)
+  if (isReading && spaceIdOfDirectory(requestDirectory(request))) return findTarget(null)
   return findKnownTarget(readDirectory(request), workspace)
 }
 

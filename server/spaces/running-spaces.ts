@@ -136,7 +136,7 @@ export class RunningSpaces {
     if (!this.find(id)) return
     await this.keepChats(id)
     await this.leave(id)
-    await this.parts.chats.noteInterrupted(id)
+    await this.parts.chats.keepList(id)
   }
 
   /** Without its chats. */

@@ -217,7 +217,7 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect((await readEntry())?.needsAccess).toEqual([])
   })
 
-  test('files, git and terminals of a space are its own', async () => {
+  test('files, git, terminals and models of a space are its own', async () => {
     const inside = `/spaces/${id}`
     expect(await call('GET', `/api/fs/read?path=${inside}/b.txt`).catch(() => 'text')).toBe('text')
     expect(await call('POST', '/api/fs/write', { path: `${inside}/written`, content: 'from a window' })).toMatchObject({ success: true })
@@ -228,6 +228,8 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     })
     expect(await call('GET', `/api/fs/find?query=b.txt&location%5Bdirectory%5D=${inside}`)).toMatchObject({ data: [{ path: 'b.txt' }] })
     expect(await call('GET', `/api/git/diff?path=a.txt&directory=${inside}`)).toMatchObject({ diff: expect.stringContaining('+three') })
+    const question = { system: 'Be brief', prompt: 'Name this' }
+    expect(await call('POST', `/api/small-model/generate?directory=${inside}`, question)).toEqual({ text: 'Name this' })
     await inSpace('echo "<h1>Hi</h1>" > page.html')
     const { grant } = await call<{ grant: string }>('POST', '/api/fs/preview', { path: `${inside}/page.html`, still: false })
     const page = await fetch(`${server.address}/api/fs/preview/${grant}${inside}/page.html`)
@@ -335,6 +337,11 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await call('PUT', `${queue}/hold`, { held: false, holder: 'test' })
     const { sessions } = server.services
     await sessions.patchMetadata(session!.id, { morvalen: { goal: newGoalPatch({ id: 'g', objective: 'Bake bread' }) } })
+    const model = { providerID: 'demonstration', id: 'steady' }
+    const { data: busy } = await call<{ data: { id: string } }>('POST', '/api/session', { location: { directory: `/spaces/${id}` }, model })
+    const readBusy = async () => JSON.stringify(await call('GET', `/api/session/${busy.id}/message`))
+    await call('POST', `/api/session/${busy.id}/command`, { name: 'show', text: 'stream seconds=600' })
+    await expect.poll(readBusy, patience).toContain('Flour and water')
     await ofSpace('POST', '/stop')
     // Nothing goes on by itself when it runs again.
     expect(sessions.metadata(session!.id)).toMatchObject({ morvalen: { goal: { status: 'paused' } } })
@@ -376,6 +383,9 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect(JSON.stringify(await call('GET', '/api/session'))).toContain(session!.id)
     expect(await ofSpace('POST', '/start')).toBeNull()
     expect(await inSpace('cat a.txt')).toBe('TWO, twice\n')
+    // The agent was given time to write down what it had said so far.
+    expect(await readBusy()).toContain('Flour and water')
+    await call('DELETE', `/api/session/${busy.id}`)
     expect(await call('POST', `${address}/prompt`, { text: 'Go on' })).toHaveProperty('data')
   })
 

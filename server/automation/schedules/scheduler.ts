@@ -18,6 +18,8 @@ const longestNap = 30_000
 const punctuality = 5 * 60_000
 /** So late a run is made up for, as when the computer has slept. Later it would find another day's work. */
 const longestDelay = 24 * 60 * 60_000
+/** In milliseconds. An agent that is at work for longer has most likely got stuck. */
+const longestWork = 12 * 60 * 60_000
 const openCodePatience = 60_000
 /** So far a clock may be put back without a run coming twice. */
 const clockCorrection = 60 * 60_000
@@ -172,18 +174,19 @@ export class Scheduler {
     notifyOfTask(this.services, task, work, 'error', reason)
   }
 
-  /** A run that waits for its user would hold up all later ones without a word. */
+  /** A run that waits for its user, or never ends, would hold up all later ones without a word. */
   async #tellOfDelay(task: StoredTask, work: TaskWork, time: ServerText): Promise<void> {
     const run = this.store.find(task.projectId, task.id)?.run
     if (!run) return
     const isWaiting = await this.runs.waitsForUser(run)
+    const needsUser = isWaiting || Date.now() - run.startedAt > longestWork
     const reason: ServerText = { key: isWaiting ? 'server.task.formerWaits' : 'server.task.formerWorks', values: { time } }
     await this.store.change(task, (held) => ({
       ...withoutDue(held),
       state: { ...held.state, ...wordError(reason) },
-      run: held.run && { ...held.run, hasToldOfDelay: isWaiting || held.run.hasToldOfDelay },
+      run: held.run && { ...held.run, hasToldOfDelay: needsUser || held.run.hasToldOfDelay },
     }))
-    if (isWaiting && !run.hasToldOfDelay) notifyOfTask(this.services, task, work, 'error', reason, run)
+    if (needsUser && !run.hasToldOfDelay) notifyOfTask(this.services, task, work, 'error', reason, run)
   }
 
   async #skip(task: StoredTask, work: TaskWork, reason: ServerText, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {

@@ -504,16 +504,23 @@ test.each([
   await eventually(async () => expect((await named('Fails')).state).toMatchObject({ lastStatus: 'error', lastError }))
 })
 
-test('a run that waits for its user keeps the next one back, and says so once', async () => {
-  await save({ name: 'Asks', execution: { prompt: '/show permission' } })
-  const { nextRunAt } = (await named('Asks')).state
+test.each([
+  ['waits for its user', 'waiting', { prompt: '/show permission' }, 'waits for you'],
+  ['never ends', 'working', { prompt: 'run sleep 600', permissionAutoAccept: true as const }, 'still at work'],
+])('a run that %s keeps the next one back, and says so once', async (_kind, state, execution, reason) => {
+  await save({ name: 'Lasts', execution })
+  const { nextRunAt } = (await named('Lasts')).state
   await setClock(nextRunAt!)
-  await eventually(async () => expect((await named('Asks')).state).toMatchObject({ lastStatus: 'running', waitsForUser: true }))
+  await eventually(async () => expect(await statusOf('Lasts')).toBe('running'))
+  const sessionID = (await named('Lasts')).state.lastSessionId!
+  await eventually(async () => expect(await server.services.activity.stateOf(sessionID)).toBe(state))
   for (const day of [1, 2]) await setClock(nextRunAt! + day * 24 * 60 * minute)
-  await eventually(async () => expect((await named('Asks')).state.lastError).toContain('waits for you'))
-  await eventually(() => expect(notices).toHaveLength(1))
-  await client.session.interrupt({ sessionID: (await named('Asks')).state.lastSessionId! })
-  await eventually(async () => expect(await statusOf('Asks')).toBe('cancelled'))
+  await eventually(async () => expect((await named('Lasts')).state.lastError).toContain(reason))
+  const told = () => notices.filter(({ body }) => body?.includes(reason))
+  await eventually(() => expect(told()).toHaveLength(1))
+  await client.session.interrupt({ sessionID })
+  await eventually(async () => expect(await statusOf('Lasts')).toBe('cancelled'))
+  expect(told()).toHaveLength(1)
 })
 
 test('a task of the repository runs only as the user has read it', async () => {

@@ -1,9 +1,11 @@
 import type { ModelInfo } from '@opencode/client'
 import { type SmallModelAnswer, type SmallModelRequest, smallModelRequest } from '../../../src/contract/config'
 import { readSetting } from '../../../src/contract/settings'
+import { spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { fileCall } from '../../files/file-failures'
 import { answerJson } from '../../http/answer-json'
 import { readBody } from '../../http/body'
+import { requestDirectory } from '../../http/directory'
 import { HttpFailure } from '../../http/failure'
 import { askOpenCode, readOpenCodeData } from '../../opencode/ask-opencode'
 import { generatePath, newerGeneratePath } from '../../opencode/experimental-calls'
@@ -21,10 +23,16 @@ const noSmallModel = 'There is no model for small tasks.'
 
 /** One text from a small model, without tools, history or a session. */
 export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }) => {
+  /** An isolated space has models of its own. */
+  const readFolder = async (request: Request) => {
+    const directory = requestDirectory(request)
+    return spaceIdOfDirectory(directory) === null ? (await readTarget(request, workspace)).directory : directory
+  }
+
   http.get(
     '/api/small-model',
     fileCall(async (context) => {
-      const { directory } = await readTarget(context.req.raw, workspace)
+      const directory = await readFolder(context.req.raw)
       const models = await listCallableModels(openCode, directory)
       const authenticatedProviders = [...new Set(models.map(({ providerID }) => providerID))]
       return answerJson({ available: models.length > 0, authenticatedProviders } satisfies SmallModelAnswer)
@@ -34,7 +42,7 @@ export const smallModelRoom: Room = ({ http }, { openCode, settings, workspace }
   http.post(
     '/api/small-model/generate',
     fileCall(async (context) => {
-      const { directory } = await readTarget(context.req.raw, workspace)
+      const directory = await readFolder(context.req.raw)
       const request = await readBody(context.req.raw, smallModelRequest)
       return answerJson(await generateWithSmallModel({ openCode, settings }, request, directory, context.req.raw.signal))
     }),

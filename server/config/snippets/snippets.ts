@@ -31,10 +31,10 @@ export const snippetsRoom: Room = ({ http }, { workspace }) => {
   http.post(
     `${path}/:name`,
     fileCall(async (context) => {
-      const target = await readTarget(context.req.raw, workspace)
       const name = readName(context)
       // A snippet may have the name of this call, too: what is sent tells them apart.
       const request = await readBody(context.req.raw, name === 'expand' ? snippetExpansion.or(newSnippet) : newSnippet)
+      const target = await readTarget(context.req.raw, workspace, 'text' in request)
       if ('text' in request) return answerJson({ text: expandSnippets(request.text, await listSnippets(target.places)) })
       const { content: text, scope, ...fields } = request
       const place = placeFor(target, scope === 'project' ? 'project' : 'user')

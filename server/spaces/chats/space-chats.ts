@@ -29,8 +29,9 @@ export class SpaceChats {
 
   hear(id: string, { type, data: { sessionID } }: OpenCodeEvent): void {
     if (typeof sessionID !== 'string') return
-    if (type === 'session.deleted') void this.#chats.forget(id, sessionID)
-    else this.#chats.noteChange(sessionID)
+    if (type !== 'session.deleted') return this.#chats.noteChange(sessionID)
+    void this.#chats.forget(id, sessionID)
+    void this.keepList(id)
   }
 
   /** While the space runs: after each turn, as its container may end at any time, and before it is stopped. */
@@ -48,12 +49,12 @@ export class SpaceChats {
     }
   }
 
-  /** What was at work when the space was stopped has ended with it. */
-  async noteInterrupted(id: string): Promise<void> {
+  /** So that a chat that was deleted, or cut off with its space, counts as that when nothing runs there. */
+  async keepList(id: string): Promise<void> {
     if (!this.book.find(id)) return
     await this.book
       .change(id, { sessions: await this.needs.openCode.listSpaceSessions(id) })
-      .catch((error: unknown) => this.needs.log.warn('spaces', 'The end of work in a space could not be written down', error))
+      .catch((error: unknown) => this.needs.log.warn('spaces', 'The list of a space’s chats could not be written down', error))
   }
 
   /** Answers which chats will be there without the space. */

@@ -17,13 +17,17 @@ process.stdin.on('error', end).on('end', end)
 process.stdout.on('error', end)
 
 let agent = null
+let isEnding = false
 
 function leadToPipes(socket) {
   socket.on('error', end).on('close', end)
   process.stdin.pipe(socket).pipe(process.stdout)
 }
 
+/** Each pipe that closes leads here. A program that is told a second time to end often does so at once, and loses its last words. */
 function end() {
+  if (isEnding) return
+  isEnding = true
   if (agent) signalAgent('SIGTERM')
   setTimeout(
     () => {

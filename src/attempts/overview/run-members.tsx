@@ -168,9 +168,12 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
                 size="sm"
                 className="ms-auto"
                 disabled={isBusy || finished.length < 2}
-                onClick={() =>
-                  setFusing({ left: new Set(), judge: readDefaultJudge(group), agent: useConfigStore.getState().currentAgentName ?? '' })
-                }
+                onClick={() => {
+                  // As when somebody has removed its worktree: the others can do without it.
+                  const unread = finished.filter(({ summary }) => summary?.diff === 'unavailable').map(({ sessionId }) => sessionId)
+                  const agent = useConfigStore.getState().currentAgentName ?? ''
+                  setFusing({ left: new Set(unread), judge: readDefaultJudge(group), agent })
+                }}
               >
                 <FusionIcon />
                 {t('multirun.overview.bar.fuse')}
