@@ -242,6 +242,14 @@ test('a project that holds several repositories shows one of them, and remembers
   await expect.poll(() => gitStatus(join(root, 'web'))).toBe('A  web.txt')
   await page.reload()
   await expect(box(page, 'Unstage web.txt')).toBeVisible()
+  // As in Safari, where a page may copy only while it handles a click.
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = (text) => (window.event ? Promise.resolve() : Promise.reject(new Error(text)))
+    document.execCommand = () => false
+  })
+  await changes(page).getByRole('button', { name: 'web.txt' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Copy path' }).click()
+  await expect(page.getByText('Path copied')).toBeVisible()
   await changes(page).getByRole('button', { name: 'web.txt' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open file' }).click()
   await expect(page.getByRole('tab', { name: 'web.txt' })).toBeVisible()

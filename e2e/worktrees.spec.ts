@@ -99,6 +99,14 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   const { directory } = (await workspace.agent.client.session.get({ sessionID })).location
   expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
   expect([directory, await worktrees()]).toEqual([expect.stringContaining('worktrees'), 2])
+
+  await togglePanel(page, 'Git')
+  await page.getByRole('button', { name: 'Rename branch' }).click()
+  const name = page.getByRole('textbox', { name: 'Name of the branch' })
+  await name.fill('try-it')
+  await git(directory, 'switch', '--create', 'of-the-agent')
+  // Enter would rename that one.
+  await expect(name).toBeHidden()
 })
 
 test('what was written for a worktree that can’t be made, or is gone, begins in the project itself only when the user says so', async ({

@@ -39,7 +39,8 @@ export function BranchPicker({ directory: path }: { directory: string }) {
   return (
     <>
       {isKept ? (
-        <BranchRenameControl directory={directory} branch={branch} />
+        // A name that is half typed is not for the branch that an agent takes next.
+        <BranchRenameControl key={branch} directory={directory} branch={branch} />
       ) : (
         <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />
       )}

@@ -13,6 +13,15 @@ test('what was typed for the next commit comes back after an amendment that was 
   expect(getCommitWork(key).message).toBe('Paint the ships')
 })
 
+test('whoever rewords the last commit while an agent makes another one loses no word', async () => {
+  const key = commitKey('/quay')
+  changeCommitWork(key, { message: 'Paint the ships' })
+  await beginAmending('/quay', 'c0ffee')
+  changeCommitWork(key, { message: 'Mend the login for good' })
+  stopAmending('/quay', true)
+  expect(getCommitWork(key).message).toBe('Mend the login for good\n\nPaint the ships')
+})
+
 test('a commit that is being made takes only its own message along', async () => {
   const key = commitKey('/pier')
   changeCommitWork(key, { message: 'Paint the ships', running: 'commit' })

@@ -13,15 +13,18 @@ export async function beginAmending(directory: string, commit: string): Promise<
     const { amended, running } = getCommitWork(key)
     // Another click was quicker, or there is about to be another last commit.
     if (!runtime.isCurrent() || amended?.commit === commit || running === 'commit') return
-    if (amended) stopAmending(directory)
+    if (amended) stopAmending(directory, true)
     changeCommitWork(key, { amended: { commit, message, aside: getCommitWork(key).message || undefined }, message })
   } catch (error) {
     toast.failure(translateNow('gitView.commit.amendFailed'), error)
   }
 }
 
-export function stopAmending(directory: string): void {
+/** `isOver`: another commit is the last one by now. That stops people while they type, so what they have typed stays, too. */
+export function stopAmending(directory: string, isOver = false): void {
   const key = commitKey(directory)
   const { message, amended } = getCommitWork(key)
-  changeCommitWork(key, { amended: null, message: amended?.aside ?? (message === amended?.message ? '' : message) })
+  const typed = message === amended?.message ? '' : message
+  const aside = amended?.aside ?? ''
+  changeCommitWork(key, { amended: null, message: isOver ? [typed, aside].filter(Boolean).join('\n\n') : aside || typed })
 }

@@ -10,7 +10,7 @@ import { toast } from '../../ui/toast'
 import { useLastShown } from '../../ui/use-last-shown'
 import { chooseSide, useSideName } from '../merging/choose-side'
 import { SideItems } from '../merging/side-items'
-import { nameFile, readRepositoryPlace } from '../state/repository-place'
+import { nameFile, useRepositoryPlace } from '../state/repository-place'
 import { findChangedFile, markResolved, resolveAsItIs, revertFiles } from './change-files'
 import type { ViewedFile } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
@@ -46,9 +46,10 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
   const isDeleted = (group === 'staged' ? file.index : file.working_dir) === 'D'
   const panelDirectory = useChatDirectory() ?? directory
   const sides = { current: useSideName(directory, 'current'), incoming: useSideName(directory, 'incoming') }
-  const findPlace = () => findChangedFile(directory, path)
-  const open = async () => useUIStore.getState().openContextFile(panelDirectory, await findPlace())
-  const findLabel = async () => nameFile(await readRepositoryPlace(directory), path).label
+  const open = async () => useUIStore.getState().openContextFile(panelDirectory, await findChangedFile(directory, path))
+  // Known before the click: Safari copies nothing once that has waited for an answer.
+  const repository = useRepositoryPlace(directory, true)
+  const names = repository && nameFile(repository, path)
   const copy = async (text: string) => {
     if (await copyText(text)) toast.success(t('sidebarFilesTree.toast.pathCopied'))
   }
@@ -73,11 +74,11 @@ function Items({ directory, file, group }: FileMenuTarget & { directory: string 
           {t('gitView.changes.openFile')}
         </DropdownMenuItem>
       )}
-      <DropdownMenuItem onSelect={() => void findPlace().then(copy)}>
+      <DropdownMenuItem disabled={!names} onSelect={() => void copy(names!.place)}>
         <Icon name="file-copy" />
         {t('sidebarFilesTree.menu.copyPath')}
       </DropdownMenuItem>
-      <DropdownMenuItem onSelect={() => void findLabel().then(copy)}>
+      <DropdownMenuItem disabled={!names} onSelect={() => void copy(names!.label)}>
         <Icon name="file-copy" />
         {t('sidebarFilesTree.menu.copyRelativePath')}
       </DropdownMenuItem>

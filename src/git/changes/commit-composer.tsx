@@ -176,7 +176,7 @@ function AmendNotice({ directory, status, commit }: { directory: string; status:
   // Somebody has committed in a terminal or begun a merge, or another branch is checked out.
   const isGone = status.commit !== commit || status.attentionReason !== undefined
   useEffect(() => {
-    if (isGone) stopAmending(directory)
+    if (isGone) stopAmending(directory, true)
   }, [isGone, directory])
   const isPushed = isAllPushed(status)
   return (
