@@ -6,10 +6,12 @@ import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import type { RoutingAnswer } from '../src/contract/routing'
 import { chatOf } from './composer'
+import { allowClipboard } from './engine'
 import { openSettings } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
-test('a server from some documentation is added, and the file reads as if written by hand', async ({ page, workspace }) => {
+test('a server from some documentation is added, and the file reads as if written by hand', async ({ page, context, workspace }) => {
+  await allowClipboard(context)
   const folder = join(workspace.home, '.config/opencode')
   const written = `{
   "mcp": {
@@ -33,6 +35,12 @@ test('a server from some documentation is added, and the file reads as if writte
   await expect(settings.getByText('Line 3, column 32: a comma is missing.')).toBeVisible()
   await documentation.fill('{ "mcpServers": { "tide": { "command": "npx", "args": ["-y", "tide"], "env": { "TIDE_KEY": "salt" } } } }')
   await expect(settings.getByRole('textbox', { name: 'Name', exact: true }).first()).toHaveValue('tide')
+  // Copied with the end of its line, and Enter out of habit.
+  const key = settings.getByRole('textbox', { name: 'Value of TIDE_KEY' })
+  await page.evaluate(() => navigator.clipboard.writeText('pepper\n'))
+  await key.fill('')
+  await key.press('ControlOrMeta+v')
+  await key.press('Enter')
 
   // A look at another one loses nothing, and nothing runs before it is asked for.
   await servers.getByRole('button', { name: /^orders/ }).click()
@@ -56,7 +64,7 @@ test('a server from some documentation is added, and the file reads as if writte
         "type": "local",
         "command": ["npx", "-y", "tide"],
         "environment": {
-          "TIDE_KEY": "salt"
+          "TIDE_KEY": "pepper"
         }
       },
 `

@@ -73,7 +73,7 @@ test('what comes with a project runs only once it was read, and no change loses 
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
-  test('the list of projects comes first, and Back leads to it', async ({ page, workspace }) => {
+  test('the list of projects comes first, and Back leads to it, with what was typed saved', async ({ page, workspace }) => {
     skipFirefox(page, 'it takes no taps from tests')
     await addSecondProject(workspace)
     await page.goto('/?settings=projects')
@@ -82,8 +82,11 @@ test.describe('on a phone', () => {
     const name = settings.getByRole('textbox', { name: 'Name' })
     await project.tap()
     await expect(name).toHaveValue('lighthouse')
+    await settings.getByRole('textbox', { name: 'Folder for plans' }).fill('docs/plans')
     await page.goBack()
     await expect(name).toBeHidden()
+    const shared = join(workspace.home, 'lighthouse/.morvalen/project.json')
+    await expect.poll(() => readFile(shared, 'utf8').catch(() => '')).toContain('docs/plans')
     await project.tap()
     await settings.getByRole('button', { name: 'Back to the list' }).tap()
     await expect(project).toBeVisible()

@@ -6,11 +6,14 @@ import { toast } from '../ui/toast'
 const unsavedForms = '[data-settings-view] [data-unsaved="true"]'
 /** Forms whose text is still there when the user comes back. */
 const waitingForms = '[data-settings-view] [data-unsaved="kept"]'
+/** Other fields are saved when the focus leaves them. One that goes with its page, as after Back, would not hear of that. */
+const focusedField = '[data-settings-view] :focus:read-write:not([data-settings-search])'
 
 /** Does what takes a page of the settings away. Where text would be lost with it, the user is asked first. Answers whether it was done. */
 export async function leaveForms(leave: () => void): Promise<boolean> {
   if (!(await mayLoseText(() => document.querySelector(unsavedForms) !== null))) return false
   if (document.querySelector(waitingForms)) toast.info(translateNow('settings.window.unsaved.kept'))
+  document.querySelector<HTMLElement>(focusedField)?.blur()
   leave()
   return true
 }

@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import type { ClipboardEvent, ComponentProps } from 'react'
 import { mergeClassNames } from '../../ui/class-names'
 import { growWithText } from '../../ui/grow-with-text'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -6,9 +6,18 @@ import { isImeComposing } from '../../ui/ime-composing'
 /** Password managers would offer to keep or fill it. */
 const leftAlone = { 'data-bwignore': 'true', 'data-1p-ignore': 'true', 'data-lpignore': 'true' }
 
+/** A key copied with the end of its line would be another one, and covered, nobody sees that. Those of several lines need their last end. */
+function pasteLine(event: ClipboardEvent): void {
+  const text = event.clipboardData.getData('text/plain')
+  const line = text.replace(/[\r\n]+$/, '')
+  if (line === text || /[\r\n]/.test(line)) return
+  event.preventDefault()
+  document.execCommand('insertText', false, line)
+}
+
 /**
  * A key or token, covered unless it is revealed. A password field would strip the line breaks that some keys have. Enter still sends
- * the form, and Shift+Enter breaks the line.
+ * the form, if there is one, and only Shift+Enter breaks the line.
  */
 export function SecretField({ isRevealed = false, className, onKeyDown, ...props }: ComponentProps<'textarea'> & { isRevealed?: boolean }) {
   return (
@@ -28,11 +37,11 @@ export function SecretField({ isRevealed = false, className, onKeyDown, ...props
       )}
       onKeyDown={(event) => {
         onKeyDown?.(event)
-        const { form } = event.currentTarget
-        if (event.defaultPrevented || !form || event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
+        if (event.defaultPrevented || event.key !== 'Enter' || event.shiftKey || isImeComposing(event)) return
         event.preventDefault()
-        form.requestSubmit()
+        event.currentTarget.form?.requestSubmit()
       }}
+      onPaste={pasteLine}
       {...leftAlone}
       {...props}
     />
