@@ -208,8 +208,22 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
   await expect(dialog(page, 'Rename')).toBeHidden()
   await expect(field).toBeFocused()
 
-  await press(page, 'Control+k t')
-  await expect(dialog(page, 'Timeline').getByRole('row')).toContainText('Prompt at the side')
+  const expectTimeline = async () => {
+    await press(page, 'Control+k t')
+    await expect(dialog(page, 'Timeline').getByRole('row')).toContainText('Prompt at the side')
+    await page.keyboard.press('Escape')
+    await expect(field).toBeFocused()
+  }
+  await expectTimeline()
+  await press(page, 'Control+Shift+e')
+  await expect(page.locator('[data-composer-place="expanded"]')).toHaveAttribute('data-chat-session-id', beside)
+  await press(page, 'Control+Shift+e')
+
+  // The main column may have nothing of the kind.
+  await press(page, 'Control+n')
+  await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()
+  await field.focus()
+  await expectTimeline()
 })
 
 test('what is closed by keys hands the focus on', async ({ page, workspace }) => {

@@ -64,7 +64,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
 
   return (
     <div className={mergeClassNames('chat-input-column flex flex-col', isExpanded && 'min-h-0 flex-1')}>
-      {active && !isPinned && <MainShortcuts />}
+      {active && <Shortcuts />}
       {hasTargetRow && <DraftTargetRow />}
       <div className={mergeClassNames('relative flex flex-col', isExpanded && 'min-h-0 flex-1')}>
         {(target.sessionId || isAsked) && <LateView load={loadFloatingPanels} props={{ target, sessionId: target.sessionId, sidePanel }} />}
@@ -127,7 +127,7 @@ function DropHint() {
   )
 }
 
-function MainShortcuts() {
+function Shortcuts() {
   useComposerShortcuts()
   return null
 }

@@ -1,8 +1,9 @@
 import { useEffect, useRef } from 'react'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
-import { findChatInput, focusChatInput } from '../../sessions/chat-scope'
+import { findChatInput, focusChatInput, useExpandedInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useChatShortcut } from '../../sessions/use-chat-shortcut'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -10,12 +11,13 @@ import { getSessionStatusType } from '../../sync/sync-reads'
 import { isPreviousAgentKey } from '../../kit/pickers/agents/pick-agent'
 import { findShownChoice } from '../../kit/pickers/shown-choices'
 
-/** What shortcuts do for the message that is being written. Called by the composer of the main chat while it is there. */
+/** What shortcuts do for the message that is being written. Called by each composer that is on screen. */
 export function useComposerShortcuts(): void {
   const isLeaving = useWayOut()
+  const { expanded, setExpanded } = useExpandedInput()
+  useChatShortcut('expand_input', () => !useUIStore.getState().isMobile && setExpanded(!expanded))
   useShortcutActions({
     focus_input: goToField,
-    expand_input: () => !useUIStore.getState().isMobile && useUIStore.getState().toggleExpandedInput(),
     abort_run: stopRun,
     open_model_selector: (event) => findShownChoice(event)?.togglePicker() ?? false,
     cycle_agent(event) {

@@ -96,6 +96,17 @@ test('a taken message returns to its place, and waits there until the server has
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
 
+test('what a page puts back that ends before it hears of that is not there twice once the next page has done the same', async () => {
+  applyServerSession(change(1, item('a')), target.runtimeKey)
+  server.mockResolvedValueOnce({ ...change(2), item: item('a') })
+  const taken = await takeForSend(target, 'a')
+  server.mockResolvedValue(change(3, item('b')))
+  await returnToQueue(target, taken)
+  await returnToQueue(target, taken)
+  const [first, second] = sentBodies()
+  expect(second!.item.requestId).toBe(first!.item.requestId)
+})
+
 test.each<[string, boolean, (answer: ReturnType<typeof change>) => unknown]>([
   ['to be edited', false, () => takeForSend(target, 'a')],
   ['for good', false, () => removeFromQueue(target, 'a')],

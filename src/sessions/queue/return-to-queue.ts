@@ -25,7 +25,8 @@ export function returnToQueue(
   const returns = taken.map((message, index) => {
     return {
       target,
-      message: { ...message, id: createLocalId(), sentAs: undefined, ...sent },
+      // A page that ends before it has heard of the return leaves it to the next one. Both mean the same.
+      message: { ...message, id: `returned-${message.id}`, sentAs: undefined, ...sent },
       position: formerPlaces.get(message) ?? index,
     }
   })

@@ -90,7 +90,6 @@ export type WindowState = WindowFields &
     toggleCommandPalette(): void
     toggleHelpDialog(): void
     togglePromptNavigatorPanel(): void
-    toggleExpandedInput(): void
     /** Opens the settings screen at a page and, if named, at one of its items. */
     requestSettingsJump(page: string, itemId?: string): void
     clearSettingsJumpRequest(): void
@@ -108,7 +107,6 @@ export function createWindowState(change: Change<WindowFields & OtherFields>): W
     toggleCommandPalette: () => change((state) => ({ isCommandPaletteOpen: !state.isCommandPaletteOpen })),
     toggleHelpDialog: () => change((state) => ({ isHelpDialogOpen: !state.isHelpDialogOpen })),
     togglePromptNavigatorPanel: () => change((state) => ({ isPromptNavigatorPanelOpen: !state.isPromptNavigatorPanelOpen })),
-    toggleExpandedInput: () => change((state) => ({ isExpandedInput: !state.isExpandedInput })),
     settingsJumpRequest: null,
     requestSettingsJump: (page, itemId) =>
       change(({ isSettingsDialogOpen, settingsPage }) => ({

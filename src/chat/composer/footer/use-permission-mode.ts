@@ -1,20 +1,15 @@
-import { useEffect } from 'react'
 import { useSafetyModeAvailability } from '../../../config/models/safety-mode'
 import { useBtwPanelStore } from '../../../sessions/btw-panel-store'
-import { findPinnedSession, usePinnedChatScope } from '../../../sessions/chat-scope'
 import { setDraftPermissionMode } from '../../../sessions/drafts/session-draft'
 import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useChatShortcut } from '../../../sessions/use-chat-shortcut'
 import { translateNow } from '../../../i18n/translate-now'
-import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { usePermissionStore } from '../../../sync/requests/permission-store'
 import { say } from '../../../ui/say'
 import { changeStartingMode } from '../../outbox/outbox'
 import { resolveCopyPermissionMode, resolveNewSessionPermissionMode, setSessionPermissionMode } from '../../../kit/pickers/permission-modes'
 import type { ComposerTarget } from '../composer-types'
-
-/** By session. The main composer has the shortcut, and leads those who write in a chat at the side to the list there. */
-const listsAtSide = new Map<string, () => void>()
 
 /**
  * A session that is still to be made, of a draft or a side question, takes the mode along. `openList`: also the shortcut only shows
@@ -24,7 +19,6 @@ export function usePermissionMode(target: ComposerTarget, openList: () => void) 
   const { side, draftId } = target
   const sessionId = side?.isActive ? side.sessionId : target.sessionId
   const sideParentId = side?.isActive && !side.sessionId ? target.sessionId : null
-  const isPinned = usePinnedChatScope() !== null
   const { available: safetyAvailable } = useSafetyModeAvailability()
   const defaultMode = useUIStore((state) => state.permissionDefaultMode)
   const sessionMode = usePermissionStore((state) => (sessionId ? state.getSessionMode(sessionId) : null))
@@ -34,23 +28,7 @@ export function usePermissionMode(target: ComposerTarget, openList: () => void) 
   const ofNew = sideParentId ? (sideMode ?? copyMode) : resolveNewSessionPermissionMode(draftMode, defaultMode)
   const mode = sessionMode ?? ofNew ?? 'ask'
   const isAvailable = sessionId !== null || draftId !== null || sideParentId !== null
-  const pinnedId = isPinned ? target.sessionId : null
-  useEffect(() => {
-    if (pinnedId === null) return undefined
-    listsAtSide.set(pinnedId, openList)
-    return () => void listsAtSide.delete(pinnedId)
-  }, [pinnedId, openList])
-  useShortcutActions(
-    isPinned
-      ? {}
-      : {
-          toggle_permission_auto_accept(event) {
-            const pressedIn = findPinnedSession(event.target)
-            if (pressedIn) listsAtSide.get(pressedIn)?.()
-            else return isAvailable && openList()
-          },
-        },
-  )
+  useChatShortcut('toggle_permission_auto_accept', () => isAvailable && openList())
 
   const choose = async (next: PermissionMode) => {
     if (sessionId) {

@@ -2,12 +2,12 @@ import { memo, type ReactNode, useEffect } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { opencodeClient } from '../../../runtime/opencode/client'
-import { findPinnedSession, useChatActions, useChatScope } from '../../../sessions/chat-scope'
+import { useChatScope } from '../../../sessions/chat-scope'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
+import { useChatShortcut } from '../../../sessions/use-chat-shortcut'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { KeyCap } from '../../../shell/shortcuts/key-cap'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
-import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
@@ -23,7 +23,6 @@ import { useStatusRowState, type SessionWorkingRecord } from './status-row-state
 export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, active }: { scroller: TranscriptScroller; active: boolean }) {
   const { t } = useI18n()
   const { sessionId, directory } = useChatScope()
-  const { pinned } = useChatActions()
   const working = useStatusRowState()
   const isAway = useStore(scroller.state, ({ isPinned, isAtEnd }) => !isPinned && !isAtEnd)
 
@@ -31,9 +30,7 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
     if (!sessionId) return
     opencodeClient.backgroundSessionWork(sessionId, directory).catch(() => toast.error(t('chat.statusRow.background.failed')))
   }
-  const canMove = active && working?.canBackground === true
-  // A chat beside this one has a button for its own work.
-  useShortcutActions(pinned ? {} : { background_session_work: ({ target }) => canMove && !findPinnedSession(target) && moveToBackground() })
+  useChatShortcut('background_session_work', () => active && working?.canBackground === true && moveToBackground())
 
   // The button goes away, and would take the focus with it.
   const goToBottom = () => {

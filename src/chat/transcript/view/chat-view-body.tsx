@@ -1,9 +1,9 @@
-import { useEffect, useImperativeHandle, useMemo, useRef, useState, type Ref, type RefObject } from 'react'
+import { useImperativeHandle, useMemo, useRef, useState, type Ref, type RefObject } from 'react'
 import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { SessionRecord } from '../../../runtime/opencode/records'
-import { findPinnedSession, useChatActions } from '../../../sessions/chat-scope'
-import { useShortcutActions } from '../../../shell/shortcuts/use-shortcut-actions'
+import { useChatActions } from '../../../sessions/chat-scope'
+import { useChatShortcut } from '../../../sessions/use-chat-shortcut'
 import { useUIStore } from '../../../shell/ui-store'
 import { useSessionRecordSelector } from '../../../sync/sync-hooks'
 import { Button } from '../../../ui/button'
@@ -57,9 +57,6 @@ type ChatViewBodyProps = TranscriptProps & {
   revealWaited: boolean
 }
 
-/** By session: opens the timeline of a chat beside the main one. The keys for it are heard by the main one. */
-const timelinesAtSide = new Map<string, () => void>()
-
 const selectTitle = (session: SessionRecord | undefined) => session?.title.trim()
 
 /** The message list with all that lies over it and moves in it. */
@@ -86,22 +83,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
   useMessageReveal({ sessionId, isReady: active, isPinned: pinned, pager, navigation })
   useTimelineReveal(rootRef, scrollRef, props.revealWaited)
   useImperativeHandle(ref, () => ({ goToBottom: () => scroller.goToBottom() }), [scroller])
-  useEffect(() => {
-    if (!pinned) return undefined
-    timelinesAtSide.set(sessionId, () => onTimelineOpenChange(true))
-    return () => void timelinesAtSide.delete(sessionId)
-  }, [pinned, sessionId, onTimelineOpenChange])
-  useShortcutActions(
-    pinned
-      ? {}
-      : {
-          open_timeline_dialog({ target }) {
-            const pressedIn = findPinnedSession(target)
-            if (pressedIn) timelinesAtSide.get(pressedIn)?.()
-            else return active && onTimelineOpenChange(true)
-          },
-        },
-  )
+  useChatShortcut('open_timeline_dialog', () => active && onTimelineOpenChange(true))
 
   const header = useMemo(() => <HistoryHeader pager={pager} canLoadEarlier={canLoadEarlier} />, [pager, canLoadEarlier])
   const footer = useMemo(
