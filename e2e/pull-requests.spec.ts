@@ -405,4 +405,12 @@ test('who changes the account writes under the new name, however long its host t
   await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ada')
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect.poll(() => pull.comments).toMatchObject([{ author: 'ada', body: 'Looks good' }])
+
+  // Another device says nothing of such a change, and the next answer of the host shows it.
+  const { address } = workspace
+  const data = { provider: 'github', instance: 'github.com', accountId: '2' }
+  await page.request.post(`${address}/api/source-control/auth/activate`, { headers: { origin: address }, data })
+  await reply.fill('Merge it')
+  await panel.getByRole('button', { name: /^Comment/ }).click()
+  await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ben')
 })
