@@ -8,6 +8,8 @@ import type { GitRemote, Transfer } from '../../../src/contract/git-network'
 import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { startHostService } from '../../source-control/test-host-service'
+import { findCheckout } from '../checkout'
+import { readParts } from '../network/parts'
 import { serveGitRoom } from '../test-repositories'
 import { Worktrees } from './worktrees'
 
@@ -264,12 +266,13 @@ test('neither links nor hooks nor a merge start anything in the checkout of a st
   expect((await post<MergeResult>('merge', path, { branch: 'main' })).body.conflictFiles).toEqual(['opencode.json'])
 })
 
-test('large files that can’t be fetched are told of, as in the user’s own worktrees', async () => {
-  const headSha = openPull({ 'lamp.png': 'version 1\n', '.gitattributes': '*.png filter=lfs\n' })
+test('large files that can’t be fetched yet keep no other one away', async () => {
+  const headSha = openPull({ 'lamp.png': 'version https://git-lfs.github.com/spec/v1\n', '.gitattributes': '*.png filter=lfs\n' })
   git('config', '--global', 'filter.lfs.smudge', 'false')
   git('config', '--global', 'filter.lfs.required', 'true')
   const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } })
-  expect(body.bootstrapStatus).toMatchObject({ status: 'failed', error: expect.stringContaining('lamp.png') })
+  expect(body.bootstrapStatus).toMatchObject({ status: 'ready' })
+  expect(await readParts((await findCheckout(body.path))!)).toMatchObject({ parts: [{ kind: 'lfs', missing: 1 }] })
 })
 
 test('a merge brings no file of the stranger’s as the successor of one that the project has deleted', async () => {

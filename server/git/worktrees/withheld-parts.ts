@@ -61,10 +61,12 @@ export async function withholdParts(path: string): Promise<void> {
   for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
 
-/** Settings for a command that writes many files: a filter of the project whose script is not there yet must not keep them away. */
+/**
+ * Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. Large files that can't be
+ * fetched without a sign-in are offered later.
+ */
 export async function readOptionalFilters(path: string): Promise<Record<string, string>> {
-  const own = ['config', '--local', '--includes', '--null', '--name-only']
-  const { output } = await tryAskGit(path, [...own, '--get-regexp', String.raw`^filter\..*\.required$`])
+  const { output } = await tryAskGit(path, ['config', '--null', '--name-only', '--get-regexp', String.raw`^filter\..*\.required$`])
   return Object.fromEntries(output.split('\0').flatMap((name) => (name ? [[name, 'false']] : [])))
 }
 
