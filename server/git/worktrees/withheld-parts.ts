@@ -67,7 +67,9 @@ export async function withholdParts(path: string): Promise<void> {
  */
 export async function readOptionalFilters(path: string): Promise<Record<string, string>> {
   const { output } = await tryAskGit(path, ['config', '--null', '--name-only', '--get-regexp', String.raw`^filter\..*\.required$`])
-  return Object.fromEntries(output.split('\0').flatMap((name) => (name ? [[name, 'false']] : [])))
+  const filters = output.split('\0').filter(Boolean)
+  // Git LFS would end in the middle of its work.
+  return { 'lfs.skipDownloadErrors': 'true', ...Object.fromEntries(filters.map((name) => [name, 'false'])) }
 }
 
 /** `folder`: any in the checkout. */
