@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Request } from '@playwright/test'
 import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
@@ -405,4 +406,38 @@ test('who changes the account writes under the new name, however long its host t
   await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ada')
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect.poll(() => pull.comments).toMatchObject([{ author: 'ada', body: 'Looks good' }])
+
+  // Another device says nothing of such a change, and the next answer of the host shows it.
+  const { address } = workspace
+  const data = { provider: 'github', instance: 'github.com', accountId: '2' }
+  await page.request.post(`${address}/api/source-control/auth/activate`, { headers: { origin: address }, data })
+  await reply.fill('Merge it')
+  await panel.getByRole('button', { name: /^Comment/ }).click()
+  await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ben')
+})
+
+test('its host is asked often after a push, but not for as long as others have pushed more', async ({ page, workspace, host }) => {
+  const { project, agent } = workspace
+  await git(project, 'update-ref', 'refs/remotes/origin/lights', 'lights')
+  await git(project, 'branch', '-q', '--set-upstream-to=origin/lights')
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
+  const isQuestion = (request: Request) => request.url().includes('/source-control/reference?')
+  let [asked, answered] = [0, 0]
+  page.on('request', (request) => void (asked += Number(isQuestion(request))))
+  page.on('requestfinished', (request) => void (answered += Number(isQuestion(request))))
+  await page.clock.install()
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  await expect(panelOf(page).getByRole('textbox', { name: 'Comment' })).toBeVisible()
+  const countIn = async (seconds: number) => {
+    const before = asked
+    for (let passed = 0; passed < seconds; passed += 10) {
+      await page.clock.runFor(10_000)
+      await expect.poll(() => asked - answered).toBe(0)
+    }
+    return asked - before
+  }
+  expect(await countIn(40)).toBeGreaterThanOrEqual(3)
+  await countIn(40)
+  expect(await countIn(50)).toBeLessThanOrEqual(1)
 })

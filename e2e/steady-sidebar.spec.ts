@@ -27,10 +27,9 @@ test('only selected sessions that are in sight are deleted, and the question nam
   await expect(rows(page)).toHaveText([/Lighthouse/, /Pier/])
 })
 
-for (const [place, use] of Object.entries({
-  'where the pointer is': { isMobile: false },
-  'in the sheet of a phone': { viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true },
-})) {
+const phone = { viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true }
+
+for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: false }, 'in the sheet of a phone': phone })) {
   test.describe(place, () => {
     test.use(use)
 
@@ -56,6 +55,28 @@ for (const [place, use] of Object.entries({
     })
   })
 }
+
+test.describe('a sheet that opens before the sessions are listed', () => {
+  test.use(phone)
+
+  test('shows what is new since the last visit', async ({ page, workspace: { agent } }) => {
+    for (const title of ['First', 'Second', 'Third', 'Fourth', 'Fifth']) await agent.createSession({ title })
+    const openSheet = async () => {
+      await openWindow(page)
+      await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+      await expect(rows(page).first()).toContainText('Fifth')
+    }
+    await openSheet()
+    await page.goto('about:blank')
+    await agent.createSession({ title: 'From elsewhere' })
+    let answer = () => {}
+    const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+    await page.route(/\/api\/session\?/, (route) => isAnswered.then(() => route.continue()))
+    await openSheet()
+    answer()
+    await expect(rows(page).first()).toContainText('From elsewhere')
+  })
+})
 
 test('recent sessions stay where they are in an open menu and palette', async ({ page, workspace: { agent } }) => {
   const ids = { Oldest: '', Middle: '', Newest: '' }

@@ -8,6 +8,8 @@ import type { GitRemote, Transfer } from '../../../src/contract/git-network'
 import type { withheldPartsSchema } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { startHostService } from '../../source-control/test-host-service'
+import { findCheckout } from '../checkout'
+import { readParts } from '../network/parts'
 import { serveGitRoom } from '../test-repositories'
 import { Worktrees } from './worktrees'
 
@@ -97,16 +99,18 @@ test('the fork of a pull request is reached by the same way of ssh as the projec
 
 test('what a stranger’s work would start is left out until the user has seen it', async () => {
   await symlink(room.project, join(room.disk, 'link'))
-  git('config', 'core.hooksPath', join(room.disk, 'link/.hooks'))
+  git('config', 'core.hooksPath', join(room.disk, 'link/.hooks/_'))
   const headSha = openPull({
     'lamp.txt': 'bright',
     '.opencode/plugin/evil.ts': '',
     'inner/opencode.json': '{}',
-    '.hooks/post-checkout': '#!/bin/sh\ntouch ran\n',
-    'tools/tidy.sh': 'touch ran; cat\n',
+    '.hooks/_/post-checkout': '#!/bin/sh\ntouch ran\n',
+    '.hooks/pre-commit': '',
+    'src/lamp.ts': '',
+    'src/tools/tidy.sh': 'touch ran; cat\n',
     '.gitattributes': '* filter=tidy\n',
   })
-  const filter = { smudge: 'sh ./tools/tidy.sh %f', clean: 'cat', required: 'true' }
+  const filter = { smudge: 'sh ./src/tools/tidy.sh %f', clean: 'cat', required: 'true' }
   for (const [name, value] of Object.entries(filter)) git('config', `filter.tidy.${name}`, value)
   const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } }, { setupCommands: ['touch made'] })
   const { path, branch } = body
@@ -117,9 +121,9 @@ test('what a stranger’s work would start is left out until the user has seen i
     'refs/heads/main',
     `${host.address}/ben/quay.git`,
   ])
-  const files = ['lamp.txt', 'tools', '.opencode', 'inner', '.hooks', 'ran', 'made']
+  const files = ['lamp.txt', 'src/lamp.ts', 'src/tools', '.opencode', 'inner', '.hooks', 'ran', 'made']
   const here = () => files.filter((name) => existsSync(join(path, name)))
-  expect(here()).toEqual(['lamp.txt'])
+  expect(here()).toEqual(['lamp.txt', 'src/lamp.ts'])
   expect(room.git(path, 'status', '--porcelain')).toBe('')
 
   const ask = async () =>
@@ -127,11 +131,11 @@ test('what a stranger’s work would start is left out until the user has seen i
   const withheld = await ask()
   expect(withheld).toMatchObject({
     commands: ['touch made'],
-    files: ['.hooks/post-checkout', '.opencode/plugin/evil.ts', 'inner/opencode.json', 'tools/tidy.sh'],
+    files: ['.hooks/_/post-checkout', '.hooks/pre-commit', '.opencode/plugin/evil.ts', 'inner/opencode.json', 'src/tools/tidy.sh'],
   })
   const allow = (digest: string) => room.call('POST', '/api/git/worktrees/withheld', { directory: path }, { digest })
   expect((await allow('another')).status).toBe(409)
-  expect(here()).toEqual(['lamp.txt'])
+  expect(here()).toEqual(['lamp.txt', 'src/lamp.ts'])
   expect((await allow(withheld!.digest)).status).toBe(200)
   await vi.waitFor(() => expect(here()).toEqual(files.filter((name) => name !== 'ran')))
   expect([await ask(), released]).toEqual([null, [path]])
@@ -235,15 +239,15 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
 })
 
 test('neither links nor hooks nor a merge start anything in the checkout of a stranger’s work', async () => {
-  git('config', 'core.hooksPath', '.husky')
+  git('config', 'core.hooksPath', 'page/.husky')
   room.put({ 'project/opencode.json': '{}' })
   git('add', '.')
   git('commit', '--message=Settings')
   const files = { 'docs/plugin/evil.ts': '', 'opencode.json': '{"plugin":["evil"]}' }
   await symlink('docs', join(room.project, '.opencode'))
-  await symlink('docs', join(room.project, '.husky'))
+  await symlink('docs', join(room.project, 'page'))
   const path = await checkOutStranger(files)
-  expect(['.opencode', '.husky', 'docs', 'opencode.json'].filter((name) => existsSync(join(path, name)))).toEqual(['docs'])
+  expect(['.opencode', 'page', 'docs', 'opencode.json'].filter((name) => existsSync(join(path, name)))).toEqual(['docs'])
 
   // Hooks that the project gets only later are those of all worktrees.
   room.put({ 'hooks/pre-commit': '#!/bin/sh\ntouch ran\n' })
@@ -260,6 +264,15 @@ test('neither links nor hooks nor a merge start anything in the checkout of a st
   expect((await post('merge', path, { branch: 'main' })).body.code).toBe('programs-withheld')
   await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
   expect((await post<MergeResult>('merge', path, { branch: 'main' })).body.conflictFiles).toEqual(['opencode.json'])
+})
+
+test('large files that can’t be fetched yet keep no other one away', async () => {
+  const headSha = openPull({ 'lamp.png': 'version https://git-lfs.github.com/spec/v1\n', '.gitattributes': '*.png filter=lfs\n' })
+  git('config', '--global', 'filter.lfs.smudge', 'false')
+  git('config', '--global', 'filter.lfs.required', 'true')
+  const { body } = await create({ headSha, head: 'main', headRepo: { owner: 'ben', repo: 'quay' } })
+  expect(body.bootstrapStatus).toMatchObject({ status: 'ready' })
+  expect(await readParts((await findCheckout(body.path))!)).toMatchObject({ parts: [{ kind: 'lfs', missing: 1 }] })
 })
 
 test('a merge brings no file of the stranger’s as the successor of one that the project has deleted', async () => {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
-import { join, relative, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import type { WithheldParts } from '../../../src/contract/git-worktrees'
-import { isBelow, resolveLinks } from '../../files/paths'
+import { isBelow, resolveLinks, writePath } from '../../files/paths'
 import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout } from '../checkout'
 import { findCommit, listWorktrees } from '../repository'
@@ -19,21 +19,24 @@ const namesPrograms = String.raw`^(core\.hookspath|include(if\..*)?\.path|(filte
 
 /**
  * The settings may have git look for programs among the files of the repository: its hooks, the scripts of filters, or further settings.
- * Answers the names at the top under which those lie, as a script starts others beside it. Whoever only asks git is told of no hooks at
- * all, and a checkout with withheld parts has none: so the main one is asked.
+ * Answers the folders and files that those are, from the top of the repository. Whoever only asks git is told of no hooks at all, and a
+ * checkout with withheld parts has none: so the main one is asked.
  */
 async function findProgramPlaces(path: string): Promise<string[]> {
   const root = (await listWorktrees(path))[0]?.path ?? path
   const { output } = await tryGit(root, ['config', '--null', '--type=path', '--get-regexp', namesPrograms])
   const named = [...output.matchAll(/([^\0\n]+)\n([^\0]*)\0/g)].flatMap(([, key = '', value = '']) => {
-    if (key === 'core.hookspath') return resolve(root, value)
+    // The hooks in a folder like ".husky/_" start those beside it.
+    if (key === 'core.hookspath') return resolve(root, value.replace(/[/\\]_$/, ''))
     if (key.startsWith('include')) return resolve(root, '.git', value)
     const words = value.split(/[\s"']+/).filter((word) => /^[\w./-]*[./][\w./-]*$/.test(word))
-    return words.map((word) => resolve(root, word))
+    // A script starts others that lie beside it.
+    return words.flatMap((word) => [resolve(root, word), resolve(root, dirname(word))])
   })
   // Many name them by their whole paths, which may lead there by a link.
   const places = await Promise.all(named.map(async (place) => [place, await resolveLinks(place).catch(() => place)]))
-  return [...new Set(places.flat().flatMap((place) => (isBelow(place, root) ? relative(root, place).split(sep)[0]! : [])))]
+  const inside = [...new Set(places.flat())].filter((place) => isBelow(place, root))
+  return inside.filter((place) => !inside.some((other) => isBelow(place, other))).map((place) => writePath(relative(root, place)))
 }
 
 const mark = 'morvalen.isWithheld'
@@ -49,16 +52,24 @@ const settings = {
 
 /** Before the first file is there. */
 export async function withholdParts(path: string): Promise<void> {
-  const places = await findProgramPlaces(path)
-  const patterns = ['/*', ...[...ofAgent, ...places.map((place) => `/${place}`)].map((pattern) => `!${pattern}`)]
+  const places = (await findProgramPlaces(path)).map((place) => `/${place}`)
+  const folders = places.flatMap((place) => [...place.matchAll(/(?<=.)\//g)].map(({ index }) => place.slice(0, index)))
+  // What stands in place of a folder on the way, such as a link, could lead to others.
+  const onTheWay = folders.flatMap((folder) => [`!${folder}`, `${folder}/`])
+  const patterns = ['/*', ...onTheWay, ...[...ofAgent, ...places].map((pattern) => `!${pattern}`)]
   await runGit(path, ['sparse-checkout', 'set', '--no-cone', ...patterns])
   for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
 
-/** Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. */
+/**
+ * Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. Large files that can't be
+ * fetched without a sign-in are offered later.
+ */
 export async function readOptionalFilters(path: string): Promise<Record<string, string>> {
   const { output } = await tryAskGit(path, ['config', '--null', '--name-only', '--get-regexp', String.raw`^filter\..*\.required$`])
-  return Object.fromEntries(output.split('\0').flatMap((name) => (name ? [[name, 'false']] : [])))
+  const filters = output.split('\0').filter(Boolean)
+  // Git LFS would end in the middle of its work.
+  return { 'lfs.skipDownloadErrors': 'true', ...Object.fromEntries(filters.map((name) => [name, 'false'])) }
 }
 
 /** `folder`: any in the checkout. */
@@ -74,8 +85,9 @@ export async function findWithheld(path: string, files: readonly string[]): Prom
   if (files.length === 0) return []
   const places = (await findProgramPlaces(path)).map((place) => place.toLowerCase())
   return files.filter((file) => {
-    const parts = file.toLowerCase().split('/')
-    return places.includes(parts[0]!) || parts.some((part) => ofAgent.includes(part))
+    const name = file.toLowerCase()
+    const isOnTheWay = places.some((place) => `${name}/`.startsWith(`${place}/`) || place.startsWith(`${name}/`))
+    return isOnTheWay || name.split('/').some((part) => ofAgent.includes(part))
   })
 }
 

@@ -211,11 +211,12 @@ test('a branch that came with a request of somebody else has that one, also when
   room.git(room.project, 'commit', '--allow-empty', '--message=first')
   room.git(room.project, 'remote', 'add', 'origin', `https://gitlab.com/${path}.git`)
   host.data.addItem(path, { kind: 'pull', number: 4, head: 'main' })
-  await noteStrangeWork(room.project, 'pr-4', { pull: { context: beacon, number: 4 } })
+  // Another account was in use when it came.
+  await noteStrangeWork(room.project, 'pr-4', { pull: { context: { ...beacon, accountId: 'former' }, number: 4 } })
   await noteBegunFrom(room.project, 'next', { pull: { context: beacon, number: 4 } })
   const branches = ['pr-4', 'next'].map((branch) => ({ directory: room.project, branch }))
   expect((await room.call<BranchPulls>('POST', `${calls}/branch-pulls`, {}, { branches })).body.statuses).toMatchObject([
-    { pull: { number: 4 }, place: { isOfOthers: true } },
+    { pull: { number: 4 }, place: { context: beacon, isOfOthers: true } },
     { pull: null },
   ])
 })

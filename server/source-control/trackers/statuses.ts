@@ -50,7 +50,10 @@ export class Statuses {
   }
 
   async readBranches(branches: readonly BranchInFolder[], isFresh: boolean): Promise<BranchPulls> {
-    const [{ statuses }, pulls] = await Promise.all([this.#findPulls(branches, isFresh), Promise.all(branches.map(findOriginalPull))])
+    const [{ statuses }, pulls] = await Promise.all([
+      this.#findPulls(branches, isFresh),
+      Promise.all(branches.map((branch) => this.#findOriginalPull(branch))),
+    ])
     const items = pulls.flatMap((pull) => (pull ? { ...pull.context, kind: 'pull' as const, number: pull.number } : []))
     if (items.length === 0) return { statuses }
     const states = (await this.readItems(items, isFresh)).states.values()
@@ -65,6 +68,19 @@ export class Statuses {
         return { state: 'known', place, pull, fetchedAt: Date.now() }
       }),
     }
+  }
+
+  /** A branch that came with somebody's pull request belongs to that, also when their repository is gone. */
+  async #findOriginalPull({ directory, branch }: BranchInFolder) {
+    const checkout = directory === null ? null : await findCheckout(directory).catch(() => null)
+    const pull = checkout && (await readOriginalPulls(checkout).catch(() => null))?.get(branch)
+    if (!pull) return undefined
+    const { context, number } = pull
+    const binding = await this.bindings.read(checkout).catch(() => null)
+    const there = binding?.hosted.filter((one) => instanceKey(one) === instanceKey(context))
+    // Another account may be in use since then.
+    const own = there?.find((one) => repositoryKey(one) === repositoryKey(context)) ?? there?.[0]
+    return { context: { ...context, accountId: own?.accountId ?? context.accountId }, number }
   }
 
   async #findPulls(branches: readonly BranchInFolder[], isFresh: boolean): Promise<BranchPulls> {
@@ -132,12 +148,6 @@ export class Statuses {
       ),
     }
   }
-}
-
-/** A branch that came with somebody's pull request belongs to that, also when their repository is gone. */
-async function findOriginalPull({ directory, branch }: BranchInFolder) {
-  const checkout = directory === null ? null : await findCheckout(directory).catch(() => null)
-  return checkout && (await readOriginalPulls(checkout).catch(() => null))?.get(branch)
 }
 
 /** A name may be used again: then what was merged under it has nothing to do with the branch of today. */

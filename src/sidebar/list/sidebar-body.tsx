@@ -79,8 +79,9 @@ function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectio
   const { t } = useI18n()
   const { mobileVariant } = useSidebarOptions()
   const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
-  // A sheet is open only while somebody chooses.
-  const isInUse = useListInUse(scrollElement) || (mobileVariant && !isFirstListing)
+  // A sheet is open only while somebody chooses. What the last visit has left, or what was missed, is no order to choose from.
+  const isListed = useGlobalSessions((state) => state.status === 'ready')
+  const isInUse = useListInUse(scrollElement) || (mobileVariant && isListed)
   const projects = useSidebarProjects(isInUse)
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)

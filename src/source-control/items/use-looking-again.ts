@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import type { TrackerDetail } from '../../contract/trackers'
 import { useGitStore } from '../../git/state/git-store'
 import { isAllPushed } from '../../git/sync/sync-plan'
@@ -30,18 +30,25 @@ export function useLookingAgain(
   const followPush = useEffectEvent(() => {
     if (pushedSha && pushedSha !== pull?.headSha) void reload()
   })
-  useEffect(() => followPush(), [pushedSha])
+  // Some hosts notice a push only a moment later.
+  const awaitedUntil = useRef(0)
+  useEffect(() => {
+    awaitedUntil.current = Date.now() + otherwise
+    followPush()
+  }, [pushedSha])
   const followActivity = useEffectEvent((number: number) => {
     if (number === value?.reference.number) void reload()
   })
   useEffect(() => subscribeAppEvents((event) => event.type === 'source-control-activity' && followActivity(event.number)), [])
-  // Some hosts notice a push only a moment later.
   const isBehind = pushedSha !== null && pushedSha !== pull?.headSha
-  const wait = isBehind || value?.pull?.checks?.pending ? whileChecksRun : otherwise
+  const areChecksRunning = Boolean(value?.pull?.checks?.pending)
   useEffect(() => {
     // The last answer may still be out.
     if (!isOpenPull || isLoading) return undefined
+    // Others may have pushed more since, and then it stays another commit.
+    const isSoon = areChecksRunning || (isBehind && Date.now() < awaitedUntil.current)
+    const wait = isSoon ? whileChecksRun : otherwise
     const timer = setInterval(() => !document.hidden && view.current?.checkVisibility() && void reload(), wait)
     return () => clearInterval(timer)
-  }, [isOpenPull, isLoading, wait, loadedAt, reload, view])
+  }, [isOpenPull, isLoading, areChecksRunning, isBehind, loadedAt, reload, view])
 }

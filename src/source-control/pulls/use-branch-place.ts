@@ -1,8 +1,9 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
+import { instanceKey } from '../../contract/source-control'
 import type { PullStatus } from '../../contract/trackers'
 import { branchKey, useBranchPulls, useKnownPull } from '../../shell/branch-pulls'
-import { type HostPlace, useHostPlace } from '../data/host-place'
+import { type HostPlace, isSameRepository, useHostPlace } from '../data/host-place'
 import { refreshBranchPulls } from './follow-branch-pulls'
 
 export type BranchPlaceOnHost = Extract<HostPlace, { state: 'ready' }> & {
@@ -23,14 +24,22 @@ export function useBranchPlace(
   const usual = useHostPlace(directory, isRepository)
   // Where nobody is signed in, nobody looks.
   const known = useKnownPull(usual.state === 'ready' ? directory : null, branch)
-  const { read } = useRepositoryBinding(directory, isRepository)
-  const hosted = read?.hosted.find(({ remote }) => remote === known?.place.remote)
-  // Nothing is written as the account that was asked for before another one was chosen.
-  const isOwn = !hosted || hosted.accountId === known?.place.context.accountId
-  useEffect(() => void (isOwn || refreshBranchPulls(directory)), [isOwn, directory])
+  const binding = useRepositoryBinding(directory, isRepository)
+  const context = known?.place.context
+  const hosted = binding.read?.hosted.filter(
+    (one) => context && instanceKey(one) === instanceKey(context) && isSameRepository(one, context),
+  )
+  // Nothing is written as the account that was asked for before another one was chosen, here or on another device.
+  const isOwn = !hosted?.length || hosted.some(({ accountId }) => accountId === context?.accountId)
+  const reload = () => {
+    binding.reload()
+    refreshBranchPulls(directory)
+  }
+  const followAccount = useEffectEvent(() => isOwn || reload())
+  useEffect(() => void followAccount(), [isOwn, directory])
   const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
   if (usual.state !== 'ready') return usual
   if (problem?.state === 'unavailable') return problem.host ? { state: 'signed-out', host: problem.host } : { state: 'none' }
   if (known && isOwn) return { state: 'ready', ...known.place, pull: known.pull }
-  return problem ? { state: 'failed', message: problem.problem, reload: () => refreshBranchPulls(directory) } : { state: 'loading' }
+  return problem ? { state: 'failed', message: problem.problem, reload } : { state: 'loading' }
 }
