@@ -128,6 +128,8 @@ export const transferErrorCodes = [
   'REWRITTEN',
   /** The same, and somebody has pushed newer commits on top of it. */
   'BUILT_UPON',
+  /** Somebody has taken commits off the remote branch that are still here. */
+  'REPLACED',
   /** The remote has no such branch any more. */
   'BRANCH_GONE',
   /** Git knows no name for the commit that a merge or a rebase makes. */

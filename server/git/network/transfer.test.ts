@@ -193,6 +193,22 @@ test('commits that were rewritten are not merged back in, either, where others h
   expect(tip(remote)).toBe(their)
 })
 
+test('commits that somebody else has taken off the remote are not published again', async () => {
+  share()
+  theyPush('b.txt', 'a secret\n')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  commit(room.project, 'c.txt', 'mine\n')
+  writeFileSync(join(theirs, 'b.txt'), 'none\n')
+  git(theirs, 'commit', '--all', '--amend', '--message=Better')
+  git(theirs, 'push', '--force')
+  for (const operation of ['push', 'sync', 'pull'] as const)
+    expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
+  expect(tip(remote)).toBe(tip(theirs))
+  // Whoever wants them back merges them.
+  git(room.project, 'merge', '--strategy=ours', 'origin/main')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+})
+
 test('what left a branch for another one comes back with it', async () => {
   share()
   commit(room.project, 'b.txt', 'for a branch of its own\n')

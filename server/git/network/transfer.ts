@@ -192,6 +192,11 @@ async function refuseFormer(root: string, branch: string, remote: RemoteBranch):
   if (others.some((commit) => left.has(commit))) {
     throw failure('BUILT_UPON', `${place} has newer commits on top of what "${branch}" was before it was rebased, amended or reset.`)
   }
+  // Somebody else may have done that there. Git remembers what the remote once had.
+  const fork = await tryAskGit(root, ['merge-base', '--fork-point', trackingRef(remote), `refs/heads/${branch}`])
+  const isStillThere =
+    !fork.isFine || (await tryAskGit(root, ['merge-base', '--is-ancestor', fork.output.trim(), trackingRef(remote)])).isFine
+  if (!isStillThere) throw failure('REPLACED', `Somebody has taken commits off ${place} that "${branch}" still has.`)
 }
 
 async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {

@@ -19,7 +19,7 @@ test('whoever rewords the last commit while an agent makes another one loses no 
   await beginAmending('/quay', 'c0ffee')
   changeCommitWork(key, { message: 'Mend the login for good' })
   stopAmending('/quay', true)
-  expect(getCommitWork(key).message).toBe('Mend the login for good\n\nPaint the ships')
+  expect(getCommitWork(key).message).toBe('Paint the ships\n\nMend the login for good')
 })
 
 test('a commit that is being made takes only its own message along', async () => {

@@ -20,11 +20,14 @@ export async function beginAmending(directory: string, commit: string): Promise<
   }
 }
 
-/** `isOver`: another commit is the last one by now. That stops people while they type, so what they have typed stays, too. */
+/**
+ * `isOver`: another commit is the last one by now. That stops people while they type, so what they have typed stays, too. It comes
+ * last: that is where they go on typing.
+ */
 export function stopAmending(directory: string, isOver = false): void {
   const key = commitKey(directory)
   const { message, amended } = getCommitWork(key)
   const typed = message === amended?.message ? '' : message
   const aside = amended?.aside ?? ''
-  changeCommitWork(key, { amended: null, message: isOver ? [typed, aside].filter(Boolean).join('\n\n') : aside || typed })
+  changeCommitWork(key, { amended: null, message: isOver ? [aside, typed].filter(Boolean).join('\n\n') : aside || typed })
 }

@@ -94,6 +94,7 @@ const adviceCodes = [
   'REJECTED',
   'REWRITTEN',
   'BUILT_UPON',
+  'REPLACED',
   'BRANCH_GONE',
 ] as const satisfies TransferErrorCode[]
 
@@ -161,7 +162,8 @@ function OtherRemote({ directory, transfer: { target, error } }: { directory: st
 function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
   const { target, error } = transfer
-  if (error?.code === 'BRANCH_GONE' || error?.code === 'BUILT_UPON' || target.operation === 'delete') return null
+  const isForUser = error?.code === 'BRANCH_GONE' || error?.code === 'BUILT_UPON' || error?.code === 'REPLACED'
+  if (isForUser || target.operation === 'delete') return null
   const trustAndTry = async () => {
     if (await askToTrustHostsOf(directory, target)) await runTransfer(directory, target)
   }

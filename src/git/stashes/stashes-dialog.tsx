@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react'
 import type { GitStash } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
+import type { TranslationKey } from '../../i18n/translate'
 import { normalizePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
 import { explainFailure } from '../../sessions/describe-failure'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { Button } from '../../ui/button'
@@ -62,7 +64,7 @@ function Stashes({ directory }: { directory: string }) {
     // eslint-disable-next-line react-hooks/exhaustive-deps -- only another folder has others
   }, [directory])
 
-  const run = async (what: string, work: () => Promise<string | null>, failed: Parameters<typeof t>[0]) => {
+  const run = async (what: string, work: () => Promise<string | null>, nameFailure: (error: unknown) => TranslationKey) => {
     if (busy) return
     setBusy(what)
     try {
@@ -71,7 +73,7 @@ function Stashes({ directory }: { directory: string }) {
       await load()
       if (done) toast.success(done)
     } catch (error) {
-      toast.failure(t(failed), error)
+      toast.failure(t(nameFailure(error)), error)
       await load()
     }
     setBusy(null)
@@ -86,7 +88,7 @@ function Stashes({ directory }: { directory: string }) {
         else toast.info(t('gitView.stashes.toast.noChanges'))
         return commit && t('gitView.stashes.toast.created')
       },
-      'gitView.stashes.toast.createFailed',
+      () => 'gitView.stashes.toast.createFailed',
     )
   const change = (stash: GitStash, action: 'apply' | 'pop' | 'drop') =>
     run(
@@ -105,7 +107,10 @@ function Stashes({ directory }: { directory: string }) {
         await changeStash(directory, action, stash.commit)
         return t(`gitView.stashes.toast.${action}Success`)
       },
-      `gitView.stashes.toast.${action}Failed`,
+      (error) => {
+        const isHalf = error instanceof ServerCallError && error.code === 'stash-conflict'
+        return action === 'drop' || isHalf ? `gitView.stashes.toast.${action}Failed` : 'gitView.stashes.toast.notApplied'
+      },
     )
 
   const nameOf = ({ message: own, branch }: GitStash) => {

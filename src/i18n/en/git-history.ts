@@ -170,6 +170,7 @@ export const gitHistory = {
   'gitView.stashes.toast.applySuccess': 'Applied. The stash is still there.',
   'gitView.stashes.toast.popSuccess': 'Applied',
   'gitView.stashes.toast.dropSuccess': 'Dropped',
+  'gitView.stashes.toast.notApplied': 'The stash was not applied',
   'gitView.stashes.toast.applyFailed': 'Not all of it came back',
   'gitView.stashes.toast.popFailed': 'Not all of it came back',
   'gitView.stashes.toast.dropFailed': 'The stash could not be dropped',
