@@ -5,6 +5,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import { handOver, openChat, readPromptTexts } from './composer'
 import { dictationOf, holdBack, openDraftIn, ownService, refuse, service, useSpeech } from './dictation'
 import { openDevtools } from './engine'
+import { hostOf, useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, test } from './workspace'
 
@@ -112,6 +113,22 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   await page.reload()
   await chat.ready()
   expectAllNumbers((await chat.field.innerText()).replace('Count:', ''), 4)
+})
+
+test('who goes to another server while speaking finds the words where they were said', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  await useHost(page, 'desktop')
+  const chat = await openChat(page, await workspace.agent.createSession())
+  const { start, heard } = dictationOf(page)
+  const shell = await hostOf(page)
+  const goTo = (runtimeKey: string) =>
+    shell.evaluate(({ switchServer }, endpoint) => switchServer(endpoint), { apiBaseUrl: workspace.address, runtimeKey })
+  await start()
+  await heard(4)
+  await goTo('host:other')
+  await chat.expectEmpty()
+  await goTo('local')
+  await expect(chat.field).toContainText('1 2 3 4')
 })
 
 test('the words come where the caret was, also after a reload, and tear no word of an input method apart', async ({ page, workspace }) => {

@@ -32,12 +32,12 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     latest.current = { prefersPlain, languageContext }
   })
 
-  // Whoever keeps the handle across a wait reaches the editor that is there afterwards.
+  // Whoever keeps the handle across a wait reaches the editor that is there afterwards. That of one that has gone does nothing.
   useImperativeHandle(ref, () => {
     return new Proxy({} as ComposerEditorHandle, { get: (_, name) => Reflect.get(handles.current[current.current] ?? {}, name) })
   }, [])
-  const followPlain = useCallback((handle: ComposerEditorHandle | null) => void (handles.current.plain = handle), [])
-  const followFull = useCallback((handle: ComposerEditorHandle | null) => void (handles.current.full = handle), [])
+  const followPlain = useCallback((handle: ComposerEditorHandle | null) => void (handle && (handles.current.plain = handle)), [])
+  const followFull = useCallback((handle: ComposerEditorHandle | null) => void (handle && (handles.current.full = handle)), [])
 
   const choose = useCallback(() => {
     const { prefersPlain, languageContext } = latest.current

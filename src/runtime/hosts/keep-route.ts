@@ -98,8 +98,8 @@ async function checkRoute({ isSure = false, isRegular = false }: Reason, signal:
     // Somebody else may have its address here, who must learn neither the token nor what is typed. The relay says why it takes nobody.
     if (host.relay) connectThroughRelay(host)
     else cutOff()
-  } else if (isPhoneShell() && !isProven() && Date.now() - askedAt < slowAnswer) {
-    // The server's program has ended, or the phone has no network. Another program may begin at that address, and must say first who it is.
+  } else if (!isProven() && Date.now() - askedAt < slowAnswer) {
+    // The server's program has ended, or there is no network. Another program may begin at that address, and must say first who it is.
     cutOff()
   }
 }

@@ -219,11 +219,13 @@ test('a phone without a relay goes on by the tunnel when it leaves the house, an
   vi.stubGlobal('Capacitor', undefined)
 })
 
-test('whatever program begins at the address of a server that has ended learns nothing from a phone', async () => {
-  installPhone(async ({ url, method, headers }) => {
-    const answer = await fetch(url, { method, headers })
-    return { status: answer.status, data: await answer.json() }
-  })
+test.each(['phone', 'notebook'])('what begins at the address of a server that has ended learns nothing from a %s', async (device) => {
+  const shell = device === 'notebook' ? installDesktopShell() : null
+  if (!shell)
+    installPhone(async ({ url, method, headers }) => {
+      const answer = await fetch(url, { method, headers })
+      return { status: answer.status, data: await answer.json() }
+    })
   vi.stubGlobal('window', new EventTarget())
   const network = await startNetwork(home)
   await saveDesktopHost({ id: 'desk', label: 'Desk', url: network.address, clientToken: 'secret', serverId: home.services.serverId })
@@ -242,6 +244,7 @@ test('whatever program begins at the address of a server that has ended learns n
   network.move(home)
   await lookUntil(() => expect(getApiBaseUrl()).toBe(network.address))
   stop()
+  shell?.remove()
   vi.stubGlobal('Capacitor', undefined)
   await network.close()
 })
