@@ -296,6 +296,27 @@ test('a request that moves up or down below a finger never brings it the opposit
   }
 })
 
+test('a request is read from its beginning above a keyboard and a long message, and names all that it would allow for good', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const resources = [Array.from({ length: 14 }, (_, index) => `rm -rf folder-${index}`).join('\n')]
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources, save: ['git push --force origin *'] })
+  await openWindow(page, session)
+  const header = page.getByRole('button', { name: 'Collapse the permission request' })
+  await chatOf(page).field.tap()
+  await showKeyboard(page, 330)
+  await header.tap({ trial: true })
+  await page.keyboard.type('Look at the harbor first. '.repeat(6))
+  await header.tap({ trial: true })
+
+  // As with text of twice the size.
+  await page.setViewportSize({ width: 200, height: 740 })
+  const words = page.getByRole('button', { name: 'Always allow git push --force origin *' }).getByText('Always allow')
+  await expect.poll(() => words.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0)
+})
+
 test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, 'README.md'), 'A ship with a name that takes more than one line of a phone\n'.repeat(30))
   await page.addInitScript(() => Reflect.set(window, '__MORVALEN_PLATFORM__', 'ios'))
