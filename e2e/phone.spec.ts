@@ -169,6 +169,14 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await page.evaluate(() => history.back())
   await expect(card.getByText('Which ship?')).toBeHidden()
   await expect(field).toBeVisible()
+
+  // What was left half-written is seen before it goes out.
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await panel.locator('[data-column-number="41"]').last().tap()
+  await panel.getByRole('textbox', { name: /^Comment on/ }).fill('Perhaps')
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await field.tap()
+  await expect(card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
 })
 
 test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({
