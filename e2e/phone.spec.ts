@@ -169,6 +169,14 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await page.evaluate(() => history.back())
   await expect(card.getByText('Which ship?')).toBeHidden()
   await expect(field).toBeVisible()
+
+  // What was left half-written is seen before it goes out.
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await panel.locator('[data-column-number="41"]').last().tap()
+  await panel.getByRole('textbox', { name: /^Comment on/ }).fill('Perhaps')
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await field.tap()
+  await expect(card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
 })
 
 test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({
@@ -294,6 +302,27 @@ test('a request that moves up or down below a finger never brings it the opposit
       expect(Math.max(...refusals.map(({ end }) => end))).toBeLessThan(Math.min(...others.map(({ start }) => start)))
     }
   }
+})
+
+test('a request is read from its beginning above a keyboard and a long message, and names all that it would allow for good', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const resources = [Array.from({ length: 14 }, (_, index) => `rm -rf folder-${index}`).join('\n')]
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources, save: ['git push --force origin *'] })
+  await openWindow(page, session)
+  const header = page.getByRole('button', { name: 'Collapse the permission request' })
+  await chatOf(page).field.tap()
+  await showKeyboard(page, 330)
+  await header.tap({ trial: true })
+  await page.keyboard.type('Look at the harbor first. '.repeat(6))
+  await header.tap({ trial: true })
+
+  // As with text of twice the size.
+  await page.setViewportSize({ width: 200, height: 740 })
+  const words = page.getByRole('button', { name: 'Always allow git push --force origin *' }).getByText('Always allow')
+  await expect.poll(() => words.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(0)
 })
 
 test('a keyboard hides neither the line that is written nor the buttons of a comment', async ({ page, workspace: { project } }) => {

@@ -41,8 +41,16 @@ export function useAvailablePopoverHeight(
     window.addEventListener('mv:keyboard-settled', onMove, { signal })
     window.visualViewport?.addEventListener('resize', onMove, { signal })
     window.visualViewport?.addEventListener('scroll', onMove, { signal })
-    return () => listening.abort()
-  }, [isEnabled])
+    // The area gives way to a keyboard only after these events, and a growing composer lifts what lies above it.
+    const sizes = new ResizeObserver(onMove)
+    const popup = popupRef.current
+    const area = popup?.closest(areas)
+    for (let around = popup?.parentElement; around && area?.contains(around); around = around.parentElement) sizes.observe(around)
+    return () => {
+      listening.abort()
+      sizes.disconnect()
+    }
+  }, [isEnabled, popupRef])
 
   return isEnabled ? height : undefined
 }

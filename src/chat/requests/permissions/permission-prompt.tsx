@@ -118,7 +118,8 @@ function AlwaysButton({
       className="max-w-80 min-w-0 shrink"
       {...press}
     >
-      <bdi className="truncate text-balance @max-lg:line-clamp-3 @max-lg:wrap-break-word @max-lg:whitespace-normal">
+      {/* Fingers get no tooltip, and the request names only what the button doesn't: it takes as many lines as it needs. */}
+      <bdi className="truncate text-balance @max-lg:wrap-break-word @max-lg:whitespace-normal">
         {isNamed ? unbroken(full) : t('chat.permissionCard.alwaysAllow')}
       </bdi>
       {!isNamed && <KeyHint reply="always" />}
