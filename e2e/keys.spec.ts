@@ -165,7 +165,9 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   const pinnedField = panel(page).getByRole('textbox', { name: 'Message' })
   await expect(panel(page).getByRole('button', { name: /^Stop/ })).toBeVisible()
   await expect(page.getByRole('navigation', { name: 'Panels' })).toBeVisible()
-  await pinnedField.focus()
+  await panel(page).getByRole('tab').click()
+  await page.keyboard.type('Hi')
+  await expect(pinnedField).toHaveText('Hi')
   // A held key is one press.
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')
   await page.keyboard.up('Escape')
@@ -204,6 +206,7 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
   await expect.poll(readTitles).toEqual(['In front', 'Beside'])
 
   await press(page, 'Control+k r')
+  await expect(name).toBeFocused()
   await page.keyboard.press('Escape')
   await expect(dialog(page, 'Rename')).toBeHidden()
   await expect(field).toBeFocused()

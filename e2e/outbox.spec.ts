@@ -277,6 +277,35 @@ test('a message that nobody has thought of since yesterday waits for its user', 
   expect(await readPromptTexts(agent, session)).toEqual([])
 })
 
+test('messages that a closed window has left go on in their order, also when a slow one is looked for twice', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
+  const session = await agent.createSession({ title: 'In the tunnel' })
+  const chat = await openChat(page, session)
+  await context.setOffline(true)
+  for (const text of ['First', 'Second', 'Third']) await chat.send(text)
+  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
+  await page.close()
+  await context.setOffline(false)
+
+  const next = await context.newPage()
+  // As long as on a machine that is busy with other things.
+  await next.addInitScript(() => {
+    Reflect.set(IDBTransaction.prototype, 'addEventListener', function (this: EventTarget, type: string, listener: () => void) {
+      EventTarget.prototype.addEventListener.call(this, type, () => setTimeout(listener, 1_500))
+    })
+  })
+  await next.goto(`/?session=${session}`)
+  const isBeingRead = async () => (await navigator.locks.query()).held?.some(({ name }) => name?.startsWith('morvalen.unsent.'))
+  await expect.poll(() => next.evaluate(isBeingRead), { intervals: [50] }).toBe(true)
+  await next.evaluate(() => void window.dispatchEvent(new Event('focus')))
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
+})
+
 test('without https a second window leaves the message alone that the first one is sending', async ({
   page,
   context,

@@ -5,10 +5,20 @@ import { storedKeys } from '../runtime/browser-storage'
 // a note alone for as long as its page lives. A lock of the same name tells them, as it ends with the page however that ends.
 
 /** Answers how to let go; null where the browser has no locks, as on a page without https. */
-export function lockNote(key: string): Promise<(() => void) | null> {
+export async function lockNote(key: string): Promise<(() => void) | null> {
+  return (await requestLock(key, {})) ?? null
+}
+
+/** The same for a note that was left; undefined when another page was quicker. Nobody waits for that while they hold others. */
+export function lockLeftNote(key: string): Promise<(() => void) | null | undefined> {
+  return requestLock(key, { ifAvailable: true })
+}
+
+function requestLock(key: string, options: LockOptions): Promise<(() => void) | null | undefined> {
   const locks = globalThis.navigator?.locks
   return new Promise((resolve) => {
-    if (locks) return void locks.request(key, () => new Promise<void>((unlock) => resolve(unlock))).catch(() => resolve(null))
+    const hold = (lock: Lock | null) => (lock ? new Promise<void>((unlock) => resolve(unlock)) : resolve(undefined))
+    if (locks) return void locks.request(key, options, hold).catch(() => resolve(null))
     ownNotes.add(key)
     openChannel()
     resolve(null)

@@ -5,7 +5,8 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
 
 // Whoever starts to type means the message, wherever the focus is. So what is typed or pasted while nothing takes text goes
-// to the composer: to that of the chat the user last touched, if it stays beside the main one, else to the main one.
+// to the composer: to that of the chat the user last touched, if it stays beside the main one, else to the main one. Whoever
+// chooses the tab of a chat has turned to that.
 
 const pinnedColumn = '[data-chat-column="pinned"]'
 
@@ -13,8 +14,10 @@ const pinnedColumn = '[data-chat-column="pinned"]'
 const takesLetters =
   'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file], [data-notes-panel]'
 
+const panel = '[data-context-zone]'
+
 /** Whoever works in these comes back to them. */
-const keepsFocus = '[role="dialog"], [data-context-zone]'
+const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
@@ -30,6 +33,8 @@ type Composer = { element: HTMLElement; field: ComposerField }
 
 export function createChatInputRedirect() {
   let lastColumn: Element | null = null
+  /** The panel that was touched since, outside of the chats in it. */
+  let lastPanel: Element | null = null
   let wasInNotes = false
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
@@ -45,9 +50,9 @@ export function createChatInputRedirect() {
 
   function findComposer(): Composer | null {
     if (isForNotes() || isFieldLost()) return null
-    const pinned = lastColumn?.isConnected && lastColumn.matches(pinnedColumn) ? listComposerTexts(lastColumn) : []
+    const touched = [lastPanel, lastColumn].flatMap((place) => (place?.isConnected ? listComposerTexts(place) : []))
     const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
-    return [...pinned, ...main].map(readComposer).find((composer) => composer !== null) ?? null
+    return [...touched, ...main].map(readComposer).find((composer) => composer !== null) ?? null
   }
 
   return {
@@ -56,7 +61,9 @@ export function createChatInputRedirect() {
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
-      lastColumn = closest(target, '[data-chat-column]') ?? lastColumn
+      const column = closest(target, '[data-chat-column]')
+      lastPanel = column ? null : (closest(target, panel) ?? lastPanel)
+      lastColumn = column ?? lastColumn
       // The menus of notes lie elsewhere on the page.
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { SendChoice } from '../../config/choices/send-choice'
 import { useConfigStore } from '../../config/config-store'
 import { translateNow } from '../../i18n/translate-now'
+import { oneAtATime } from '../../lib/in-turn'
 import { createMessageId, createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { lastServerId } from '../../runtime/page-server'
@@ -10,7 +11,7 @@ import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { type ContentPlace, sessionContentPlace } from '../../sessions/drafts/content-place'
-import { findLeftNotes, lockNote } from '../../sessions/page-notes'
+import { findLeftNotes, lockLeftNote, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/return-to-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
 import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '../../sessions/session-ui-store'
@@ -331,13 +332,20 @@ const longestAbsence = 10 * 60_000
 /** `canGoOn`: it is all there, was sent just now, and no other window can do the same. */
 export type LeftMessage = { entry: OutboxEntry; canGoOn: boolean }
 
-/** Opens again what pages have left that went away. */
-export async function openLeftMessages(): Promise<LeftMessage[]> {
+const inTurn = oneAtATime()
+
+/** Opens again what pages have left that went away. All that one call finds goes on together, each message behind those before it. */
+export function openLeftMessages(): Promise<LeftMessage[]> {
+  return inTurn(openFoundMessages)
+}
+
+async function openFoundMessages(): Promise<LeftMessage[]> {
   const opened: LeftMessage[] = []
   for (const key of await findLeftNotes(notePrefix)) {
     const id = key.slice(notePrefix.length)
     if (entries.has(id)) continue
-    const unlock = await lockNote(key)
+    const unlock = await lockLeftNote(key)
+    if (unlock === undefined) continue
     const note = await readNote(key).catch(() => null)
     if (note && note.message.target.runtimeKey === getRuntimeKey() && !entries.has(id)) {
       const { message, isWhole } = note
