@@ -95,6 +95,14 @@ test('a configuration file that OpenCode passes over is named until it is mended
   await expect(settings).toBeHidden()
   await writeFile(path, rules)
   await expect(notice).toBeHidden()
+  // Whoever can't mend it need not have it over the chat.
+  await writeFile(path, rules.replace('],', ''))
+  await notice.hover()
+  await page
+    .getByRole('region', { name: /Notices/ })
+    .getByRole('button', { name: /^Close/ })
+    .click()
+  await expect(notice).toBeHidden()
 })
 
 test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace }) => {
