@@ -90,7 +90,18 @@ test('a configuration file that OpenCode passes over is named until it is mended
   await writeFile(path, rules.replace('],', ''))
   const notice = page.getByRole('alert').filter({ hasText: path })
   await expect(notice).toContainText('line 5')
+  const settings = await openSettings(page, 'Agents')
+  await settings.getByRole('button', { name: 'Close settings' }).click()
+  await expect(settings).toBeHidden()
   await writeFile(path, rules)
+  await expect(notice).toBeHidden()
+  // Whoever can't mend it need not have it over the chat.
+  await writeFile(path, rules.replace('],', ''))
+  await notice.hover()
+  await page
+    .getByRole('region', { name: /Notices/ })
+    .getByRole('button', { name: /^Close/ })
+    .click()
   await expect(notice).toBeHidden()
 })
 

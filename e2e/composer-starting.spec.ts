@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
 import { expect, git, openWindow, test } from './workspace'
@@ -68,6 +68,20 @@ test('a panel that comes late takes no focus from who has gone on writing', asyn
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await page.keyboard.type(' the boat')
   await expect(chat.field).toHaveText('Paint the boat')
+})
+
+test('a first prompt for a project that was moved comes back with the reason', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/404|502|There is no folder|The folder is gone/)
+  // With one for all projects nobody would ask the folder for its models.
+  await workspace.saveSettings({ defaultModel: '' })
+  await rename(workspace.project, `${workspace.project}-elsewhere`)
+  const refusal = page.waitForResponse((answer) => answer.url().endsWith('/api/agent') && answer.status() === 404)
+  await openWindow(page)
+  await refusal
+  const chat = chatOf(page)
+  await chat.send('Mend the roof')
+  await expect(page.getByText(/session could not be started. Check .*the folder/)).toBeVisible()
+  await expect(chat.field).toHaveText('Mend the roof')
 })
 
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {

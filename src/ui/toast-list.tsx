@@ -55,9 +55,10 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
     top = isBelowPageHead ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px',
     width = '100vw',
     beside = '0px',
+    besideClose,
   } = useToastPlace()
   // Beside a wide panel the chat is narrower than a message would like to be.
-  const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${width} - 32px))` }
+  const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${besideClose ? '100vw' : width} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
   useEffect(() => manageFocus(listRef.current), [])
   useEffect(() => onReady(sonner), [onReady])
@@ -68,7 +69,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       dir={direction}
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
-      offset={{ top, [side]: `calc(${beside} + 16px)` }}
+      offset={{ top, [side]: `calc(${besideClose ?? beside} + 16px)` }}
       mobileOffset={{ top: `calc(${top} + env(safe-area-inset-top, 0px))` }}
       gap={8}
       icons={icons}

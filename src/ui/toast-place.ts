@@ -10,6 +10,8 @@ type ToastPlace = {
   width?: string
   /** How far the chat's end is from the window's. */
   beside?: string
+  /** The same for a large dialog that lies over all that, up to the button that closes it. */
+  besideClose?: string
 }
 
 /** Where the window has room for toasts. No variables of the page: each change of those costs a look at every element. */

@@ -79,7 +79,8 @@ export const toast = {
   loading: (text: string, options?: ToastOptions): ToastId => show('loading', text, options),
   /** Content of its own on the same surface. `text` stands for it where it can't be drawn. */
   custom(render: (id: ToastId) => ReactElement, { text = '', ...options }: ToastOptions & { text?: string } = {}): ToastId {
-    return say(text, options, (sonner, all) => sonner.custom(render, all))
+    // What the library calls custom has no button that closes it.
+    return say(text, options, (sonner, all) => sonner.message(() => render(all.id!), all))
   },
   dismiss,
 }

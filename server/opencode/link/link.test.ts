@@ -18,9 +18,10 @@ afterEach(async () => {
   warnings.length = 0
 })
 
-function connectTo(environment: Partial<Environment>): OpenCodeConnection {
+function connectTo(environment: Partial<Environment>, opencodeBinary = ''): OpenCodeConnection {
   const variables = { read: () => ({ USER_TOKEN: 'hush hush' }) }
-  const link = createOpenCodeLink({ environment: { openCodeUrl: null, ...environment } as Environment, log, variables })
+  const settings = { read: () => ({ opencodeBinary }), change: async () => {} }
+  const link = createOpenCodeLink({ environment: { openCodeUrl: null, ...environment } as Environment, log, variables, settings })
   cleanUp.push(() => link.close())
   return link
 }
@@ -157,6 +158,14 @@ function isAlive(pid: number): boolean {
     return false
   }
 }
+
+it.each([
+  ['the settings', null, /no such program: \/gone\/opencode\. Settings, General names/],
+  ['the environment', { binary: '/lost/opencode', source: 'environment' }, /no such program: \/lost\/opencode\. OPENCODE_BINARY names/],
+] as const)('a program that is gone is missed with a word on who named it: %s', async (_name, fixedProgram, reason) => {
+  const link = connectTo({ ...agent(), fixedProgram }, '/gone/opencode')
+  await eventually(() => link.state().lastError).toMatch(reason)
+})
 
 describe('the demonstration agent', () => {
   const describeAgent = async (link: OpenCodeConnection) => {

@@ -60,6 +60,10 @@ export function createOpenCodeLink(services: Services): OpenCodeConnection {
     const binary = environment.fixedProgram?.binary ?? (readSetting(settings?.read(), 'opencodeBinary') || found.program)
     return binary ? installedOpenCode(binary, serviceFolder) : demonstrationAgent(environment)
   }
+  const nameChooser = () => {
+    if (environment.fixedProgram) return environment.fixedProgram.source === 'policy' ? 'The policy of this machine' : 'OPENCODE_BINARY'
+    return readSetting(settings?.read(), 'opencodeBinary') ? 'Settings, General' : null
+  }
   const prepare = async () => {
     await endLeftServices(serviceFolder).catch((error: unknown) => {
       log.warn('opencode', 'An OpenCode that an earlier server has left could not be ended', error)
@@ -67,7 +71,8 @@ export function createOpenCodeLink(services: Services): OpenCodeConnection {
     if (!environment.fixedProgram) await found.look()
   }
   const judge = (isUsable: boolean) => found.judge(isUsable)
-  return stayConnected(new Link(log, { environment, chooseProgram, readVariables: () => variables?.read(null) ?? {}, prepare, judge }))
+  const readVariables = () => variables?.read(null) ?? {}
+  return stayConnected(new Link(log, { environment, chooseProgram, nameChooser, readVariables, prepare, judge }))
 }
 
 /** Starts this program as an agent, and again whenever it ends. */
@@ -81,6 +86,8 @@ function stayConnected(link: Link): OpenCodeConnection {
 }
 
 type OwnAgent = Pick<AgentOptions, 'environment' | 'chooseProgram' | 'readVariables'> & {
+  /** Where the program can be changed; null: nobody has chosen one. */
+  nameChooser?(): string | null
   /** Done once, before the first start. */
   prepare(): Promise<void>
   /** Told whether the started program can be used. True: another one is to take its place at once. */
@@ -95,6 +102,7 @@ class Link implements OpenCodeConnection {
   readonly #agent: AgentProcess | null
   readonly #reach: () => Promise<Target>
   readonly #judge: OwnAgent['judge']
+  readonly #nameChooser: OwnAgent['nameChooser']
   readonly #closing = new AbortController()
   readonly #eventListeners: Listeners<[event: OpenCodeEvent, json?: string]>
   readonly #gapListeners: Listeners<[space: null]>
@@ -128,6 +136,7 @@ class Link implements OpenCodeConnection {
       this.#address = null
       this.#agent = agent
       this.#judge = source.judge
+      this.#nameChooser = source.nameChooser
       this.#reach = async () => {
         await (preparing ??= source.prepare())
         return agent.reach()
@@ -233,7 +242,8 @@ class Link implements OpenCodeConnection {
   }
 
   #noteConnection(target: Target, version: string): void {
-    if (!this.#target) this.#log.info('opencode', `Connected to OpenCode ${version}.`)
+    const isDemonstration = this.#agent && !this.#agent.history?.lastOpenCodeLaunchDiagnostics?.binary
+    if (!this.#target) this.#log.info('opencode', `Connected to ${isDemonstration ? 'the demonstration agent' : `OpenCode ${version}`}.`)
     this.#target = target
     this.#port = portOf(target.url)
     this.#version = version
@@ -256,12 +266,16 @@ class Link implements OpenCodeConnection {
     if (this.#hadEvents) this.#outageListeners.tell()
   }
 
-  /** An address may be mistyped: it is named, and where it comes from. */
+  /** An address may be mistyped, and a program may have moved: it is named, and where it comes from. */
   #explain(error: unknown): string {
     const message = error instanceof Error ? error.message : String(error)
     if (error instanceof UnusableOpenCode) return message
     const isSilent = error instanceof Error && ('code' in error || error.name === 'TimeoutError')
-    if (this.#address === null) return isSilent ? 'OpenCode has stopped answering and is started again.' : message
+    if (this.#address === null) {
+      if (isSilent) return 'OpenCode has stopped answering and is started again.'
+      const chooser = this.#nameChooser?.()
+      return chooser ? `${message.replace(/\.$/, '')}. ${chooser} names the program.` : message
+    }
     if (isSilent) return `Nothing answers at ${this.#address}: start OpenCode there, or correct the address in OPENCODE_URL.`
     return `${message} OPENCODE_URL names ${this.#address}.`
   }

@@ -3,9 +3,12 @@ import { getDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { isOwnAgentUnknown, readSessionChoice } from '../../kit/pickers/use-session-selection'
+import { withCode } from '../../lib/error-code'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { getDirectoryAvailability } from '../../runtime/opencode/directory-availability'
+import { NotSentError } from '../../runtime/opencode/errors'
 import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
@@ -184,6 +187,10 @@ export async function awaitChoice(entry: OutboxEntry): Promise<SendChoice> {
     const load = Promise.all([loadProviders(options), loadAgents(options)])
     await (place ? Promise.race([load, place]) : load)
     if (isKnown()) break
+    // That of a project which was moved or deleted will never tell any.
+    if (!place && (await getDirectoryAvailability(folder())) === 'missing') {
+      throw withCode(new NotSentError('The folder is gone.'), draft ? 'session-not-created' : 'folder-gone')
+    }
     await pause(confirmationPause)
     await whenOpenCodeAnswers(target.runtimeKey)
   }

@@ -6,6 +6,7 @@ import { syncSettings } from '../../shell/preferences/settings-sync'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialogs/dialog'
+import { useToastPlace } from '../../ui/toast-place'
 import '../page-loaders'
 import { SettingsView, useHasOneColumn } from './settings-view'
 
@@ -31,6 +32,13 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
     const timer = setTimeout(() => useUIStore.getState().setSettingsPage('home'), fadeTime)
     return () => clearTimeout(timer)
   }, [open, hasOneColumn])
+  // Some notices stay until what they tell of is mended, which is often done here.
+  const isFramed = open && !hasOneColumn
+  useEffect(() => {
+    if (!isFramed) return undefined
+    useToastPlace.setState({ besideClose: 'max(5vw, 50vw - 600px) + 40px' })
+    return () => useToastPlace.setState({ besideClose: undefined })
+  }, [isFramed])
   const close = () => void leaveForms(() => onOpenChange(false))
   const change = (isOpen: boolean) => {
     if (isOpen) onOpenChange(true)
