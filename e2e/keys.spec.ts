@@ -254,6 +254,26 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
   await press(page, 'Escape')
   await expect(board).toBeHidden()
   await expect(field).toBeFocused()
+
+  await togglePanel(page, 'Notes')
+  const search = panel(page).getByRole('textbox').first()
+  await search.focus()
+  for (const [keys, name] of Object.entries({
+    'Control+p': 'Command palette',
+    'Control+,': 'Settings',
+    'Control+k h': 'Keyboard shortcuts',
+  })) {
+    await press(page, keys)
+    await expect(dialog(page, name)).toBeVisible()
+    // The dialog still fades then.
+    await press(page, 'Escape x')
+    await expect(dialog(page, name)).toBeHidden()
+  }
+  await expect(search).toHaveValue('xxx')
+  await press(page, 'Control+k r')
+  await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused()
+  await press(page, 'Enter')
+  await expect(search).toBeFocused()
 })
 
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {

@@ -50,6 +50,11 @@ export function useKeysAhead(isOpening: boolean, giveUp?: () => void): void {
   }, [isOpening, canBeCalledOff])
 }
 
+/** The next key is for that. */
+export function isSomethingOpening(): boolean {
+  return openings.size > 0
+}
+
 function layerOf(element: Element | null): Element | null {
   return element?.closest(layers) ?? null
 }

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
@@ -12,19 +12,10 @@ export function CommandPalette() {
   // Opened again while it still fades, it begins empty all the same.
   const [seen, setSeen] = useState({ isOpen, openings: 0 })
   if (isOpen !== seen.isOpen) setSeen({ isOpen, openings: seen.openings + Number(isOpen) })
-  const content = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    const { activeElement } = document
-    // The focus leaves what is inert only with the next frame, and a quick key would still be for the closed palette.
-    if (!isOpen && activeElement instanceof HTMLElement && content.current?.contains(activeElement)) activeElement.blur()
-  }, [isOpen])
   return (
     <Dialog open={isOpen} onOpenChange={(open) => setOpen(open)}>
       <DialogContent
-        ref={content}
         showCloseButton={false}
-        // While it fades, keys belong to the window again.
-        inert={!isOpen}
         // What lies behind tells where one is; it stays readable.
         backdropProps={{ className: 'bg-overlay/20 dark:bg-overlay/50' }}
         layerClassName="items-start p-3 pt-[min(12vh,7rem)]"

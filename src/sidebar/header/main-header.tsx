@@ -25,6 +25,7 @@ import { IconButton } from '../../ui/icon-button'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { lateView } from '../../ui/late-view'
 import { rememberFocus, type FindFocus } from '../../ui/row-focus'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { RenameField } from '../rows/rename-field'
 import '../rows/rows.css'
 import { renameSession, useShownTitle } from '../rows/session-actions'
@@ -97,7 +98,10 @@ export function MainHeader() {
       className="app-region-no-drag max-w-96 pointer-coarse:[--action-size:2.25rem]"
       onRename={(name) => void renameSession(session.id, name)}
       onClose={() => setRename(null)}
-      findFocus={() => (rename.asker instanceof HTMLElement && rename.asker.isContentEditable ? rename.asker : findOwnFocus())}
+      findFocus={() => {
+        const { asker } = rename
+        return asker instanceof HTMLElement && asker.isConnected && isTextEntryTarget(asker) ? asker : findOwnFocus()
+      }}
     />
   )
   return (

@@ -1,11 +1,11 @@
 import type { Dialog as BaseDialog } from '@base-ui/react/dialog'
-import { useCallback, useLayoutEffect, useRef, type ComponentProps, type Ref } from 'react'
+import { useCallback, useLayoutEffect, useRef, useState, type ComponentProps, type Ref } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { childElement } from '../as-child'
 import { mergeClassNames, type WithClassName } from '../class-names'
 import { Icon } from '../icons/icon'
-import { useKeysAhead } from '../keys-ahead'
+import { isSomethingOpening, useKeysAhead } from '../keys-ahead'
 import { useLateModule } from '../late-module'
 import { MutedSurfaceContext } from '../muted-surface'
 import { usePopupActions, usePopupOpenState } from '../popups/popup-open-state'
@@ -120,8 +120,7 @@ export function DialogContent({
           data-slot="dialog-content"
           data-state-slot="dialog"
           initialFocus={initialFocus ?? focusFirstField}
-          // While it fades out, nobody can write into it any more.
-          render={(attributes, { open }) => <div {...attributes} inert={!open} />}
+          render={(attributes, { open }) => <DialogFrame isOpen={open} {...attributes} />}
           className={mergeClassNames(
             'mv-window-corners mv-modal-shadow pwa-dialog-content pointer-events-auto relative flex max-h-full w-full max-w-lg',
             'flex-col gap-4 overflow-x-hidden overflow-y-auto overscroll-contain rounded-xl bg-elevated p-5 text-elevated-foreground shadow-dialog outline-none',
@@ -140,6 +139,20 @@ export function DialogContent({
       </div>
     </DialogPortal>
   )
+}
+
+/** While it fades out, nobody can write into it any more. What is typed by then belongs to where the user was before. */
+function DialogFrame({ isOpen, ref, ...attributes }: ComponentProps<'div'> & { isOpen: boolean }) {
+  const frameRef = useRef<HTMLDivElement | null>(null)
+  const [former] = useState(() => document.activeElement)
+  useLayoutEffect(() => {
+    const { activeElement } = document
+    if (isOpen || !(activeElement instanceof HTMLElement) || !frameRef.current?.contains(activeElement)) return
+    // The focus leaves what is inert only with the next frame, and a quick key would still be for the closed dialog.
+    activeElement.blur()
+    if (former instanceof HTMLElement && !isSomethingOpening()) former.focus({ preventScroll: true })
+  }, [isOpen, former])
+  return <div {...attributes} ref={useSharedRef(frameRef, ref)} inert={!isOpen} />
 }
 
 function CloseButton() {
