@@ -274,6 +274,10 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
   await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused()
   await press(page, 'Enter')
   await expect(search).toBeFocused()
+  await press(page, 'Control+b Control+k l')
+  await expect(page.getByLabel('Search sessions')).toBeFocused()
+  await press(page, 'Escape')
+  await expect(search).toBeFocused()
 })
 
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {

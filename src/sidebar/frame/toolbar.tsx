@@ -1,4 +1,4 @@
-import { useEffect, useRef, type KeyboardEvent, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useRef, type KeyboardEvent, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
@@ -13,7 +13,8 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { isPlainEscape } from '../../ui/list-keys'
 import { SearchInput } from '../../ui/search-input'
 import { openAddProjectDialog } from '../../shell/add-project-request'
-import { findFirstRow } from '../../ui/row-focus'
+import { findFirstRow, rememberFocus, type FindFocus } from '../../ui/row-focus'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { useSidebarOptions } from '../sidebar-options'
 import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { ViewOptionsMenu } from './view-options-menu'
@@ -34,12 +35,22 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('open_session_list', state.shortcutOverrides)))
   const inputRef = useRef<HTMLInputElement>(null)
   const searchButtonRef = useRef<HTMLButtonElement>(null)
-  useSessionSearchHotkey({ enabled: isVisible, isSearchOpen, inputRef, sidebarRef })
-
+  const findButton = () => searchButtonRef.current
+  const findFocus = useRef<FindFocus>(findButton)
+  const openSearch = () => {
+    // Whoever was writing goes on there.
+    if (!isSearchOpen) findFocus.current = isTextEntryTarget(document.activeElement) ? rememberFocus(findButton) : findButton
+    // At once, so that the next key that is typed finds the field.
+    flushSync(openSessionSearch)
+    inputRef.current?.focus()
+    inputRef.current?.select()
+  }
   const closeSearch = () => {
     flushSync(resetSessionSearch)
-    searchButtonRef.current?.focus()
+    findFocus.current()?.focus()
   }
+  useSessionSearchHotkey({ enabled: isVisible, isSearchOpen, openSearch, sidebarRef })
+
   if (isSearchOpen) return <SessionSearch inputRef={inputRef} onClose={closeSearch} />
   const buttonSize = mobileVariant ? 'size-touch' : 'pointer-coarse:size-touch'
   return (
@@ -50,7 +61,7 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
         size={mobileVariant ? 'touch' : 'sm'}
         aria-label={t('sessions.sidebar.header.search.placeholder')}
         className="group min-w-0 shrink grow justify-start gap-2 border-0 px-2 font-normal"
-        onClick={() => focusSearch(inputRef)}
+        onClick={openSearch}
       >
         <Icon name="search" />
         <span className="truncate">{t('sessions.sidebar.header.search.open')}</span>
@@ -114,22 +125,16 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
   )
 }
 
-/** At once, so that the next key that is typed finds the field. */
-function focusSearch(inputRef: RefObject<HTMLInputElement | null>): void {
-  flushSync(openSessionSearch)
-  inputRef.current?.focus()
-  inputRef.current?.select()
-}
+type Hotkey = Pick<ToolbarProps, 'sidebarRef'> & { enabled: boolean; isSearchOpen: boolean; openSearch(): void }
 
-type Hotkey = Pick<ToolbarProps, 'sidebarRef'> & { enabled: boolean; isSearchOpen: boolean; inputRef: RefObject<HTMLInputElement | null> }
-
-function useSessionSearchHotkey({ enabled, isSearchOpen, inputRef, sidebarRef }: Hotkey): void {
+function useSessionSearchHotkey({ enabled, isSearchOpen, openSearch, sidebarRef }: Hotkey): void {
+  const open = useEffectEvent(openSearch)
   useEffect(() => {
     if (!enabled) return undefined
-    const open = () => focusSearch(inputRef)
-    window.addEventListener('morvalen:sidebar-session-search', open)
-    return () => window.removeEventListener('morvalen:sidebar-session-search', open)
-  }, [enabled, inputRef])
+    const listener = () => open()
+    window.addEventListener('morvalen:sidebar-session-search', listener)
+    return () => window.removeEventListener('morvalen:sidebar-session-search', listener)
+  }, [enabled])
 
   useEffect(() => {
     if (!isSearchOpen) return undefined
