@@ -123,7 +123,7 @@ export function reloadBindings(): void {
 
 // Whoever signs in or out changes whom repositories are reached as.
 useAccountsStore.subscribe(({ hosts }, before) => {
-  if (before.hosts && hosts !== before.hosts && describeSignIns(hosts) !== describeSignIns(before.hosts)) reloadBindings()
+  if (before.hosts && hosts && hosts !== before.hosts && describeSignIns(hosts) !== describeSignIns(before.hosts)) reloadBindings()
 })
 
 registerRuntimeReset('caches', () => {
