@@ -85,8 +85,13 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await chat.field.fill('Later @README.md too')
   await chat.card.getByRole('button', { name: 'Add to queue' }).click()
   await expect(chat.queue).toContainText('1 attached')
+  await chat.field.fill('Meanwhile')
   await chat.queue.getByRole('button', { name: 'Edit' }).click()
   await expect(chat.field).toContainText('Later')
+  // Whoever types on means this message, and not what was begun before.
+  await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+  await page.keyboard.type(' tonight')
+  await expect(chat.field).toContainText(/too\s+tonight/)
   // It goes along because it is named. Beside the text it would stay when its name is deleted.
   await expect(chat.attachments).toHaveCount(0)
   await chat.send('Later, please')

@@ -17,7 +17,12 @@ const AttachmentRow = lateView(() => import('../attachments/attachment-row').the
 
 export const Strips = memo(function Strips({ composer }: { composer: Composer }) {
   const { target, editor } = composer
-  const focus = () => requestAnimationFrame(() => editor.current?.focus())
+  // What has just come stands at the end.
+  const focus = () =>
+    requestAnimationFrame(() => {
+      editor.current?.focus()
+      editor.current?.setSelection(Infinity)
+    })
   return (
     <ComposerStrips
       target={target}
