@@ -172,6 +172,10 @@ test('the place stays when cards open, things above grow, history arrives and th
     await untilAtRest(page)
   }
   expect(await prompt()).toBeLessThan(1.5)
+  // The panels make room only after a moment in which they leave next to nothing.
+  await page.setViewportSize({ width: 390, height: 844 })
+  await untilAtRest(page)
+  await expect(transcript(page).getByText('Question 140')).toBeInViewport()
 })
 
 test('a session of 5,000 messages opens with a few rows, and has no blank on the way to its start', async ({ page, workspace }) => {

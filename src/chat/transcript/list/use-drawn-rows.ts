@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useState, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
+import { isLaidOut } from '../scroll/place-keeper'
 import { findSelectedElement } from '../scroll/reader-intent'
 import type { TranscriptScroller } from '../scroll/transcript-scroller'
 import { firstMessageOfEntry } from '../turns/list-entries'
@@ -107,7 +108,7 @@ class RowDrawer {
   #survey() {
     const { node, isPinned, isAtEnd } = this.#scroller.state.getState()
     const rows = this.#rows.current
-    if (!node || !rows || !this.#model || node.clientHeight === 0) return null
+    if (!node || !rows || !this.#model || !isLaidOut(node)) return null
     const { entries } = this.#model
     for (const row of rows.querySelectorAll<HTMLElement>(':scope > [data-row-key]')) {
       this.layout.measure(row.dataset.rowKey!, row.getBoundingClientRect().height)

@@ -15,6 +15,13 @@ type Mark = MarkedElement & { top: number }
 
 /** A scroll that has sent no event for this long is over. */
 const restTime = 150
+/** In pixels. */
+const leastWidth = 160
+
+/** Not while it is hidden, nor while panels that are about to make room for it leave a strip in which every word is a line. */
+export function isLaidOut({ clientWidth, clientHeight }: Element): boolean {
+  return clientHeight > 0 && clientWidth >= leastWidth
+}
 
 /**
  * Keeps what the reader looks at where it is on screen, whatever grows, shrinks, comes or goes around it, and is the only one
@@ -79,8 +86,8 @@ export class PlaceKeeper {
     const { node, rows } = this.#elements
     const { scrollTop, clientWidth, clientHeight } = node
     const wasShown = this.#isShown
-    this.#isShown = clientHeight > 0
-    // A hidden transcript has nothing to measure, and its marks stay good.
+    this.#isShown = isLaidOut(node)
+    // There is nothing to measure, and the marks stay good.
     if (!this.#isShown) return 0
     // A view that grows at the end pulls the position back, and one that was hidden or moved in the page has lost it.
     const isLost = scrollTop === 0 && (!wasShown || clientWidth !== this.#width || clientHeight !== this.#viewHeight)
