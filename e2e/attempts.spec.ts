@@ -139,7 +139,11 @@ test('what attempts ask stands on their cards alone, and a double click that sta
   expect(await page.evaluate(() => getSelection()?.toString())).toBe('')
 })
 
-test('two wordings are compared, and one result is made of both without being asked for again', async ({ page, workspace: { agent } }) => {
+test('two wordings are compared, and one result is made of both without being asked for again', async ({
+  page,
+  workspace: { agent, project },
+  expectedErrors,
+}) => {
   const chat = await openChat(page)
   await page.keyboard.press('ControlOrMeta+p')
   await page.getByRole('dialog').getByRole('combobox').fill('several models')
@@ -181,6 +185,14 @@ test('two wordings are compared, and one result is made of both without being as
   await page.getByRole('menuitem', { name: 'Archive', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeHidden()
   await expect(page.getByText('2 attempts · 2 done', { exact: true })).toBeVisible()
+
+  // One whose folder has gone meanwhile would stop the next result for all.
+  expectedErrors.push(/404 \(Not Found\)/)
+  const { data: attempts } = await agent.client.session.list({ order: 'asc' })
+  await git(project, 'worktree', 'remove', '--force', attempts[0]!.location.directory)
+  await page.getByRole('button', { name: 'Make one result…' }).click()
+  await expect(page.getByText('1 of 2 chosen')).toBeVisible()
+
   // Another result would be asked for before what the user writes next.
   const next = await openChat(page)
   await next.send('Good night')

@@ -40,6 +40,12 @@ test('what is typed after the key for finding goes into the field, and replaces 
   await page.keyboard.press('Escape')
   await expect(search).toBeHidden()
   await expect(page.getByRole('button', { name: 'Find', exact: true })).toHaveAttribute('aria-pressed', 'false')
+
+  // What was found before is not what is to be replaced now.
+  await lineWith(page, 'async function').click()
+  await page.keyboard.press('Control+h')
+  await page.keyboard.type('times')
+  await expect(search.getByRole('textbox', { name: 'Find' })).toHaveValue('times')
 })
 
 test('vim keys edit and save, and Escape stays in the editor', async ({ page, openGallery }) => {

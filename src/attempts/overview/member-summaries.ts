@@ -34,18 +34,24 @@ export function refreshMemberSummary(session: SessionRecord): void {
   const seed = seedOf(session)
   const held = useMemberSummaries.getState()[id]
   if (held?.seed === seed) return
-  const change = (fields: Partial<MemberSummary>) => {
-    const current = useMemberSummaries.getState()[id]
-    if (current?.seed === seed) useMemberSummaries.setState({ [id]: { ...current, ...fields } })
-  }
   const reply = typeof held?.reply === 'object' && held.reply.text ? held.reply : 'loading'
   useMemberSummaries.setState({ [id]: { reply, diff: held?.diff ?? 'loading', workTime: held?.workTime, seed } })
   readFinalReply(session).then(
-    ({ text, error, hasGoneOn, workTime }) => change({ reply: { text: summarizeMarkdown(text), error, hasGoneOn }, workTime }),
-    () => change({ reply: 'unavailable' }),
+    ({ text, error, hasGoneOn, workTime }) => change(session, { reply: { text: summarizeMarkdown(text), error, hasGoneOn }, workTime }),
+    () => change(session, { reply: 'unavailable' }),
   )
+  readChanges(session)
+}
+
+/** Also later: its folder may have changed, or be gone, without a word from the session. */
+export function readChanges(session: SessionRecord): void {
   readOwnChanges(session).then(
-    (diff) => change({ diff }),
-    () => change({ diff: 'unavailable' }),
+    (diff) => change(session, { diff }),
+    () => change(session, { diff: 'unavailable' }),
   )
+}
+
+function change(session: SessionRecord, fields: Partial<MemberSummary>): void {
+  const current = useMemberSummaries.getState()[session.id]
+  if (current?.seed === seedOf(session)) useMemberSummaries.setState({ [session.id]: { ...current, ...fields } })
 }

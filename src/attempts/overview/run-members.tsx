@@ -22,12 +22,13 @@ import { AskMore } from './ask-more'
 import { MemberCard, StartingCard } from './member-card'
 import { labelOfMember } from './member-label'
 import { isWaitingForUser, memberStatuses } from './member-status'
+import { readChanges } from './member-summaries'
 import { archiveMembers, detachInPage, keepInPage, openChanges, openChat } from './page-actions'
 import { PromptLine } from './prompt-line'
 import { isFinished, type ShownMember, type ShownRun } from './use-run'
 
-/** What is being put together; `left`: the attempts that are not to be used. */
-type Fusing = { left: ReadonlySet<string>; judge: JudgeChoice | null; agent: string }
+/** What is being put together; `choices`: the attempts that the user has said to use or not to use. */
+type Fusing = { choices: ReadonlyMap<string, boolean>; judge: JudgeChoice | null; agent: string }
 
 /** `act`: nothing else can be begun until it has ended. */
 type RunMembersProps = { run: ShownRun; isBusy: boolean; act(action: () => Promise<unknown>): Promise<void> }
@@ -42,20 +43,21 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
   const finished = lanes.filter(isFinished)
   // Another window may have put the others away.
   const fusing = finished.length > 1 ? heldFusing : null
-  const sources = fusing ? finished.filter(({ sessionId }) => !fusing.left.has(sessionId)) : []
+  // Somebody may have removed the worktree of one. The others can do without it.
+  const isUsed = ({ sessionId, summary }: ShownMember) => fusing?.choices.get(sessionId) ?? summary?.diff !== 'unavailable'
+  const sources = fusing ? finished.filter(isUsed) : []
 
-  const toggle = (id: string) =>
-    setFusing((held) => {
-      if (!held) return held
-      const left = new Set(held.left)
-      if (!left.delete(id)) left.add(id)
-      return { ...held, left }
-    })
+  const choose = (id: string, isChosen: boolean) =>
+    setFusing((held) => held && { ...held, choices: new Map(held.choices).set(id, isChosen) })
   const card = (member: ShownMember, isLane: boolean) => (
     <MemberCard
       key={member.sessionId}
       member={member}
-      choice={fusing && isLane ? { isChosen: sources.includes(member), onToggle: () => toggle(member.sessionId) } : null}
+      choice={
+        fusing && isLane
+          ? { isChosen: sources.includes(member), onToggle: () => choose(member.sessionId, !sources.includes(member)) }
+          : null
+      }
       isBusy={isBusy || fusing !== null}
       onOpenChat={() => openChat(member)}
       onOpenChanges={() => openChanges(member)}
@@ -169,10 +171,9 @@ export function RunMembers({ run, isBusy, act }: RunMembersProps) {
                 className="ms-auto"
                 disabled={isBusy || finished.length < 2}
                 onClick={() => {
-                  // As when somebody has removed its worktree: the others can do without it.
-                  const unread = finished.filter(({ summary }) => summary?.diff === 'unavailable').map(({ sessionId }) => sessionId)
+                  for (const { session } of finished) readChanges(session)
                   const agent = useConfigStore.getState().currentAgentName ?? ''
-                  setFusing({ left: new Set(unread), judge: readDefaultJudge(group), agent })
+                  setFusing({ choices: new Map(), judge: readDefaultJudge(group), agent })
                 }}
               >
                 <FusionIcon />

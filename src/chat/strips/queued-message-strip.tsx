@@ -97,8 +97,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const next = isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
-  const moment = isArchived ? 'archived' : isStill ? (waitsFor ?? 'space') : isReverted ? 'reverted' : (waitsFor ?? next)
+  const next = isStill ? 'space' : isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
+  const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
   // What names none goes to that of the session.
   const agent = messages[0]!.sendConfig.agent ?? readSessionChoice(target.sessionId)?.agent ?? ''
   const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent })

@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom'
 import { createPauseTimer } from '../../lib/pause-timer'
 import { useLateModule } from '../../ui/late-module'
 import type { ComposerEditorProps } from './composer-editor'
-import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from './editor-types'
+import type { ComposerEditorChange, ComposerEditorHandle } from './editor-types'
 import { fullEditor } from './full-editor'
 import { PlainEditor } from './plain-editor'
 import { findTriggerIn } from './suggestions/triggers'
@@ -43,17 +43,16 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     const { prefersPlain, languageContext } = latest.current
     const [library, from] = [fullEditor.get(), handles.current[current.current]]
     if (!library || !from || isComposing.current) return
-    const [text, selection, isFocused] = [from.getValue(), from.getSelection(), holdsFocus(from)]
+    const [text, isFocused] = [from.getValue(), holdsFocus(from)]
     // The full editor stays for as long as the same message is written.
     const isKept = current.current === 'full' && (text !== '' || isFocused)
     const wanted = isKept || !prefersPlain || library.isStyled(text, languageContext) ? 'full' : 'plain'
     if (wanted === current.current) return
     // A list of suggestions belongs to the field that it was opened from.
-    if (prefersPlain && isFocused && findTriggerIn(from, selection.start)) return
+    if (prefersPlain && isFocused && findTriggerIn(from, from.getSelection().start)) return
     flushSync(() => setChanging(true))
     current.current = wanted
-    // Drawing it ran what else was due, such as an opened file that takes the focus.
-    takeOver(handles.current[wanted]!, { text, selection, isFocused: holdsFocus(from), isTyped: isTyped.current })
+    takeOver(handles.current[wanted]!, from, isTyped.current)
     flushSync(() => {
       setPlain(wanted === 'plain')
       setChanging(false)
@@ -110,9 +109,9 @@ function holdsFocus(editor: ComposerEditorHandle): boolean {
   return editor.getScrollDOM()?.contains(document.activeElement) ?? false
 }
 
-type EditorState = { text: string; selection: EditorSelection; isFocused: boolean; isTyped: boolean }
-
-function takeOver(editor: ComposerEditorHandle, { text, selection: { start, end }, isFocused, isTyped }: EditorState): void {
+/** The former one is read only now: drawing the other ran what else was due, such as an opened file that takes the focus. */
+function takeOver(editor: ComposerEditorHandle, former: ComposerEditorHandle, isTyped: boolean): void {
+  const [text, { start, end }, isFocused] = [former.getValue(), former.getSelection(), holdsFocus(former)]
   // What was typed can be undone, and goes on to be completed.
   if (isTyped && isFocused) editor.replaceRange(0, Infinity, text, start, end)
   else editor.setValue(text)

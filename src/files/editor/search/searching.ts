@@ -17,7 +17,11 @@ export const searching: Extension = [
 ]
 
 function openReplacing(view: EditorView): boolean {
+  const wasSearching = !view.hasFocus
   if (view.state.readOnly || !openSearchPanel(view)) return false
-  // Where nothing is to be found yet, that is written first.
-  return getSearchQuery(view.state).search === '' || focusReplaceField(view)
+  const { search } = getSearchQuery(view.state)
+  const { from, to } = view.state.selection.main
+  const isGiven = search !== '' && (wasSearching || view.state.sliceDoc(from, to) === search)
+  // What is to be found is written first, also where an earlier search has left something.
+  return !isGiven || focusReplaceField(view)
 }
