@@ -150,7 +150,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
     <>
       {!isOfPull && <CommentCount file={props.file} folder={props.directory} />}
       {lines && lines.insertions + lines.deletions > 0 && (
-        <span className={`@max-[15rem]:hidden ${drawnLate}`}>
+        <span className={`@max-[20rem]:hidden ${drawnLate}`}>
           <DiffCountsText added={lines.insertions} removed={lines.deletions} />
         </span>
       )}
