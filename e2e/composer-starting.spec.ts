@@ -70,6 +70,21 @@ test('a panel that comes late takes no focus from who has gone on writing', asyn
   await expect(chat.field).toHaveText('Paint the boat')
 })
 
+test('whoever presses twice for a new worktree can go on writing', async ({ page }) => {
+  const arrive = await holdFiles(page, '**/assets/library.*')
+  const chat = await openChat(page)
+  const finish = await holdFiles(page, '**/api/git/worktrees?*')
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  // By then it stands under the pointer.
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await branch.click()
+  arrive()
+  await expect(branch).toBeDisabled()
+  await page.keyboard.type('Paint the boat')
+  await expect(chat.field).toHaveText('Paint the boat')
+  finish()
+})
+
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
   const chat = await openChat(page)
   const arrive = await holdFiles(page, '**/assets/*.js')
