@@ -84,6 +84,21 @@ test('a first prompt for a project that was moved comes back with the reason', a
   await expect(chat.field).toHaveText('Mend the roof')
 })
 
+test('whoever presses twice for a new worktree can go on writing', async ({ page }) => {
+  const arrive = await holdFiles(page, '**/assets/library.*')
+  const chat = await openChat(page)
+  const finish = await holdFiles(page, '**/api/git/worktrees?*')
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  // By then it stands under the pointer.
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await branch.click()
+  arrive()
+  await expect(branch).toBeDisabled()
+  await page.keyboard.type('Paint the boat')
+  await expect(chat.field).toHaveText('Paint the boat')
+  finish()
+})
+
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
   const chat = await openChat(page)
   const arrive = await holdFiles(page, '**/assets/*.js')

@@ -59,7 +59,8 @@ export function EarlyTrigger({ kind, popup, props }: { kind: PopupKind; popup: E
     if (!lent || !missed.current || !element) return
     const { name, event, letKeysGo } = missed.current
     missed.current = null
-    if (!playAgain(event, element, lent[name] as Handler)) letKeysGo?.()
+    // What is switched off by now opens nothing that would take the keys.
+    if (!playAgain(event, element, lent[name] as Handler) || lent.disabled) letKeysGo?.()
   }, [popup, lent])
   useEffect(() => () => missed.current?.letKeysGo?.(), [])
 
