@@ -191,3 +191,15 @@ test('labels are words, whatever they look like', async ({ page, openGallery }) 
   expect(names.filter((name) => !shapes.includes(name))).toEqual([])
   expect(requests).toEqual([])
 })
+
+test('where the window is read from right to left, labels stay in their boxes', async ({ page, openGallery }) => {
+  test.slow()
+  await openGallery({ page: 'markdown-text', locale: 'ar' })
+  await page.getByRole('textbox').first().fill(fence('classDiagram\n  class Oven {\n    +int degrees\n  }'))
+  const diagram = page.locator(drawing)
+  const member = diagram.locator('text', { hasText: 'degrees' })
+  await expect(member).toBeVisible(firstUse)
+  const [label, box] = [(await member.boundingBox())!, (await diagram.locator('rect').first().boundingBox())!]
+  expect(label.x).toBeGreaterThan(box.x)
+  expect(label.x + label.width).toBeLessThan(box.x + box.width)
+})
