@@ -166,6 +166,25 @@ test('what another window writes moves no caret', async ({ page, context, worksp
   await expect(field).toHaveText('Zero. One two three')
 })
 
+test('what is written as soon as a dialog closes goes on where the message was left, also on a slow machine', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await field.fill('One ')
+  await page.keyboard.press('ControlOrMeta+,')
+  await expect(page.getByRole('combobox', { name: 'Search settings' })).toBeFocused()
+  await page.evaluate(() => {
+    const work = () => {
+      for (const end = performance.now() + 300; performance.now() < end;);
+    }
+    addEventListener('focusin', work)
+  })
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('two three')
+  await expect(field).toHaveText('One two three')
+})
+
 test('a send that fails gives all back, and one cut off by a reload goes out after it', async ({
   page,
   expectedErrors,

@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
+import { pause } from '../lib/pause'
 import { isImeComposing } from './ime-composing'
 import { passNamelessKey } from './nameless-keys'
 import { openLayers } from './open-layers'
@@ -12,7 +13,11 @@ import { isTextEntryTarget } from './text-entry'
 const placesToWrite =
   '[data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-open-note], [data-address-field]'
 const layers = `${openLayers}, ${placesToWrite}`
+const closedLayers = `:is(${openLayers})[data-closed]`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
+
+const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
+const isLetter = (event: KeyboardEvent) => [...event.key].length === 1 && event.key !== ' ' && !hasModifier(event)
 
 type Opening = { since: number; giveUp?: () => void; isToWrite: boolean }
 
@@ -64,6 +69,16 @@ function hasFocusArrived(): boolean {
   return layer !== null && layer !== layerBefore
 }
 
+const isFocusInClosed = () => document.activeElement?.closest(closedLayers) != null
+
+/** What has closed gives the focus back once it has faded out. On its way that may rest with the page for a moment. */
+async function untilFocusIsBack(): Promise<void> {
+  if (!isFocusInClosed()) return
+  const latest = performance.now() + longestWaitForFocus
+  while (isFocusInClosed() && performance.now() < latest) await pause(10)
+  for (let rests = 0; document.activeElement === document.body && rests < 20; rests++) await pause(10)
+}
+
 function isWaiting(): boolean {
   if (isPlaying) return true
   const latest = performance.now() - longestWaitForFocus
@@ -87,6 +102,7 @@ export function callOffKeysAhead(): boolean {
 }
 
 function keep(event: KeyboardEvent): void {
+  if (openings.size === 0 && !isPlaying && isLetter(event) && isFocusInClosed()) void playKeys()
   if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
   if (!event.isTrusted || modifiers.has(event.key)) return
   if (!isWaiting()) return forget()
@@ -140,9 +156,13 @@ function keepPaste(event: ClipboardEvent): void {
 async function playWhereFocusArrived(): Promise<void> {
   if (openings.size === 0 || isPlaying || !hasFocusArrived()) return
   openings.clear()
+  await playKeys()
+}
+
+async function playKeys(): Promise<void> {
   isPlaying = true
   // Between two keys the page draws what the first has changed, as it does when somebody types.
-  const breath = () => new Promise((resolve) => setTimeout(resolve))
+  const breath = () => pause(0).then(untilFocusIsBack)
   for (await breath(); keys.length > 0; await breath()) {
     // A key may open something else, and the ones behind it are for that.
     if (openings.size > 0 && !hasFocusArrived()) break
@@ -177,7 +197,8 @@ function play(key: KeyboardEvent | string): void {
 
 function noteMousePress({ detail }: MouseEvent): void {
   const leftToWindow: KeyboardEvent[] = []
-  const noteUse = (event: KeyboardEvent) => event.defaultPrevented || leftToWindow.push(event)
+  // Of letters the window makes a message, which the next ones are for, too.
+  const noteUse = (event: KeyboardEvent) => event.defaultPrevented || !hasModifier(event) || leftToWindow.push(event)
   document.addEventListener('keydown', noteUse)
   // What was typed before the press is for what has the focus until then. Behind a shortcut of the window it is for what that opens.
   while (isPlaying && openings.size === 0 && keys.length > 0 && !leftToWindow.at(-1)?.defaultPrevented) play(keys.shift()!)

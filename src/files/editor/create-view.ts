@@ -2,6 +2,7 @@ import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
 import { indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
+import { keepCaret } from '../../kit/editor/keep-caret'
 import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
 import { codeColors } from './code-colors'
@@ -47,6 +48,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       keymap.of([...defaultKeymap, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
+      keepCaret,
       // Direction marks would show code in another order than it runs.
       highlightSpecialChars({ addSpecialChars: /[\u202a-\u202e\u2066-\u2069]/ }),
       EditorView.updateListener.of(onUpdate),

@@ -6,6 +6,7 @@ import { moveMark } from './text-mark'
 import { DeferredEnter } from './deferred-enter'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
 import { languageContextField, promptDecorations } from './highlighting/decorations'
+import { keepCaret } from './keep-caret'
 import { markOverflow } from './mark-overflow'
 
 const fromValueProp = Annotation.define<true>()
@@ -40,6 +41,7 @@ export function createEditor(text: string, handlers: () => ComposerEditorHandler
         ...historyKeymap,
       ]),
       undoHistory.of(history()),
+      keepCaret,
       settings.of([]),
       EditorView.lineWrapping,
       languageContextField,

@@ -5,6 +5,7 @@ import { EditorState } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
 import { useLayoutEffect, useRef } from 'react'
+import { keepCaret } from '../../../kit/editor/keep-caret'
 import { textOf } from '../../../lib/editor-text'
 import { lineEnds } from '../line-ends'
 import { isFromOutside, OutsideText } from '../outside-text'
@@ -44,6 +45,7 @@ export function NoteEditor(props: NoteEditorProps) {
         markdown({ base: markdownLanguage }),
         syntaxHighlighting(noteColors),
         noteDecorations,
+        keepCaret,
         EditorView.lineWrapping,
         EditorView.contentAttributes.of({ 'aria-label': ariaLabel, tabindex: '0', spellcheck: 'true' }),
         limitLength(maxLength),
