@@ -2,6 +2,7 @@ import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, u
 import { flushSync } from 'react-dom'
 import { createPauseTimer } from '../../lib/pause-timer'
 import { useLateModule } from '../../ui/late-module'
+import { openLayers } from '../../ui/open-layers'
 import type { ComposerEditorProps } from './composer-editor'
 import type { ComposerEditorChange, ComposerEditorHandle } from './editor-types'
 import { fullEditor } from './full-editor'
@@ -28,6 +29,9 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
   const latest = useRef({ prefersPlain, languageContext })
   const isComposing = useRef(false)
   const isTyped = useRef(false)
+  /** What was opened from the field, such as a dialog, gives the focus back to it. */
+  const hasLentFocus = useRef(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useLayoutEffect(() => {
     latest.current = { prefersPlain, languageContext }
   })
@@ -39,7 +43,7 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
   const followPlain = useCallback((handle: ComposerEditorHandle | null) => void (handle && (handles.current.plain = handle)), [])
   const followFull = useCallback((handle: ComposerEditorHandle | null) => void (handle && (handles.current.full = handle)), [])
 
-  const choose = useCallback(() => {
+  const choose = useCallback(function chooseNow() {
     const { prefersPlain, languageContext } = latest.current
     const [library, from] = [fullEditor.get(), handles.current[current.current]]
     if (!library || !from || isComposing.current) return
@@ -48,6 +52,10 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     const isKept = current.current === 'full' && (text !== '' || isFocused)
     const wanted = isKept || !prefersPlain || library.isStyled(text, languageContext) ? 'full' : 'plain'
     if (wanted === current.current) return
+    if (hasLentFocus.current && document.querySelector(openLayers)) {
+      timer.current = setTimeout(chooseNow, pauseBeforeChange)
+      return
+    }
     // A list of suggestions belongs to the field that it was opened from.
     if (prefersPlain && isFocused && findTriggerIn(from, from.getSelection().start)) return
     flushSync(() => setChanging(true))
@@ -61,7 +69,6 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
 
   // oxlint-disable-next-line react/refs -- they are read when the pause comes
   const [typing] = useState(() => createPauseTimer(pauseBeforeChange, choose))
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const stopWaiting = useCallback(() => {
     clearTimeout(timer.current)
     typing.stop()
@@ -89,6 +96,7 @@ export function LateEditor({ ref, prefersPlain = false, ...props }: LateEditorPr
     },
     onBlur(event: FocusEvent) {
       props.onBlur?.(event)
+      hasLentFocus.current = event.relatedTarget instanceof Element && event.relatedTarget.closest(openLayers) !== null
       if (prefersPlain) chooseSoon()
     },
   }
