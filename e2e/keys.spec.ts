@@ -230,6 +230,7 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
 })
 
 test('what is closed by keys hands the focus on', async ({ page, workspace }) => {
+  await workspace.agent.createSession({ title: 'Pier' })
   await openWindow(page, await workspace.agent.createSession({ title: 'Storage' }))
   const { field, ready } = chatOf(page)
   await ready()
@@ -270,6 +271,13 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
     await expect(dialog(page, name)).toBeHidden()
   }
   await expect(search).toHaveValue('xxx')
+  // Whoever chooses another chat writes there.
+  await press(page, 'Control+p')
+  await page.keyboard.type('Pier')
+  await expect(dialog(page, 'Command palette').getByRole('option', { selected: true })).toContainText('Pier')
+  await press(page, 'Enter y')
+  await expect(field).toHaveText('y')
+  await search.focus()
   await press(page, 'Control+k r')
   await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused()
   await press(page, 'Enter')

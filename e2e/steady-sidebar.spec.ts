@@ -37,6 +37,7 @@ for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: 
       const { agent } = workspace
       const oldest = await agent.createSession({ title: 'Oldest' })
       for (const title of ['Middle', 'Newest']) await agent.createSession({ title })
+      await page.clock.install()
       await openWindow(page)
       const openSheet = () => page.getByRole('button', { name: 'Sessions sidebar' }).tap()
       if (use.isMobile) await openSheet()
@@ -45,6 +46,11 @@ for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: 
       await agent.show(oldest, 'permission')
       await agent.createSession({ title: 'From elsewhere' })
       await expect(rows(page).filter({ hasText: 'Oldest' }).getByRole('img', { name: 'Waits for you' }).first()).toBeVisible()
+      await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/, /From elsewhere/])
+      // From time to time the window reads the whole list again.
+      const isListed = page.waitForResponse(/\/api\/session\?/)
+      await page.clock.fastForward('11:00')
+      await isListed
       await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/, /From elsewhere/])
       if (use.isMobile) {
         await page.getByRole('button', { name: 'Close', exact: true }).tap()

@@ -204,7 +204,10 @@ test('commits that somebody else has taken off the remote are not published agai
   for (const operation of ['push', 'sync', 'pull'] as const)
     expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
   expect(tip(remote)).toBe(tip(theirs))
-  // Whoever wants them back merges them.
+  // The two ways out that the window names.
+  git(room.project, 'rebase', '--fork-point')
+  expect(git(room.project, 'log', '--format=%s', 'origin/main..')).toBe('c.txt: mine')
+  git(room.project, 'reset', '--hard', 'ORIG_HEAD')
   git(room.project, 'merge', '--strategy=ours', 'origin/main')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })

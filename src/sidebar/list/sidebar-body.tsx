@@ -79,9 +79,9 @@ function SessionList({ isVisible, showOnlyMainWorkspace, scrollElement, selectio
   const { t } = useI18n()
   const { mobileVariant } = useSidebarOptions()
   const isFirstListing = useGlobalSessions((state) => state.isFirstListing)
-  // A sheet is open only while somebody chooses. What the last visit has left, or what was missed, is no order to choose from.
-  const isListed = useGlobalSessions((state) => state.status === 'ready')
-  const isInUse = useListInUse(scrollElement) || (mobileVariant && isListed)
+  // A sheet is open only while somebody chooses. What the last visit has left is no order to choose from.
+  const hasLoaded = useGlobalSessions((state) => state.hasLoaded)
+  const isInUse = useListInUse(scrollElement) || (mobileVariant && hasLoaded)
   const projects = useSidebarProjects(isInUse)
   const gitBranches = useCurrentBranchByDirectory()
   const sections = useProjectSections(projects, gitBranches, isInUse)

@@ -1,5 +1,5 @@
 import type { Dialog as BaseDialog } from '@base-ui/react/dialog'
-import { useCallback, useLayoutEffect, useRef, useState, type ComponentProps, type Ref } from 'react'
+import { createContext, use, useCallback, useLayoutEffect, useRef, useState, type ComponentProps, type Ref, type RefObject } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../button'
 import { childElement } from '../as-child'
@@ -14,19 +14,31 @@ import { useSharedRef } from '../shared-ref'
 
 export type DialogProps = Omit<BaseDialog.Root.Props, 'actionsRef'>
 
+/** Whether the user has closed the dialog around, as by Escape. What is chosen in one may lead elsewhere, such as to another chat. */
+const DismissalContext = createContext<RefObject<boolean>>({ current: false })
+
 export function Dialog({ open, defaultOpen, onOpenChange, ...props }: DialogProps) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
   const actionsRef = usePopupActions(state.isOpen)
   useKeysAhead(state.isOpen)
+  const isDismissed = useRef(false)
+  useLayoutEffect(() => {
+    if (state.isOpen) isDismissed.current = false
+  }, [state.isOpen])
   // Without `open` it has a trigger of its own, which is only drawn with the library.
   const BaseDialog = useLateModule(latePopups, open !== false)?.Dialog
   if (!BaseDialog) return null
   const followOpenChange: typeof state.onOpenChange = (isOpen, details) => {
     // The first half of a double click has opened it.
-    if (details.reason === 'outside-press' && 'detail' in details.event && details.event.detail > 1) details.cancel()
-    else state.onOpenChange(isOpen, details)
+    if (details.reason === 'outside-press' && 'detail' in details.event && details.event.detail > 1) return details.cancel()
+    isDismissed.current = !isOpen
+    state.onOpenChange(isOpen, details)
   }
-  return <BaseDialog.Root open={open} defaultOpen={defaultOpen} onOpenChange={followOpenChange} actionsRef={actionsRef} {...props} />
+  return (
+    <DismissalContext value={isDismissed}>
+      <BaseDialog.Root open={open} defaultOpen={defaultOpen} onOpenChange={followOpenChange} actionsRef={actionsRef} {...props} />
+    </DismissalContext>
+  )
 }
 
 export function DialogTrigger({ asChild, children, ...props }: BaseDialog.Trigger.Props & { asChild?: boolean }) {
@@ -144,14 +156,15 @@ export function DialogContent({
 /** While it fades out, nobody can write into it any more. What is typed by then belongs to where the user was before. */
 function DialogFrame({ isOpen, ref, ...attributes }: ComponentProps<'div'> & { isOpen: boolean }) {
   const frameRef = useRef<HTMLDivElement | null>(null)
+  const isDismissed = use(DismissalContext)
   const [former] = useState(() => document.activeElement)
   useLayoutEffect(() => {
     const { activeElement } = document
     if (isOpen || !(activeElement instanceof HTMLElement) || !frameRef.current?.contains(activeElement)) return
     // The focus leaves what is inert only with the next frame, and a quick key would still be for the closed dialog.
     activeElement.blur()
-    if (former instanceof HTMLElement && !isSomethingOpening()) former.focus({ preventScroll: true })
-  }, [isOpen, former])
+    if (isDismissed.current && former instanceof HTMLElement && !isSomethingOpening()) former.focus({ preventScroll: true })
+  }, [isOpen, isDismissed, former])
   return <div {...attributes} ref={useSharedRef(frameRef, ref)} inert={!isOpen} />
 }
 
