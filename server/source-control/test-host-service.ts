@@ -14,8 +14,8 @@ const users: Record<string, User> = { ada: { id: 1, name: 'Ada Quay' }, ben: { i
 
 /**
  * Answers as GitHub and GitLab do. The token "token-ada" is ada's. A sign-in with a code waits for somebody who opens its page and
- * chooses. Below /git lie bare repositories of a folder, for those who show such a token as their password. `data` holds the issues
- * and pull requests.
+ * chooses. Below /git lie bare repositories of a folder, for those who show such a token as their password, and their large files.
+ * `data` holds the issues and pull requests.
  */
 export async function startHostService(gitFolder = '') {
   const service = {
@@ -29,6 +29,8 @@ export async function startHostService(gitFolder = '') {
     lifetime: null as number | null,
     signIns: [] as SignIn[],
     data: new TestHostData(),
+    /** By the SHA-256 of each. */
+    largeFiles: new Map<string, string>(),
     /** Does as it is told by such calls, such as "POST /repos/harbor/quay/pulls", and breaks off before it answers. */
     breaksOff: null as string | null,
     /** What was asked, with the name of whoever asked. */
@@ -98,11 +100,13 @@ export async function startHostService(gitFolder = '') {
     }
     if (url.pathname === '/private.githubusercontent.com/lamp.png')
       return void response.writeHead(token ? 400 : 200, { 'content-type': 'image/png' }).end('lamp')
-    if (url.pathname.startsWith('/git/')) return serveGit(request, response, url, gitFolder, user)
+    const isLarge = url.pathname.includes('/info/lfs/')
+    if (url.pathname.startsWith('/git/') && !(isLarge && user)) return serveGit(request, response, url, gitFolder, user)
 
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk as Buffer)
     const content = Buffer.concat(chunks).toString()
+    if (isLarge) return serveLargeFiles(service.largeFiles, url, content, response)
     const isGitHub = /^\/(api\.)?github\.com\//.test(url.pathname)
     const [, path] = /^\/api\.github\.com(\/(?:graphql|repos\/.*))$/.exec(url.pathname) ?? []
     const [, gitlabHost, gitlabPath] = /^(\/gitlab\.com)?\/api\/(graphql|v4\/projects\/.+)$/.exec(url.pathname) ?? []
@@ -140,6 +144,13 @@ export async function startHostService(gitFolder = '') {
   await once(server, 'listening')
   service.address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   return service
+}
+
+function serveLargeFiles(files: Map<string, string>, { href, pathname }: URL, content: string, response: ServerResponse): void {
+  if (!pathname.endsWith('/objects/batch')) return void response.end(files.get(pathname.split('/').at(-1)!))
+  const { objects } = JSON.parse(content) as { objects: { oid: string; size: number }[] }
+  const found = objects.map((object) => ({ ...object, actions: { download: { href: href.replace('batch', object.oid) } } }))
+  response.writeHead(200, { 'content-type': 'application/vnd.git-lfs+json' }).end(JSON.stringify({ transfer: 'basic', objects: found }))
 }
 
 function serveGit(

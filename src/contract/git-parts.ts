@@ -17,8 +17,14 @@ const checkoutPartSchema = z.object({
 })
 export type CheckoutPart = z.output<typeof checkoutPartSchema>
 
-/** GET /parts. `canFetchLarge`: git knows on the server's machine how to get large files. */
-export const checkoutPartsSchema = z.object({ parts: z.array(checkoutPartSchema), canFetchLarge: z.boolean() })
+/** GET /parts */
+export const checkoutPartsSchema = z.object({
+  parts: z.array(checkoutPartSchema),
+  /** Git knows on the server's machine how to get large files. */
+  canFetchLarge: z.boolean(),
+  /** It gets all of them with each checkout, so those that are missing could not be fetched. */
+  bringsLarge: z.boolean().optional(),
+})
 export type CheckoutParts = z.output<typeof checkoutPartsSchema>
 
 /** PUT /identity/part: how this address is signed in to. Null: as a remote at the same host, again. Answers the binding. */

@@ -5,7 +5,7 @@ import { findCheckout, type Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { describeMessages, tryAskGit, tryGit } from '../run/run-git'
 import { hasWithheldParts } from '../worktrees/withheld-parts'
-import { findGap, readParts, readSubmodules } from './parts'
+import { bringsLargeFiles, findGap, readParts, readSubmodules } from './parts'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { endpointOf, neverAsks } from './remotes'
 
@@ -32,6 +32,12 @@ export async function hydrate(
 /** Takes submodules along that stand where they were before a pull. None is fetched that nobody has asked for. Answers what went wrong. */
 export function updateSubmodules(credentials: Credentials, checkout: Checkout, watch: Watch): Promise<string[]> {
   return getSubmodules(credentials, checkout, checkout, { ...watch, leavesAbsent: true })
+}
+
+/** Large files that git would have brought with a checkout: only here is it signed in. The window shows those that stay away. */
+export async function bringLargeFiles(credentials: Credentials, checkout: Checkout, watch: Watch): Promise<void> {
+  const isUsual = (await bringsLargeFiles(checkout.root)) && !(await hasWithheldParts(checkout.root))
+  if (isUsual) await getLargeFiles(credentials, checkout, null, watch).catch(() => {})
 }
 
 type ModuleWatch = Watch & { leavesAbsent?: boolean }
@@ -89,7 +95,8 @@ async function hasWithheldLargeFiles(root: string): Promise<boolean> {
   return output.split('\0').some((line) => line.startsWith('S '))
 }
 
-async function getLargeFiles(credentials: Credentials, checkout: Checkout, remote: string, watch: Watch): Promise<string[]> {
+/** `remote`: null for the one that the branch follows. */
+async function getLargeFiles(credentials: Credentials, checkout: Checkout, remote: string | null, watch: Watch): Promise<string[]> {
   const { parts, canFetchLarge } = await readParts(checkout)
   const large = parts.find(({ kind, missing }) => kind === 'lfs' && missing > 0)
   if (!large || watch.signal?.aborted) return []
@@ -97,6 +104,6 @@ async function getLargeFiles(credentials: Credentials, checkout: Checkout, remot
   if (await hasWithheldLargeFiles(checkout.root)) return [leftOut]
   const choice = await credentials.bindings.transportOfPart(checkout, 'lfs', large.endpoint)
   const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [large.endpoint.displayUrl])) }
-  const { isFine, messages } = await tryGit(checkout.root, ['lfs', 'pull', remote], { ...watch, variables })
+  const { isFine, messages } = await tryGit(checkout.root, ['lfs', 'pull', ...(remote ? [remote] : [])], { ...watch, variables })
   return isFine ? [] : [describeMessages(messages)]
 }

@@ -14,15 +14,16 @@ import { endpointOf, listRemoteNames } from './remotes'
 export async function readParts(checkout: Checkout): Promise<CheckoutParts> {
   const { root } = checkout
   const remoteUrl = await readRemoteUrl(root)
-  const [submodules, large, canFetchLarge] = await Promise.all([
+  const [submodules, large, canFetchLarge, bringsLarge] = await Promise.all([
     readSubmodules(root, remoteUrl),
     readLargeFiles(root, remoteUrl),
     hasLargeFileSupport(root),
+    bringsLargeFiles(root),
   ])
   const modules = submodules.map(async (module): Promise<CheckoutPart> => {
     return { kind: 'submodule', path: module.path, endpoint: endpointOf(module.url), missing: (await findGap(root, module)) ? 1 : 0 }
   })
-  return { parts: [...(await Promise.all(modules)), ...large], canFetchLarge }
+  return { parts: [...(await Promise.all(modules)), ...large], canFetchLarge, bringsLarge }
 }
 
 /** The remote that the branch follows: addresses of submodules can begin there. */
@@ -147,4 +148,13 @@ async function isPointer(path: string): Promise<boolean> {
 async function hasLargeFileSupport(root: string): Promise<boolean> {
   // Where it isn't installed, a repository could name any program by that name.
   return (await follow(startGit(root, 'read', ['lfs', 'version'], { settings: { 'alias.lfs': '' } }), root, {})).isFine
+}
+
+/** Users and repositories can have Git LFS leave large files where they are. */
+export async function bringsLargeFiles(root: string): Promise<boolean> {
+  const read = async (...source: string[]) =>
+    (await tryAskGit(root, ['config', ...source, '--get-regexp', String.raw`^(filter\.lfs\.(process|smudge)|lfs\.fetch(in|ex)clude)$`]))
+      .output
+  const settings = await read()
+  return /^filter\.lfs\..* \S/m.test(settings) && !/^lfs\.| --skip\b/m.test(settings + (await read('--file', '.lfsconfig')))
 }

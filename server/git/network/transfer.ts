@@ -11,7 +11,7 @@ import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-
 import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
-import { hydrate, updateSubmodules } from './hydrate'
+import { bringLargeFiles, hydrate, updateSubmodules } from './hydrate'
 import { readProgress } from './read-progress'
 import { credentialVariables, type Credentials } from './remote-credentials'
 import { followRemote, neverAsks } from './remotes'
@@ -53,8 +53,11 @@ export async function transfer(
     else {
       await pull(task, target)
       // The commits are here, whatever becomes of these. The window shows those that stay behind.
-      const bringSubmodules = () => updateSubmodules(credentials, checkout, detailsOf(watch)).catch(() => [])
-      await (target.operation === 'sync' ? pushMerged(task, target) : Promise.resolve()).finally(bringSubmodules)
+      const bringParts = async () => {
+        await updateSubmodules(credentials, checkout, detailsOf(watch)).catch(() => [])
+        await bringLargeFiles(credentials, checkout, detailsOf(watch)).catch(() => {})
+      }
+      await (target.operation === 'sync' ? pushMerged(task, target) : Promise.resolve()).finally(bringParts)
     }
     return { state: 'succeeded' }
   } catch (error) {

@@ -56,7 +56,12 @@ const ownVariables = {
     GIT_NO_LAZY_FETCH: '1',
     GIT_LITERAL_PATHSPECS: '1',
   },
-  change: { GIT_EDITOR: 'true', GIT_SEQUENCE_EDITOR: 'true' },
+  change: {
+    GIT_EDITOR: 'true',
+    GIT_SEQUENCE_EDITOR: 'true',
+    // Else Git LFS ends a checkout in the middle where a large file can't be fetched. The window offers to get those that are missing.
+    GIT_LFS_SKIP_DOWNLOAD_ERRORS: '1',
+  },
 }
 
 /** These commands show contents, for which a repository may name programs. */

@@ -61,15 +61,11 @@ export async function withholdParts(path: string): Promise<void> {
   for (const [name, value] of Object.entries(settings)) await runGit(path, ['config', '--worktree', name, value])
 }
 
-/**
- * Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. Large files that can't be
- * fetched without a sign-in are offered later.
- */
+/** Settings for a command that writes many files: a filter whose script is not there yet must not keep them away. */
 export async function readOptionalFilters(path: string): Promise<Record<string, string>> {
   const { output } = await tryAskGit(path, ['config', '--null', '--name-only', '--get-regexp', String.raw`^filter\..*\.required$`])
   const filters = output.split('\0').filter(Boolean)
-  // Git LFS would end in the middle of its work.
-  return { 'lfs.skipDownloadErrors': 'true', ...Object.fromEntries(filters.map((name) => [name, 'false'])) }
+  return Object.fromEntries(filters.map((name) => [name, 'false']))
 }
 
 /** `folder`: any in the checkout. */

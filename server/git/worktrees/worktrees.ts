@@ -24,6 +24,7 @@ import { noteCreatedFrom } from '../branches/created-from'
 import { noteAllowed, noteBegunFrom, noteStrangeWork } from '../branches/strange-work'
 import { type Checkout, findCheckout } from '../checkout'
 import { abortPicksFrom, picksFolder } from '../history/integrate'
+import { bringLargeFiles } from '../network/hydrate'
 import type { Credentials } from '../network/remote-credentials'
 import { followRemote, followWhenPushed } from '../network/remotes'
 import { remember } from '../remember'
@@ -243,6 +244,8 @@ export class Worktrees implements WorktreeKeeper {
     const settings = isWithheld ? await readOptionalFilters(path) : {}
     const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal, settings })
     const isFine = hasPassed || (await isCheckedOut(path, signal))
+    const checkout = isFine && (await findCheckout(path))
+    if (checkout) await bringLargeFiles(this.services, checkout, { signal })
     const failed = { status: 'failed', error: describeMessages(messages) } as const
     await this.book.change(path, isFine ? { status: 'ready', setup: hasSetup ? 'running' : 'none' } : failed)
     return isFine

@@ -20,7 +20,7 @@ import { endMessageOfCommit } from '../changes/commit-staged'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { changeCommitWork, commitKey, useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
-import { SubmodulesNotice } from '../network/submodules-notice'
+import { MissingPartsNotice } from '../network/missing-parts-notice'
 import { WithheldNotice } from '../worktrees/withheld-notice'
 import { TransferNotice } from '../network/transfer-notice'
 import { CleanTreeEmptyState } from '../stashes/clean-tree-empty-state'
@@ -114,7 +114,7 @@ function Repository({ directory, visible }: GitViewProps) {
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />
       <WithheldNotice directory={directory} status={status} />
-      <SubmodulesNotice directory={directory} status={status} />
+      <MissingPartsNotice directory={directory} status={status} />
       <InProgressOperationBanner directory={directory} />
       {status.waitingPick && (
         <PanelNotice

@@ -6,7 +6,13 @@ vi.mock('../../ui/toast', () => ({ toast: { info } }))
 vi.mock('../network/run-transfer', () => ({ runTransfer }))
 vi.mock('./worktree-setup', () => ({ waitForWorktreeSetup: async () => {} }))
 vi.mock('../identities/identities-api', () => ({
-  getCheckoutParts: async (directory: string) => ({ parts: [{ kind: 'submodule', path: 'lib', missing: directory === '/whole' ? 0 : 1 }] }),
+  getCheckoutParts: async (directory: string) => ({
+    parts: [
+      { kind: 'submodule', path: 'lib', missing: directory === '/whole' ? 0 : 1 },
+      { kind: 'lfs', path: null, missing: 1 },
+    ],
+    bringsLarge: directory === '/large',
+  }),
 }))
 vi.mock('../../sessions/worktrees/read-remotes', () => ({ getGitRemotes: async () => [{ name: 'origin', fetch: 'https://x.test/a' }] }))
 
@@ -19,4 +25,8 @@ test('one notice gets the submodules of all worktrees that were made together, a
 
   await offerMissingParts('/three')
   expect(info.mock.lastCall).toEqual(['The folders of submodules are still empty in this worktree', expect.objectContaining({ id })])
+
+  await offerMissingParts('/large')
+  const [both, { description: names }] = info.mock.lastCall!
+  expect([both, names]).toEqual(['Some files are still missing in 2 new worktrees', 'lib, Large files'])
 })

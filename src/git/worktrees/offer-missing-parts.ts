@@ -10,7 +10,7 @@ import { runTransfer } from '../network/run-transfer'
 import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
 import { waitForWorktreeSetup } from './worktree-setup'
 
-type Offer = { paths: string[]; fetch?: () => Promise<unknown> }
+type Offer = { paths: string[]; hasLarge: boolean; fetch?: () => Promise<unknown> }
 
 /** By worktree. Attempts begin in several at once, for which one notice speaks. */
 const offers = new Map<string, Offer>()
@@ -19,18 +19,19 @@ registerRuntimeReset('caches', () => offers.clear())
 
 /**
  * Git leaves the folders of submodules empty in a new worktree. They may come from anywhere, so nothing is fetched before the user
- * says so. The project's own setup commands may have brought them already.
+ * says so. The project's own setup commands may have brought them already. Large files are missing where nobody could sign in.
  */
 export async function offerMissingParts(directory: string): Promise<void> {
   const runtime = captureRuntime()
   await waitForWorktreeSetup(directory)
-  const [{ parts }, remotes] = await Promise.all([getCheckoutParts(directory), getGitRemotes(directory)])
-  const missing = parts.filter((part) => part.kind === 'submodule' && part.missing > 0)
+  const [{ parts, bringsLarge }, remotes] = await Promise.all([getCheckoutParts(directory), getGitRemotes(directory)])
+  const missing = parts.filter((part) => part.missing > 0 && (part.kind === 'submodule' || bringsLarge))
   if (missing.length === 0 || !runtime.isCurrent()) return
   const remote = findPrimaryRemote(remotes, null)
   const from = remote && { remote: remote.name, endpoint: remote.fetch }
   const fetch = from ? () => runTransfer(directory, { operation: 'hydrate', from }) : undefined
-  offers.set(directory, { paths: missing.flatMap(({ path }) => path ?? []), fetch })
+  const paths = missing.map(({ path }) => path ?? translateNow('gitView.hydration.kind.lfs'))
+  offers.set(directory, { paths, hasLarge: missing.some(({ kind }) => kind === 'lfs'), fetch })
 
   const offered = [...offers.values()]
   const fetchers = offered.flatMap((offer) => offer.fetch ?? [])
@@ -39,7 +40,9 @@ export async function offerMissingParts(directory: string): Promise<void> {
     // One by one, as each may have a question.
     for (const fetchNext of fetchers) if (runtime.isCurrent()) await fetchNext()
   }
-  const text = byCount(offered.length, 'emptySubmodules', 'emptySubmodulesOfSeveral')
+  const text = offered.some(({ hasLarge }) => hasLarge)
+    ? byCount(offered.length, 'missingParts', 'missingPartsOfSeveral')
+    : byCount(offered.length, 'emptySubmodules', 'emptySubmodulesOfSeveral')
   toast.info(translateNow(`session.newWorktree.toast.${text}`, { count: offered.length }), {
     id: 'missing-parts',
     description: formatList([...new Set(offered.flatMap(({ paths }) => paths))]),

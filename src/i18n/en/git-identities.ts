@@ -45,6 +45,8 @@ export const gitIdentities = {
   'gitView.hydration.outdated': '{count} submodules are still at the commit they had before',
   'gitView.hydration.outdatedHint': 'The branch wants another one by now. Committing or staging everything leaves this out.',
   'gitView.hydration.update': 'Update',
+  'gitView.hydration.largeMissing': 'Some large files could not be fetched',
+  'gitView.hydration.largeMissingHint': 'Until they are here, short texts stand in their place.',
   'gitView.hydration.retry': 'Get what is missing',
 
   'gitView.host.title': 'Trust {host}?',

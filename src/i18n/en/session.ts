@@ -6,6 +6,8 @@ export const session = {
   'session.newWorktree.toast.fetchSourceFailed': 'The remote could not be reached, so the worktree begins at the last known state',
   'session.newWorktree.toast.emptySubmodules': 'The folders of submodules are still empty in this worktree',
   'session.newWorktree.toast.emptySubmodulesOfSeveral': 'The folders of submodules are still empty in {count} new worktrees',
+  'session.newWorktree.toast.missingParts': 'Some files are still missing in this worktree',
+  'session.newWorktree.toast.missingPartsOfSeveral': 'Some files are still missing in {count} new worktrees',
   'session.newWorktree.toast.fetchSubmodules': 'Get them',
   'session.newWorktree.toast.branchBackup': 'Your own branch {branch} is now called {backup}',
 

@@ -9,8 +9,14 @@ import { getCheckoutParts } from '../identities/identities-api'
 import { runTransfer } from './run-transfer'
 import { isUnderWay, useTransfersStore } from './transfers-store'
 
-/** Git leaves submodules where they are when a merge or another branch wants others of their commits, and lists them as changed. */
-export function SubmodulesNotice({ directory: path, status }: { directory: string; status: GitStatus }) {
+type Missing = { outdated: readonly string[]; isLargeMissing: boolean }
+const nothing: Missing = { outdated: [], isLargeMissing: false }
+
+/**
+ * Git leaves submodules where they are when a merge or another branch wants others of their commits, and lists them as changed. Large
+ * files stay away where it could not sign in.
+ */
+export function MissingPartsNotice({ directory: path, status }: { directory: string; status: GitStatus }) {
   const { t } = useI18n()
   const directory = normalizePath(path)
   const changed = status.files
@@ -18,36 +24,41 @@ export function SubmodulesNotice({ directory: path, status }: { directory: strin
     .join('\n')
   const isBusy = useTransfersStore((state) => isUnderWay(state.transfers.get(directory)))
   const remote = useTransfersStore((state) => findPrimaryRemote(state.remotes.get(directory) ?? [], status.tracking))
-  const [outdated, setOutdated] = useState<readonly string[]>([])
+  const [{ outdated, isLargeMissing }, setMissing] = useState<Missing>(nothing)
   const { commit } = status
   useEffect(() => {
     if (isBusy) return
     let isCurrent = true
-    const show = (paths: readonly string[]) => isCurrent && setOutdated(paths)
-    if (changed === '') show([])
-    else {
-      getCheckoutParts(directory).then(
-        ({ parts }) => {
-          const missing = parts.flatMap((part) => (part.kind === 'submodule' && part.path && part.missing > 0 ? [part.path] : []))
-          show(missing.filter((part) => changed.split('\n').includes(part)))
-        },
-        () => {},
-      )
-    }
+    getCheckoutParts(directory).then(
+      ({ parts, bringsLarge = false }) => {
+        const missing = parts.filter((part) => part.missing > 0)
+        const paths = missing.flatMap(({ kind, path }) => (kind === 'submodule' && path ? path : []))
+        const isLargeMissing = bringsLarge && missing.some(({ kind }) => kind === 'lfs')
+        if (isCurrent) setMissing({ outdated: paths.filter((part) => changed.split('\n').includes(part)), isLargeMissing })
+      },
+      () => {},
+    )
     return () => {
       isCurrent = false
     }
   }, [directory, changed, commit, isBusy])
-  if (outdated.length === 0 || isBusy) return null
+  if ((outdated.length === 0 && !isLargeMissing) || isBusy) return null
   const update = remote && (
     <Button
       size="xs"
       variant="outline"
       onClick={() => void runTransfer(directory, { operation: 'hydrate', from: { remote: remote.name, endpoint: remote.fetch } })}
     >
-      {t('gitView.hydration.update')}
+      {t(outdated.length > 0 ? 'gitView.hydration.update' : 'gitView.hydration.retry')}
     </Button>
   )
+  if (outdated.length === 0) {
+    return (
+      <PanelNotice role="status" tone="warning" title={t('gitView.hydration.largeMissing')} actions={update}>
+        {t('gitView.hydration.largeMissingHint')}
+      </PanelNotice>
+    )
+  }
   const title =
     outdated.length === 1
       ? t('gitView.hydration.outdatedSingle', { path: outdated[0]! })
