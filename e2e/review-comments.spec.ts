@@ -127,10 +127,13 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.reload()
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half of it shot.png ')
 
-  // The next message takes it along, with its picture.
+  // The next message takes it along, with its picture, and shows that also when nobody sees the field any more.
   const chat = chatOf(page)
   await chat.ready()
-  await chat.send('See to this')
+  await page.getByRole('button', { name: 'Close panel' }).click()
+  await chat.field.fill('See to this')
+  await expect(chat.card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
+  await chat.field.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 

@@ -1,10 +1,10 @@
-import { type FocusEvent, memo, useEffect, useRef } from 'react'
+import { memo, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { noteUsedComposer } from '../../sessions/drafts/content-place'
-import { saveOpenComments } from '../../sessions/drafts/save-open-comments'
+import { isOpenCommentHidden, saveOpenComments } from '../../sessions/drafts/save-open-comments'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { globalFormSessionId } from '../../sync/events/event-directory'
@@ -59,11 +59,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   // Whoever begins a session comes to write.
   const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
   const noteUse = () => noteUsedComposer(target)
-  const noteFocus = (event: FocusEvent) => {
-    noteUse()
-    // A panel hides the chat there: a comment that was left half-written shows here before it goes out.
-    if (isMobile && isTextEntryTarget(event.target)) saveOpenComments(target)
-  }
+  /** A comment that was left half-written shows here before it goes out. On phones the chat and its field are never both in sight. */
+  const showLeftComments = () => (isMobile || isOpenCommentHidden(target)) && saveOpenComments(target)
   useKeptContent(target, isPinned)
   usePresetSubmit(composer, active && !isPinned)
   useArrivalFocus(composer, active && !isPinned)
@@ -84,8 +81,12 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
             'mv-surface-elevated relative flex flex-col rounded-xl border bg-elevated transition-colors focus-within:border-border-strong',
             isExpanded && 'min-h-0 flex-1',
           )}
-          onFocusCapture={noteFocus}
-          onPointerDownCapture={noteUse}
+          onFocusCapture={noteUse}
+          onPointerDownCapture={() => {
+            noteUse()
+            showLeftComments()
+          }}
+          onInput={showLeftComments}
           {...dropHandlers}
         >
           <Strips composer={composer} />

@@ -27,10 +27,19 @@ export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _fo
 export function saveOpenComments(place: ContentPlace): void {
   const { contextTarget: target } = place
   for (const save of [...otherFields]) save(place)
-  for (const comment of useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []) {
-    const text = getOpenCommentText(comment.id).trim()
-    if (text && !isSentUnchanged(comment, useContextDraftsStore.getState().getDrafts(target))) saveOpenComment(target, comment, text)
-  }
+  for (const comment of listWritten(target)) saveOpenComment(target, comment, getOpenCommentText(comment.id).trim())
+}
+
+/** The panel in which a comment was begun may have been closed, or show something else. */
+export function isOpenCommentHidden({ contextTarget }: ContentPlace): boolean {
+  const findField = (id: string) => document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
+  return listWritten(contextTarget).some(({ id }) => !findField(id)?.checkVisibility({ visibilityProperty: true }))
+}
+
+function listWritten(target: ContextDraftTarget): OpenComment[] {
+  const saved = useContextDraftsStore.getState().getDrafts(target)
+  const open = useOpenCommentsStore.getState().comments[openCommentsKey(target)] ?? []
+  return open.filter((comment) => getOpenCommentText(comment.id).trim() && !isSentUnchanged(comment, saved))
 }
 
 /** The comment was opened to be changed, and went out before a word of it was. */

@@ -261,7 +261,10 @@ test.each([true, false])('queued messages are in their queue once after a take w
 test('a message that is taken for editing returns to its queue when the page crashes, and no sooner', async ({ onTestFinished }) => {
   await enter('queue', 'first')
   const held: { name: string }[] = []
-  const locks = { query: async () => ({ held }), request: (name: string, hold: () => Promise<void>) => (held.push({ name }), hold()) }
+  const locks = {
+    query: async () => ({ held }),
+    request: (name: string, _: LockOptions, hold: (lock: { name: string }) => Promise<void>) => (held.push({ name }), hold({ name })),
+  }
   const { navigator } = globalThis
   vi.stubGlobal('navigator', { locks })
   onTestFinished(() => void vi.stubGlobal('navigator', navigator))
