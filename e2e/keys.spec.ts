@@ -193,6 +193,8 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
   )
   await page.reload()
   const field = panel(page).getByRole('textbox', { name: 'Message' })
+  // A plain field stands in for it at first.
+  await expect(field).toHaveAttribute('contenteditable', 'true')
   await field.focus()
   await press(page, 'Control+k r')
   const name = dialog(page, 'Rename').getByRole('textbox')
@@ -270,7 +272,20 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
     await press(page, 'Escape x')
     await expect(dialog(page, name)).toBeHidden()
   }
-  await expect(search).toHaveValue('xxx')
+  await press(page, 'Control+p')
+  await page.keyboard.type('shortcuts')
+  await expect(dialog(page, 'Command palette').getByRole('option').first()).toContainText('Shortcuts')
+  await press(page, 'Enter')
+  await expect(dialog(page, 'Settings').getByLabel('Search settings')).toBeFocused()
+  await press(page, 'Escape x')
+  await expect(dialog(page, 'Settings')).toBeHidden()
+  // A field of the settings is left before they close.
+  await press(page, 'Control+,')
+  await dialog(page, 'Settings').getByText('Appearance', { exact: true }).first().click()
+  await dialog(page, 'Settings').getByRole('textbox', { name: 'Spacing' }).click()
+  await press(page, 'Escape x')
+  await expect(dialog(page, 'Settings')).toBeHidden()
+  await expect(search).toHaveValue('xxxxx')
   // Whoever chooses another chat writes there.
   await press(page, 'Control+p')
   await page.keyboard.type('Pier')

@@ -176,6 +176,11 @@ test('the place stays when cards open, things above grow, history arrives and th
   await page.setViewportSize({ width: 390, height: 844 })
   await untilAtRest(page)
   await expect(transcript(page).getByText('Question 140')).toBeInViewport()
+
+  // So narrow is the window in the sidebar of an editor.
+  await page.setViewportSize({ width: 190, height: 844 })
+  await page.reload()
+  await expect(transcript(page).getByText('Question 140')).toBeInViewport()
 })
 
 test('a session of 5,000 messages opens with a few rows, and has no blank on the way to its start', async ({ page, workspace }) => {

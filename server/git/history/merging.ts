@@ -25,7 +25,10 @@ export async function merge(checkout: Checkout, branch: string, signal: AbortSig
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
   const name = await requirePlainName(checkout.root, onto)
   await requireSeenPull(checkout.root, name)
-  return begin(checkout, 'rebase', [name], incomingRebase(name), signal)
+  const upstream = await tryAskGit(checkout.root, ['rev-parse', '--symbolic-full-name', '@{upstream}'])
+  // Unnamed, git leaves out what somebody has taken off there. Else that would be published again.
+  const args = upstream.output.trim() === `refs/remotes/${name}` ? [] : [name]
+  return begin(checkout, 'rebase', args, incomingRebase(name), signal)
 }
 
 export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })

@@ -204,10 +204,12 @@ test('commits that somebody else has taken off the remote are not published agai
   for (const operation of ['push', 'sync', 'pull'] as const)
     expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
   expect(tip(remote)).toBe(tip(theirs))
-  // The two ways out that the window names.
-  git(room.project, 'rebase', '--fork-point')
+  // A rebase leaves them out, and whoever wants them back merges them.
+  const own = tip(room.project)
+  const rebased = await room.call('POST', '/api/git/rebase', here(), { onto: 'remotes/origin/main' })
+  expect(rebased).toMatchObject({ status: 200, body: { conflict: false } })
   expect(git(room.project, 'log', '--format=%s', 'origin/main..')).toBe('c.txt: mine')
-  git(room.project, 'reset', '--hard', 'ORIG_HEAD')
+  git(room.project, 'reset', '--hard', own)
   git(room.project, 'merge', '--strategy=ours', 'origin/main')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })

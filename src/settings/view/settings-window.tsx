@@ -39,7 +39,12 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
     useToastPlace.setState({ besideClose: 'max(5vw, 50vw - 600px) + 40px' })
     return () => useToastPlace.setState({ besideClose: undefined })
   }, [isFramed])
-  const close = () => void leaveForms(() => onOpenChange(false))
+  const close = () =>
+    void leaveForms(() => {
+      // The chat takes the focus where nobody has it, and somebody may have been writing elsewhere.
+      document.querySelector<HTMLElement>('[data-settings-view]')?.focus({ preventScroll: true })
+      onOpenChange(false)
+    })
   const change = (isOpen: boolean) => {
     if (isOpen) onOpenChange(true)
     else if (!document.querySelector(openLists)) close()

@@ -153,18 +153,23 @@ export function DialogContent({
   )
 }
 
+/** Where somebody was before the dialog that has led to what opens now. */
+let passedOn: Element | null = null
+
 /** While it fades out, nobody can write into it any more. What is typed by then belongs to where the user was before. */
 function DialogFrame({ isOpen, ref, ...attributes }: ComponentProps<'div'> & { isOpen: boolean }) {
   const frameRef = useRef<HTMLDivElement | null>(null)
   const isDismissed = use(DismissalContext)
-  const [former] = useState(() => document.activeElement)
+  const [opener] = useState(() => document.activeElement)
   useLayoutEffect(() => {
-    const { activeElement } = document
+    const { activeElement, body } = document
     if (isOpen || !(activeElement instanceof HTMLElement) || !frameRef.current?.contains(activeElement)) return
     // The focus leaves what is inert only with the next frame, and a quick key would still be for the closed dialog.
     activeElement.blur()
-    if (isDismissed.current && former instanceof HTMLElement && !isSomethingOpening()) former.focus({ preventScroll: true })
-  }, [isOpen, isDismissed, former])
+    const former = opener?.isConnected && opener !== body ? opener : passedOn
+    passedOn = isSomethingOpening() ? former : null
+    if (isDismissed.current && former instanceof HTMLElement && !passedOn) former.focus({ preventScroll: true })
+  }, [isOpen, isDismissed, opener])
   return <div {...attributes} ref={useSharedRef(frameRef, ref)} inert={!isOpen} />
 }
 

@@ -15,12 +15,12 @@ type Mark = MarkedElement & { top: number }
 
 /** A scroll that has sent no event for this long is over. */
 const restTime = 150
-/** In pixels. */
+/** In pixels. The sidebar of an editor may be no wider. */
 const leastWidth = 160
 
 /** Not while it is hidden, nor while panels that are about to make room for it leave a strip in which every word is a line. */
 export function isLaidOut({ clientWidth, clientHeight }: Element): boolean {
-  return clientHeight > 0 && clientWidth >= leastWidth
+  return clientHeight > 0 && clientWidth >= Math.min(leastWidth, window.innerWidth / 2)
 }
 
 /**
