@@ -51,11 +51,14 @@ test('a read waits for a change of its file, and for no other', async () => {
   const finish = hold('writeFile')
   const writing = files.writeFile!('/p/a', 'new')
   const reading = read('/p/a')
+  const asking = files.readState!('/p')
   expect(await read('/p/src/b')).toBe('b')
   expect(disk.calls).not.toContain('read /p/a')
+  expect(disk.calls).not.toContain('state /p')
   finish()
   await writing
   expect(await reading).toBe('new')
+  await asking
 })
 
 test('an answer that a change has overtaken is fetched again', async () => {

@@ -1,7 +1,7 @@
 import type { FileVersion } from '../../contract/files'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import type { FileReadOptions, FileReadResult, FilesApi } from '../../runtime/files/files-api'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 
 const mostEntries = 60
 const mostBytes = 48 * 1024 * 1024
@@ -25,6 +25,12 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
   function findChanges(paths: string[]): Promise<unknown>[] {
     const found = [...changes].filter((change) => change.paths.some((changed) => paths.some((path) => overlap(path, changed))))
     return found.map(({ ended }) => ended)
+  }
+
+  /** Until nobody here changes this place any more. */
+  async function awaitChanges(path: string, runtime: RuntimeGuard): Promise<void> {
+    for (let found = findChanges([path]); found.length > 0; found = findChanges([path])) await Promise.all(found)
+    runtime.assertCurrent()
   }
 
   function forget(paths: string[]): void {
@@ -66,8 +72,7 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
     // What lies outside the workspace opens for one question at a time.
     const isKept = !options.fresh && !options.allowOutsideWorkspace && !options.outsideFileGrant
     for (;;) {
-      for (let found = findChanges([path]); found.length > 0; found = findChanges([path])) await Promise.all(found)
-      runtime.assertCurrent()
+      await awaitChanges(path, runtime)
       const reading: Reading = { path, isOvertaken: false }
       readings.add(reading)
       try {
@@ -81,6 +86,12 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
         readings.delete(reading)
       }
     }
+  }
+
+  /** A save that is still under way would later count as somebody else's change. */
+  async function readState(path: string, options?: { namesOnly?: boolean }): Promise<string | null> {
+    await awaitChanges(normalizePath(path), captureRuntime())
+    return files.readState!(path, options)
   }
 
   async function change<Result>(named: string[], run: () => Promise<Result>): Promise<Result> {
@@ -105,6 +116,7 @@ export function createCachedFilesApi(files: FilesApi): FilesApi {
   return {
     ...files,
     ...(files.readFile && { readFile }),
+    ...(files.readState && { readState }),
     ...(writeFile && { writeFile: (path, content, options) => change([path], () => writeFile(path, content, options)) }),
     ...(uploadFile && { uploadFile: (path, bytes, options) => change([path], () => uploadFile(path, bytes, options)) }),
     ...(remove && { delete: (path, options) => change([path], () => remove(path, options)) }),

@@ -38,6 +38,10 @@ export function createTestDisk(start: Record<string, string> = {}) {
       disk.whileWriting()
       return { success: true, path, version }
     },
+    async readState(path) {
+      calls.push(`state ${path}`)
+      return JSON.stringify([...contents].filter(([file]) => file.startsWith(path)))
+    },
     async delete(path) {
       for (const file of contents.keys()) if (file.startsWith(path)) contents.delete(file)
       return { success: true }
