@@ -72,6 +72,7 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
   await expect.poll(() => existsSync(join(project, 'notes.md'))).toBe(false)
   await expect(page.getByRole('tab', { name: 'notes.md' })).toBeHidden()
+  await expect(tree).toBeFocused()
   await page.getByRole('button', { name: 'New file' }).press('Enter')
   await expect(nameField(page)).toHaveValue('')
 })

@@ -206,6 +206,22 @@ test('no typed word and no written line is lost, in whatever order people type, 
   expect(countOfDecisions).toBeGreaterThan(50)
 })
 
+test('what was read before a save does not come back after it', async () => {
+  let reading: Promise<void> | undefined
+  file.type('')
+  disk.whileWriting = () => (reading = file.load())
+  await file.save()
+  disk.whileWriting = () => {}
+  // What has become shorter is looked at twice.
+  disk.whileAnswering = async () => {
+    disk.whileAnswering = async () => {}
+    file.type('one\n')
+    await file.save()
+  }
+  await reading
+  expect([stateOf(), disk.read(path)]).toEqual([['text', 'one\n', null, 'saved'], 'one\r\n'])
+})
+
 test('what is taken back after a cut-off save does not return with what that has written', async () => {
   file.type('two\n')
   disk.whileWriting = () => {

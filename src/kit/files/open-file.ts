@@ -97,10 +97,13 @@ export function createOpenFile(directory: string, path: string): OpenFile {
   async function load(): Promise<void> {
     const reading = (newestReading = {})
     const isCurrent = () => newestReading === reading && runtime.isCurrent()
+    const knownDisk = disk
     try {
       await storedFileDrafts
       const [loaded, isReadOnly] = await Promise.all([readFromDisk(path, access, disk.text?.length), findWhetherReadOnly()])
       if (!isCurrent()) return
+      // A save has ended since, and what was read may be older than that.
+      if (disk !== knownDisk) return await load()
       if (isReadOnly !== store.getState().isReadOnly) set({ isReadOnly })
       take(loaded)
     } catch (error) {
@@ -161,8 +164,8 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     const { status, isSaving, obstacle, version: known } = store.getState()
     const { statFile } = getFilesApi() ?? {}
     if (!statFile || status === 'loading' || isSaving || isWorkspacePathMovePending(path)) return
-    const reading = newestReading
-    const isCurrent = () => newestReading === reading && runtime.isCurrent() && !store.getState().isSaving
+    const [reading, knownDisk] = [newestReading, disk]
+    const isCurrent = () => newestReading === reading && disk === knownDisk && runtime.isCurrent() && !store.getState().isSaving
     let found: FileVersion
     try {
       const { size, mtimeMs = 0 } = await statFile(path, access)

@@ -25,7 +25,9 @@ export function createTestDisk(start: Record<string, string> = {}) {
     createDirectory: async (path) => ({ success: true, path }),
     async statFile(path) {
       calls.push(`stat ${path}`)
-      return { path, isFile: true, ...find(path).version }
+      const stat = { path, isFile: true, ...find(path).version }
+      await disk.whileAnswering()
+      return stat
     },
     async readFile(path) {
       calls.push(`read ${path}`)
@@ -57,6 +59,8 @@ export function createTestDisk(start: Record<string, string> = {}) {
     files,
     calls,
     whileWriting: () => {},
+    /** While what was found about a file is on its way. */
+    whileAnswering: async () => {},
     /** What another program does. */
     put,
     remove: (path: string) => void contents.delete(path),
