@@ -214,6 +214,28 @@ test('commits that somebody else has taken off the remote are not published agai
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })
 
+test('a rebase leaves out no own commit that was taken off the remote, but one that was amended there', async () => {
+  share()
+  git(room.project, 'config', 'user.email', git(room.project, 'log', '--format=%ae'))
+  commit(room.project, 'b.txt', 'too early\n')
+  git(room.project, 'push')
+  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
+  git(theirs, 'commit', '--allow-empty', '--author=Ben <ben@example.org>', '--message=Theirs')
+  git(theirs, 'push')
+  const rebase = async () => {
+    git(room.project, 'fetch')
+    expect(await room.call('POST', '/api/git/rebase', here(), { onto: 'remotes/origin/main' })).toMatchObject({ status: 200 })
+    return git(room.project, 'log', '--format=%s', 'origin/main..')
+  }
+  expect(await rebase()).toBe('b.txt: too early')
+  git(room.project, 'push')
+  git(theirs, 'pull')
+  writeFileSync(join(theirs, 'b.txt'), 'better\n')
+  git(theirs, 'commit', '--all', '--amend', '--message=Better')
+  git(theirs, 'push', '--force')
+  expect(await rebase()).toBe('')
+})
+
 test('what left a branch for another one comes back with it', async () => {
   share()
   commit(room.project, 'b.txt', 'for a branch of its own\n')
