@@ -132,6 +132,10 @@ async function readLargeFiles(root: string, remoteUrl: string): Promise<Checkout
   return [{ kind: 'lfs', path: null, endpoint: endpointOf(shared || remoteUrl), missing }]
 }
 
+export async function lacksLargeFiles(root: string): Promise<boolean> {
+  return (await readLargeFiles(root, '')).some(({ missing }) => missing > 0)
+}
+
 /** In place of a file that is not here stand a few lines that name it. */
 async function isPointer(path: string): Promise<boolean> {
   const kind = await stat(path).catch(() => null)

@@ -12,6 +12,7 @@ import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
 import { bringLargeFiles, hydrate, updateSubmodules } from './hydrate'
+import { lacksLargeFiles } from './parts'
 import { readProgress } from './read-progress'
 import { credentialVariables, type Credentials } from './remote-credentials'
 import { followRemote, neverAsks } from './remotes'
@@ -51,11 +52,13 @@ export async function transfer(
     else if (target.operation === 'delete') await deleteBranch(task, target)
     else if (target.operation === 'hydrate') await fetchMissingParts(task, target.from.remote)
     else {
+      // Whoever has left some out, as in a clone without them, doesn't want all of them now.
+      const hasLeftOut = await lacksLargeFiles(checkout.root)
       await pull(task, target)
       // The commits are here, whatever becomes of these. The window shows those that stay behind.
       const bringParts = async () => {
         await updateSubmodules(credentials, checkout, detailsOf(watch)).catch(() => [])
-        await bringLargeFiles(credentials, checkout, detailsOf(watch)).catch(() => {})
+        if (!hasLeftOut) await bringLargeFiles(credentials, checkout, detailsOf(watch)).catch(() => {})
       }
       await (target.operation === 'sync' ? pushMerged(task, target) : Promise.resolve()).finally(bringParts)
     }
