@@ -36,7 +36,7 @@ export async function rebase(checkout: Checkout, onto: string, signal: AbortSign
  * Own commits may have been taken off the remote to wait here, or by somebody who has overwritten them unseen. Those that were amended or
  * rebased there have kept their date.
  */
-async function wouldLoseOwn(root: string, upstream: string): Promise<boolean> {
+export async function wouldLoseOwn(root: string, upstream: string): Promise<boolean> {
   const fork = (await tryAskGit(root, ['merge-base', '--fork-point', upstream, 'HEAD'])).output.trim()
   if (!fork) return false
   const [, email] = /<(.*)>/.exec((await tryGit(root, ['var', 'GIT_AUTHOR_IDENT'])).output) ?? []

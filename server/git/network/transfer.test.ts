@@ -214,6 +214,23 @@ test('commits that somebody else has taken off the remote are not published agai
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })
 
+test('a sync publishes nothing again that somebody else has taken off the end of the remote branch', async () => {
+  share()
+  theyPush('b.txt', 'a secret\n')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  git(theirs, 'reset', '--hard', 'HEAD^')
+  git(theirs, 'push', '--force')
+  commit(room.project, 'c.txt', 'mine\n')
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
+  expect(tip(remote)).toBe(tip(theirs))
+  // Whoever wants them back pushes. What was taken back from here is free to go again.
+  expect(await run('push')).toMatchObject({ state: 'succeeded' })
+  git(room.project, 'config', 'user.email', git(room.project, 'log', '-1', '--format=%ae'))
+  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  expect(tip(remote)).toBe(tip(room.project))
+})
+
 test('a rebase leaves out no own commit that was taken off the remote, but one that was amended there', async () => {
   share()
   git(room.project, 'config', 'user.email', git(room.project, 'log', '--format=%ae'))
