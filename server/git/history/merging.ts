@@ -10,7 +10,7 @@ import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
-import { askGit, tryAskGit } from '../run/run-git'
+import { askGit, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
 import { requireCommit } from './log'
 
@@ -25,10 +25,27 @@ export async function merge(checkout: Checkout, branch: string, signal: AbortSig
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
   const name = await requirePlainName(checkout.root, onto)
   await requireSeenPull(checkout.root, name)
-  const upstream = await tryAskGit(checkout.root, ['rev-parse', '--symbolic-full-name', '@{upstream}'])
+  const upstream = (await tryAskGit(checkout.root, ['rev-parse', '--symbolic-full-name', '@{upstream}'])).output.trim()
   // Unnamed, git leaves out what somebody has taken off there. Else that would be published again.
-  const args = upstream.output.trim() === `refs/remotes/${name}` ? [] : [name]
+  const isUnnamed = upstream === `refs/remotes/${name}` && !(await wouldLoseOwn(checkout.root, upstream))
+  const args = isUnnamed ? [] : [name]
   return begin(checkout, 'rebase', args, incomingRebase(name), signal)
+}
+
+/**
+ * Own commits may have been taken off the remote to wait here, or by somebody who has overwritten them unseen. Those that were amended or
+ * rebased there have kept their date.
+ */
+export async function wouldLoseOwn(root: string, upstream: string): Promise<boolean> {
+  const fork = (await tryAskGit(root, ['merge-base', '--fork-point', upstream, 'HEAD'])).output.trim()
+  if (!fork) return false
+  const [, email] = /<(.*)>/.exec((await tryGit(root, ['var', 'GIT_AUTHOR_IDENT'])).output) ?? []
+  const listOwn = async (range: string) => {
+    const lines = (await askGit(root, ['log', '--no-merges', '--format=%at %ae', range, '--'])).split('\n')
+    return lines.filter((line) => line.endsWith(` ${email}`))
+  }
+  const there = new Set(await listOwn(`${fork}..${upstream}`))
+  return (await listOwn(`${upstream}..${fork}`)).some((commit) => !there.has(commit))
 }
 
 export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })

@@ -87,6 +87,17 @@ describe.runIf(hasGitLfs)('large files', () => {
     expect(read(room.project)).toEqual(whole)
   })
 
+  test('stay away from a pull where some were left out before', async () => {
+    commitLargeFiles()
+    git('config', 'filter.lfs.process', 'git-lfs filter-process --skip')
+    git('switch', 'large')
+    git('config', '--unset', 'filter.lfs.process')
+    rmSync(join(room.project, 'lamp.png'))
+    expect(await runTransfer('pull', { branch: 'large' }, 'large')).toMatchObject({ state: 'succeeded' })
+    expect(git('status', '--porcelain')).toBe('D lamp.png')
+    expect(readFileSync(join(room.project, 'quay.png'), 'utf8')).toContain('oid sha256:')
+  })
+
   test('keep no other file of a branch away, and can be fetched afterwards', async () => {
     commitLargeFiles()
     expect(await post('checkout', { branch: 'large' })).toEqual({ success: true })
@@ -98,6 +109,16 @@ describe.runIf(hasGitLfs)('large files', () => {
 
     git('config', 'lfs.fetchexclude', '*.png')
     expect((await readParts()).bringsLarge).toBe(false)
+  })
+
+  test('come only when they are asked for where the user has them left out', async () => {
+    commitLargeFiles()
+    vi.stubEnv('GIT_LFS_SKIP_SMUDGE', '1')
+    expect(await runTransfer('pull', { branch: 'main' }, 'large')).toMatchObject({ state: 'succeeded' })
+    expect(host.seen.filter((call) => call.includes('/info/lfs/'))).toEqual([])
+    expect(await readParts()).toMatchObject({ parts: [{ missing: 2 }], bringsLarge: false })
+    expect(await runTransfer('hydrate')).toMatchObject({ state: 'succeeded' })
+    expect(read(room.project)).toEqual(whole)
   })
 
   test('take the sign-in to no other host that the repository names', async () => {

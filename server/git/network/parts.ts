@@ -1,6 +1,7 @@
 import { open, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CheckoutPart, CheckoutParts } from '../../../src/contract/git-parts'
+import { outerVariables } from '../../processes/outer-variables'
 import { follow } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
 import { findCommit, readCurrentBranch } from '../repository'
@@ -132,6 +133,10 @@ async function readLargeFiles(root: string, remoteUrl: string): Promise<Checkout
   return [{ kind: 'lfs', path: null, endpoint: endpointOf(shared || remoteUrl), missing }]
 }
 
+export async function lacksLargeFiles(root: string): Promise<boolean> {
+  return (await readLargeFiles(root, '')).some(({ missing }) => missing > 0)
+}
+
 /** In place of a file that is not here stand a few lines that name it. */
 async function isPointer(path: string): Promise<boolean> {
   const kind = await stat(path).catch(() => null)
@@ -152,6 +157,7 @@ async function hasLargeFileSupport(root: string): Promise<boolean> {
 
 /** Users and repositories can have Git LFS leave large files where they are. */
 export async function bringsLargeFiles(root: string): Promise<boolean> {
+  if (/^(1|true|yes|on|t)$/i.test(outerVariables().GIT_LFS_SKIP_SMUDGE ?? '')) return false
   const read = async (...source: string[]) =>
     (await tryAskGit(root, ['config', ...source, '--get-regexp', String.raw`^(filter\.lfs\.(process|smudge)|lfs\.fetch(in|ex)clude)$`]))
       .output

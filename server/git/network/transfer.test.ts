@@ -214,6 +214,45 @@ test('commits that somebody else has taken off the remote are not published agai
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })
 
+test('a sync publishes nothing again that somebody else has taken off the end of the remote branch', async () => {
+  share()
+  theyPush('b.txt', 'a secret\n')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  git(theirs, 'reset', '--hard', 'HEAD^')
+  git(theirs, 'push', '--force')
+  commit(room.project, 'c.txt', 'mine\n')
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
+  expect(tip(remote)).toBe(tip(theirs))
+  // Whoever wants them back pushes. What was taken back from here is free to go again.
+  expect(await run('push')).toMatchObject({ state: 'succeeded' })
+  git(room.project, 'config', 'user.email', git(room.project, 'log', '-1', '--format=%ae'))
+  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  expect(tip(remote)).toBe(tip(room.project))
+})
+
+test('a rebase leaves out no own commit that was taken off the remote, but one that was amended there', async () => {
+  share()
+  git(room.project, 'config', 'user.email', git(room.project, 'log', '--format=%ae'))
+  commit(room.project, 'b.txt', 'too early\n')
+  git(room.project, 'push')
+  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
+  git(theirs, 'commit', '--allow-empty', '--author=Ben <ben@example.org>', '--message=Theirs')
+  git(theirs, 'push')
+  const rebase = async () => {
+    git(room.project, 'fetch')
+    expect(await room.call('POST', '/api/git/rebase', here(), { onto: 'remotes/origin/main' })).toMatchObject({ status: 200 })
+    return git(room.project, 'log', '--format=%s', 'origin/main..')
+  }
+  expect(await rebase()).toBe('b.txt: too early')
+  git(room.project, 'push')
+  git(theirs, 'pull')
+  writeFileSync(join(theirs, 'b.txt'), 'better\n')
+  git(theirs, 'commit', '--all', '--amend', '--message=Better')
+  git(theirs, 'push', '--force')
+  expect(await rebase()).toBe('')
+})
+
 test('what left a branch for another one comes back with it', async () => {
   share()
   commit(room.project, 'b.txt', 'for a branch of its own\n')
