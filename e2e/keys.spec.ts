@@ -301,6 +301,21 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
   await expect(page.getByLabel('Search sessions')).toBeFocused()
   await press(page, 'Escape')
   await expect(search).toBeFocused()
+
+  // An answered question fades, too.
+  await press(page, 'Control+k Backspace')
+  await dialog(page, 'Archive this session?').getByRole('button', { name: 'Cancel' }).click()
+  await page.keyboard.type('za')
+  await expect(search).toHaveValue('xxxxxza')
+
+  // So does a list.
+  await press(page, 'Control+n')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
+  await press(page, 'Control+k g')
+  await expect(page.getByRole('option', { name: 'main' })).toBeVisible()
+  await press(page, 'Enter')
+  await page.keyboard.type('zero')
+  await expect(field).toHaveText('zero')
 })
 
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {

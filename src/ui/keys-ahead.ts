@@ -2,7 +2,7 @@ import { useEffectEvent, useLayoutEffect } from 'react'
 import { pause } from '../lib/pause'
 import { isImeComposing } from './ime-composing'
 import { passNamelessKey } from './nameless-keys'
-import { openLayers } from './open-layers'
+import { isFocusOnItsWay, openLayers } from './open-layers'
 import { createPasteEvent } from './paste-event'
 import { isTextEntryTarget } from './text-entry'
 
@@ -13,7 +13,6 @@ import { isTextEntryTarget } from './text-entry'
 const placesToWrite =
   '[data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-open-note], [data-address-field]'
 const layers = `${openLayers}, ${placesToWrite}`
-const closedLayers = `:is(${openLayers})[data-closed]`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
@@ -69,13 +68,11 @@ function hasFocusArrived(): boolean {
   return layer !== null && layer !== layerBefore
 }
 
-const isFocusInClosed = () => document.activeElement?.closest(closedLayers) != null
-
-/** What has closed gives the focus back once it has faded out. On its way that may rest with the page for a moment. */
+/** Behind what has faded out it may rest with the page for another moment. */
 async function untilFocusIsBack(): Promise<void> {
-  if (!isFocusInClosed()) return
+  if (!isFocusOnItsWay()) return
   const latest = performance.now() + longestWaitForFocus
-  while (isFocusInClosed() && performance.now() < latest) await pause(10)
+  while (isFocusOnItsWay() && performance.now() < latest) await pause(10)
   for (let rests = 0; document.activeElement === document.body && rests < 20; rests++) await pause(10)
 }
 
@@ -102,7 +99,7 @@ export function callOffKeysAhead(): boolean {
 }
 
 function keep(event: KeyboardEvent): void {
-  if (openings.size === 0 && !isPlaying && isLetter(event) && isFocusInClosed()) void playKeys()
+  if (openings.size === 0 && !isPlaying && isLetter(event) && isFocusOnItsWay()) void playKeys()
   if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
   if (!event.isTrusted || modifiers.has(event.key)) return
   if (!isWaiting()) return forget()

@@ -6,6 +6,7 @@ import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { isFocusOnItsWay } from '../../ui/open-layers'
 import { recoverFocus } from '../../ui/row-focus'
 import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -52,7 +53,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   // Somebody who stages one file after the other by keyboard goes on from where they are.
   useLayoutEffect(() => {
     // The question whether to revert a file may still fade, and would then have nobody to give the focus to.
-    const key = focusedKey.current ?? (isAnsweredByKeys() ? askedKey.current : null)
+    const key = focusedKey.current ?? (isFocusOnItsWay() ? askedKey.current : null)
     const next = findNeighbour(formerRows.current, rows, key)
     formerRows.current = rows
     if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
@@ -62,7 +63,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     () => () => {
       const find = () => document.querySelector('[data-sync]')?.closest<HTMLElement>('[tabindex="-1"]') ?? null
       if (focusedKey.current !== null) recoverFocus(find)
-      else if (askedKey.current !== null && isAnsweredByKeys()) find()?.focus()
+      else if (askedKey.current !== null && isFocusOnItsWay()) find()?.focus()
     },
     [],
   )
@@ -167,8 +168,6 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     </ScrollableOverlay>
   )
 }
-
-const isAnsweredByKeys = () => document.activeElement?.matches('[data-slot="dialog-content"][data-closed] :focus-visible') === true
 
 /** Of the element. It goes along when its file changes the group: to make thousands staged ones takes no new elements. */
 function elementKey(row: ChangesRow): string {

@@ -70,13 +70,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const { isMobile, hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
     // On a phone it would bring up the keyboard.
-    if (running !== null || !hasFocus.current || hasCoarsePointer) return undefined
-    recoverFocus(() => field.current)
-    // A dialog that asked something meanwhile keeps the focus until it has faded, and then has nobody to give it to.
-    const frame = requestAnimationFrame(() => {
-      if (document.activeElement?.closest('[data-slot="dialog-content"][data-closed]')) field.current?.focus()
-    })
-    return () => cancelAnimationFrame(frame)
+    if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
   }, [running, hasCoarsePointer])
   // After the last change is committed the keys go on at what comes next.
   useLayoutEffect(
