@@ -306,6 +306,25 @@ test('messages that a closed window has left go on in their order, also when a s
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
 })
 
+test('messages that a closed window has left go on in their order, also when two windows are opened at once', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
+  const session = await agent.createSession({ title: 'In the tunnel' })
+  const chat = await openChat(page, session)
+  await context.setOffline(true)
+  for (const text of ['First', 'Second', 'Third']) await chat.send(text)
+  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
+  await page.close()
+  await context.setOffline(false)
+  const windows = [await context.newPage(), await context.newPage()]
+  await Promise.all(windows.map((next) => next.goto(`/?session=${session}`)))
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
+})
+
 test('without https a second window leaves the message alone that the first one is sending', async ({
   page,
   context,

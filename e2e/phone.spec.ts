@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, shownSession } from './composer'
+import { chatOf, openBusyChat, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
@@ -177,6 +177,29 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
   await field.tap()
   await expect(card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
+})
+
+test('a tap on a queued message is for that one, also when a half-written comment comes into the composer with it', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await writeFile(join(project, 'README.md'), 'A ship with a name\n'.repeat(20))
+  const { chat } = await openBusyChat(page, agent)
+  const queued = chat.queue.getByRole('listitem')
+  await chat.send('First')
+  await expect(chat.queue.getByText('First')).toBeVisible()
+  await chat.send('Second')
+  await expect(queued).toHaveText([/First/, /Second/])
+  const panels = page.getByRole('navigation', { name: 'Panels' })
+  const panel = page.getByLabel('Right panel', { exact: true })
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  await panel.locator('[data-column-number="4"]').last().tap()
+  await panel.getByRole('textbox', { name: /^Comment on/ }).fill('Perhaps')
+  await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
+  await queued.first().getByRole('button', { name: 'Remove from the queue' }).tap()
+  await expect(chat.card.getByRole('button', { name: 'Review comments 1' })).toBeVisible()
+  await expect(chat.queue.getByText('First')).toBeHidden()
+  await expect(chat.queue.getByText('Second')).toBeVisible()
 })
 
 test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({

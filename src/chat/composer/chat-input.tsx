@@ -82,10 +82,9 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
             isExpanded && 'min-h-0 flex-1',
           )}
           onFocusCapture={noteUse}
-          onPointerDownCapture={() => {
-            noteUse()
-            showLeftComments()
-          }}
+          onPointerDownCapture={noteUse}
+          // Not with the press: what stands above the text moves up, and another button would get the click.
+          onClickCapture={showLeftComments}
           onInput={showLeftComments}
           {...dropHandlers}
         >

@@ -336,7 +336,15 @@ const inTurn = oneAtATime()
 
 /** Opens again what pages have left that went away. All that one call finds goes on together, each message behind those before it. */
 export function openLeftMessages(): Promise<LeftMessage[]> {
-  return inTurn(openFoundMessages)
+  return inTurn(async () => {
+    // Pages that are opened together would share them out, and none could keep their order.
+    const unlock = await lockNote('morvalen.look-for-unsent')
+    try {
+      return await openFoundMessages()
+    } finally {
+      unlock?.()
+    }
+  })
 }
 
 async function openFoundMessages(): Promise<LeftMessage[]> {
