@@ -44,8 +44,9 @@ test('accounts are connected with a token or a code, signed in again, and remove
   await expect(token).toBeHidden()
   await expect(github.getByRole('alert')).toHaveCount(0)
 
-  await github.getByRole('button', { name: 'Use ada' }).click()
-  await expect(github.getByRole('button', { name: 'Use ben' })).toBeVisible()
+  // That changes nothing of who writes.
+  await github.getByRole('button', { name: 'Use ben' }).click()
+  await expect(github.getByRole('button', { name: 'Use ada' })).toBeVisible()
   await github.getByRole('button', { name: 'Remove ada' }).click()
   await page.getByRole('button', { name: 'Remove account' }).click()
   await expect(github.getByText('Ada Quay')).toBeHidden()
