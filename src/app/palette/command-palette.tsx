@@ -7,7 +7,8 @@ import { Dialog, DialogContent, DialogTitle } from '../../ui/dialogs/dialog'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { PaletteBody } from './palette-body'
 
-const findLastFocus = () => isFingerAtWork() || findChatInput() || true
+/** What was chosen, such as a terminal, may have the focus by then. */
+const findLastFocus = () => document.activeElement === document.body && (isFingerAtWork() || findChatInput() || true)
 
 /** Everything that can be done or opened, by its name. */
 export function CommandPalette() {

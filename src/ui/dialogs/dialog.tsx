@@ -8,6 +8,7 @@ import { Icon } from '../icons/icon'
 import { isSomethingOpening, useKeysAhead } from '../keys-ahead'
 import { useLateModule } from '../late-module'
 import { MutedSurfaceContext } from '../muted-surface'
+import { openLayers } from '../open-layers'
 import { usePopupActions, usePopupOpenState } from '../popups/popup-open-state'
 import { latePopups, popups } from '../popups/late-library'
 import { useSharedRef } from '../shared-ref'
@@ -155,6 +156,13 @@ export function DialogContent({
 
 /** Where somebody was before the dialog that has led to what opens now. */
 let passedOn: Element | null = null
+
+/** It may have led to a terminal or a file instead. What closes later has nothing to do with that. */
+function forgetPassedOn({ target }: FocusEvent): void {
+  if (target instanceof Element && !target.closest(openLayers)) passedOn = null
+}
+
+globalThis.window?.addEventListener('focusin', forgetPassedOn)
 
 /** While it fades out, nobody can write into it any more. What is typed by then belongs to where the user was before. */
 function DialogFrame({ isOpen, ref, ...attributes }: ComponentProps<'div'> & { isOpen: boolean }) {
