@@ -32,20 +32,27 @@ export async function rebase(checkout: Checkout, onto: string, signal: AbortSign
   return begin(checkout, 'rebase', args, incomingRebase(name), signal)
 }
 
+/** How git notes a commit that was made in this repository, by whatever name: an agent may have one of its own. */
+const madeHere = String.raw`^(commit|cherry-pick|revert|.*\(pick\))`
+
 /**
  * Own commits may have been taken off the remote to wait here, or by somebody who has overwritten them unseen. Those that were amended or
- * rebased there have kept their date.
+ * rebased there have kept their date, and those that were squashed have left the same files.
  */
 export async function wouldLoseOwn(root: string, upstream: string): Promise<boolean> {
   const fork = (await tryAskGit(root, ['merge-base', '--fork-point', upstream, 'HEAD'])).output.trim()
-  if (!fork) return false
+  const list = async (...args: string[]) => (await askGit(root, ['log', ...args, '--'])).split('\n').filter(Boolean)
+  const takenOff = fork ? await list('--no-merges', '--format=%H %at %ae', `${upstream}..${fork}`) : []
+  if (takenOff.length === 0) return false
+  const there = new Set(await list('--format=%T%n%at %ae', `${fork}..${upstream}`))
+  const [files = ''] = await list('--max-count=1', '--format=%T', fork)
+  if (there.has(files)) return false
+  const here = new Set(await list('--walk-reflogs', '--all', '--extended-regexp', `--grep-reflog=${madeHere}`, '--format=%H'))
   const [, email] = /<(.*)>/.exec((await tryGit(root, ['var', 'GIT_AUTHOR_IDENT'])).output) ?? []
-  const listOwn = async (range: string) => {
-    const lines = (await askGit(root, ['log', '--no-merges', '--format=%at %ae', range, '--'])).split('\n')
-    return lines.filter((line) => line.endsWith(` ${email}`))
-  }
-  const there = new Set(await listOwn(`${fork}..${upstream}`))
-  return (await listOwn(`${upstream}..${fork}`)).some((commit) => !there.has(commit))
+  return takenOff.some((line) => {
+    const [hash = '', date, author] = line.split(' ')
+    return !there.has(`${date} ${author}`) && (author === email || here.has(hash))
+  })
 }
 
 export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })
