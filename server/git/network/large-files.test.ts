@@ -111,16 +111,6 @@ describe.runIf(hasGitLfs)('large files', () => {
     expect((await readParts()).bringsLarge).toBe(false)
   })
 
-  test('come only when they are asked for where the user has them left out', async () => {
-    commitLargeFiles()
-    vi.stubEnv('GIT_LFS_SKIP_SMUDGE', '1')
-    expect(await runTransfer('pull', { branch: 'main' }, 'large')).toMatchObject({ state: 'succeeded' })
-    expect(host.seen.filter((call) => call.includes('/info/lfs/'))).toEqual([])
-    expect(await readParts()).toMatchObject({ parts: [{ missing: 2 }], bringsLarge: false })
-    expect(await runTransfer('hydrate')).toMatchObject({ state: 'succeeded' })
-    expect(read(room.project)).toEqual(whole)
-  })
-
   test('take the sign-in to no other host that the repository names', async () => {
     const elsewhere = host.address.replace('127.0.0.1', 'localhost')
     commitLargeFiles({ '.lfsconfig': `[lfs]\n  url = ${elsewhere}/git/elsewhere/info/lfs\n` })

@@ -1,7 +1,6 @@
 import { open, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CheckoutPart, CheckoutParts } from '../../../src/contract/git-parts'
-import { outerVariables } from '../../processes/outer-variables'
 import { follow } from '../../processes/run-program'
 import type { Checkout } from '../checkout'
 import { findCommit, readCurrentBranch } from '../repository'
@@ -157,7 +156,6 @@ async function hasLargeFileSupport(root: string): Promise<boolean> {
 
 /** Users and repositories can have Git LFS leave large files where they are. */
 export async function bringsLargeFiles(root: string): Promise<boolean> {
-  if (/^(1|true|yes|on|t)$/i.test(outerVariables().GIT_LFS_SKIP_SMUDGE ?? '')) return false
   const read = async (...source: string[]) =>
     (await tryAskGit(root, ['config', ...source, '--get-regexp', String.raw`^(filter\.lfs\.(process|smudge)|lfs\.fetch(in|ex)clude)$`]))
       .output

@@ -45,7 +45,7 @@ const settings = {
 /** No other variable of git's own comes from outside: it could name another repository, or a program. */
 const keptVariables = {
   read: /^GIT_CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)$/,
-  change: /^GIT_(CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)|SSH.*|ASKPASS|AUTHOR_.*|COMMITTER_.*|SSL_.*|HTTP_.*|PROXY_.*|LFS_SKIP_SMUDGE)$/,
+  change: /^GIT_(CONFIG_(GLOBAL|SYSTEM|NOSYSTEM)|SSH.*|ASKPASS|AUTHOR_.*|COMMITTER_.*|SSL_.*|HTTP_.*|PROXY_.*)$/,
 }
 
 const ownVariables = {
