@@ -10,7 +10,7 @@ import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
-import { askGit, tryAskGit, tryGit } from '../run/run-git'
+import { askGit, tryAskGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
 import { requireCommit } from './log'
 
@@ -25,34 +25,7 @@ export async function merge(checkout: Checkout, branch: string, signal: AbortSig
 export async function rebase(checkout: Checkout, onto: string, signal: AbortSignal): Promise<MergeResult> {
   const name = await requirePlainName(checkout.root, onto)
   await requireSeenPull(checkout.root, name)
-  const upstream = (await tryAskGit(checkout.root, ['rev-parse', '--symbolic-full-name', '@{upstream}'])).output.trim()
-  // Unnamed, git leaves out what somebody has taken off there. Else that would be published again.
-  const isUnnamed = upstream === `refs/remotes/${name}` && !(await wouldLoseOwn(checkout.root, upstream))
-  const args = isUnnamed ? [] : [name]
-  return begin(checkout, 'rebase', args, incomingRebase(name), signal)
-}
-
-/** How git notes a commit that was made in this repository, by whatever name: an agent may have one of its own. */
-const madeHere = String.raw`^(commit|cherry-pick|revert|.*\(pick\))`
-
-/**
- * Own commits may have been taken off the remote to wait here, or by somebody who has overwritten them unseen. Those that were amended or
- * rebased there have kept their date, and those that were squashed have left the same files.
- */
-export async function wouldLoseOwn(root: string, upstream: string): Promise<boolean> {
-  const fork = (await tryAskGit(root, ['merge-base', '--fork-point', upstream, 'HEAD'])).output.trim()
-  const list = async (...args: string[]) => (await askGit(root, ['log', ...args, '--'])).split('\n').filter(Boolean)
-  const takenOff = fork ? await list('--no-merges', '--format=%H %at %ae', `${upstream}..${fork}`) : []
-  if (takenOff.length === 0) return false
-  const there = new Set(await list('--format=%T%n%at %ae', `${fork}..${upstream}`))
-  const [files = ''] = await list('--max-count=1', '--format=%T', fork)
-  if (there.has(files)) return false
-  const here = new Set(await list('--walk-reflogs', '--all', '--extended-regexp', `--grep-reflog=${madeHere}`, '--format=%H'))
-  const [, email] = /<(.*)>/.exec((await tryGit(root, ['var', 'GIT_AUTHOR_IDENT'])).output) ?? []
-  return takenOff.some((line) => {
-    const [hash = '', date, author] = line.split(' ')
-    return !there.has(`${date} ${author}`) && (author === email || here.has(hash))
-  })
+  return begin(checkout, 'rebase', [name], incomingRebase(name), signal)
 }
 
 export const incomingMerge = (name: string): Incoming => ({ tree: name, changes: `HEAD...${name}` })

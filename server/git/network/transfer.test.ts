@@ -204,62 +204,12 @@ test('commits that somebody else has taken off the remote are not published agai
   for (const operation of ['push', 'sync', 'pull'] as const)
     expect(await run(operation)).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
   expect(tip(remote)).toBe(tip(theirs))
-  // A rebase leaves them out, and whoever wants them back merges them.
-  const own = tip(room.project)
-  const rebased = await room.call('POST', '/api/git/rebase', here(), { onto: 'remotes/origin/main' })
-  expect(rebased).toMatchObject({ status: 200, body: { conflict: false } })
+  // The two ways out that the window names.
+  git(room.project, 'rebase', '--fork-point')
   expect(git(room.project, 'log', '--format=%s', 'origin/main..')).toBe('c.txt: mine')
-  git(room.project, 'reset', '--hard', own)
+  git(room.project, 'reset', '--hard', 'ORIG_HEAD')
   git(room.project, 'merge', '--strategy=ours', 'origin/main')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
-})
-
-test('a sync publishes nothing again that somebody else has taken off the end of the remote branch', async () => {
-  share()
-  theyPush('b.txt', 'a secret\n')
-  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
-  git(theirs, 'reset', '--hard', 'HEAD^')
-  git(theirs, 'push', '--force')
-  commit(room.project, 'c.txt', 'mine\n')
-  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
-  expect(tip(remote)).toBe(tip(theirs))
-  // Whoever wants them back pushes. What was taken back from here is free to go again.
-  expect(await run('push')).toMatchObject({ state: 'succeeded' })
-  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
-  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
-  expect(tip(remote)).toBe(tip(room.project))
-})
-
-test('a rebase leaves out no own commit that was taken off the remote, but those that were squashed or amended there', async () => {
-  share()
-  const rebase = async () => {
-    git(room.project, 'fetch')
-    const rebased = await room.call('POST', '/api/git/rebase', here(), { onto: 'remotes/origin/main' })
-    expect(rebased).toMatchObject({ status: 200, body: { conflict: false } })
-    return git(room.project, 'log', '--format=%s', 'origin/main..')
-  }
-  commit(theirs, 'b.txt', 'from another machine\n')
-  git(theirs, 'commit', '--amend', '--no-edit', '--author=Mira <mira@example.org>')
-  git(theirs, 'push')
-  git(room.project, 'pull')
-  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
-  expect(await rebase()).toBe('b.txt: from another machine')
-  git(room.project, 'push')
-  // By another name than Mira's, as an agent may have one.
-  commit(room.project, 'b.txt', 'from here\n')
-  git(room.project, 'push')
-  git(room.project, 'push', '--force', 'origin', 'HEAD^:main')
-  expect(await rebase()).toBe('b.txt: from here')
-  git(room.project, 'push')
-  git(theirs, 'pull')
-  git(theirs, 'reset', '--soft', 'HEAD^')
-  git(theirs, 'commit', '--amend', '--no-edit')
-  git(theirs, 'push', '--force')
-  expect(await rebase()).toBe('')
-  writeFileSync(join(theirs, 'b.txt'), 'better\n')
-  git(theirs, 'commit', '--all', '--amend', '--message=Better')
-  git(theirs, 'push', '--force')
-  expect(await rebase()).toBe('')
 })
 
 test('what left a branch for another one comes back with it', async () => {

@@ -5,7 +5,7 @@ import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork, wouldLoseOwn } from '../history/merging'
+import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
@@ -133,11 +133,7 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   const isBegun = (await findCommit(root, 'HEAD')) !== null
   const count = async (range: string, ...more: string[]) =>
     isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0
-  if (isBegun && (await count(`HEAD..${ref}`)) === 0) {
-    const isPushedBack = target.operation === 'sync' && isSamePlace(from, target.to)
-    if (isPushedBack && !(await wouldLoseOwn(root, ref))) await refuseReplaced(root, branch, from)
-    return
-  }
+  if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
   requireNoUnfinishedWork(checkout)
   // What the window knew of the remote when it offered this may be long out of date.
   if (hasUncommittedChanges(await readStatus(checkout)))
@@ -202,16 +198,11 @@ async function refuseFormer(root: string, branch: string, remote: RemoteBranch):
   if (others.some((commit) => left.has(commit))) {
     throw failure('BUILT_UPON', `${place} has newer commits on top of what "${branch}" was before it was rebased, amended or reset.`)
   }
-  await refuseReplaced(root, branch, remote)
-}
-
-/** Somebody else may have rewritten it there. Git remembers what the remote once had. */
-async function refuseReplaced(root: string, branch: string, remote: RemoteBranch): Promise<void> {
+  // Somebody else may have done that there. Git remembers what the remote once had.
   const fork = await tryAskGit(root, ['merge-base', '--fork-point', trackingRef(remote), `refs/heads/${branch}`])
   const isStillThere =
     !fork.isFine || (await tryAskGit(root, ['merge-base', '--is-ancestor', fork.output.trim(), trackingRef(remote)])).isFine
-  if (!isStillThere)
-    throw failure('REPLACED', `Somebody has taken commits off ${remote.remote}/${remote.branch} that "${branch}" still has.`)
+  if (!isStillThere) throw failure('REPLACED', `Somebody has taken commits off ${place} that "${branch}" still has.`)
 }
 
 async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {
