@@ -405,7 +405,8 @@ test('who changes the account writes under the new name, however long its host t
   answer()
   await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ada')
   await panel.getByRole('button', { name: /^Comment/ }).click()
-  await expect.poll(() => pull.comments).toMatchObject([{ author: 'ada', body: 'Looks good' }])
+  await expect(panel.getByRole('paragraph').filter({ hasText: 'Looks good' })).toBeVisible()
+  expect(pull.comments).toMatchObject([{ author: 'ada', body: 'Looks good' }])
 
   // Another device says nothing of such a change, and the next answer of the host shows it.
   const { address } = workspace
