@@ -277,6 +277,17 @@ test('a message that nobody has thought of since yesterday waits for its user', 
   expect(await readPromptTexts(agent, session)).toEqual([])
 })
 
+/** Three that are still to be sent when their window is closed. */
+async function leaveMessages(page: Page, session: string): Promise<void> {
+  const context = page.context()
+  const chat = await openChat(page, session)
+  await context.setOffline(true)
+  for (const text of ['First', 'Second', 'Third']) await chat.send(text)
+  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
+  await page.close()
+  await context.setOffline(false)
+}
+
 test('messages that a closed window has left go on in their order, also when a slow one is looked for twice', async ({
   page,
   context,
@@ -285,12 +296,7 @@ test('messages that a closed window has left go on in their order, also when a s
 }) => {
   expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
   const session = await agent.createSession({ title: 'In the tunnel' })
-  const chat = await openChat(page, session)
-  await context.setOffline(true)
-  for (const text of ['First', 'Second', 'Third']) await chat.send(text)
-  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
-  await page.close()
-  await context.setOffline(false)
+  await leaveMessages(page, session)
 
   const next = await context.newPage()
   // As long as on a machine that is busy with other things.
@@ -314,12 +320,7 @@ test('messages that a closed window has left go on in their order, also when two
 }) => {
   expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
   const session = await agent.createSession({ title: 'In the tunnel' })
-  const chat = await openChat(page, session)
-  await context.setOffline(true)
-  for (const text of ['First', 'Second', 'Third']) await chat.send(text)
-  await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
-  await page.close()
-  await context.setOffline(false)
+  await leaveMessages(page, session)
   const windows = [await context.newPage(), await context.newPage()]
   await Promise.all(windows.map((next) => next.goto(`/?session=${session}`)))
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
