@@ -47,5 +47,11 @@ async function isEdited(root: string, path: string): Promise<boolean> {
     () => true,
     () => false,
   )
-  return isOnDisk && !(await tryAskGit(root, ['diff', '--quiet', 'AUTO_MERGE', '--', path])).isFine
+  if (!isOnDisk || (await tryAskGit(root, ['diff', '--quiet', 'AUTO_MERGE', '--', path])).isFine) return false
+  // Git LFS takes the lines in conflict for a new large file.
+  const [left, current] = await Promise.all([
+    tryAskGit(root, ['rev-parse', '--verify', '--quiet', `AUTO_MERGE:${path}`]),
+    tryAskGit(root, ['hash-object', '--no-filters', '--', path]),
+  ])
+  return !left.isFine || left.output !== current.output
 }

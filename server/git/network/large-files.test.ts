@@ -111,6 +111,23 @@ describe.runIf(hasGitLfs)('large files', () => {
     expect((await readParts()).bringsLarge).toBe(false)
   })
 
+  test('are not missing while they are in conflict, and one side can be chosen at once', async () => {
+    commitLargeFiles()
+    await runTransfer('pull', { branch: 'main' }, 'large')
+    const change = (text: string) => {
+      room.put({ 'project/lamp.png': text })
+      git('commit', '--all', `--message=${text}`)
+    }
+    git('switch', '--create', 'topic')
+    change('dark')
+    git('switch', 'main')
+    change('dim')
+    expect(await post('merge', { branch: 'topic' })).toMatchObject({ conflictFiles: ['lamp.png'] })
+    expect((await readParts()).parts).toMatchObject([{ kind: 'lfs', missing: 0 }])
+    expect(await post('choose-side', { path: 'lamp.png', side: 'incoming' })).toEqual({ success: true })
+    expect(read(room.project)[0]).toBe('dark')
+  })
+
   test('take the sign-in to no other host that the repository names', async () => {
     const elsewhere = host.address.replace('127.0.0.1', 'localhost')
     commitLargeFiles({ '.lfsconfig': `[lfs]\n  url = ${elsewhere}/git/elsewhere/info/lfs\n` })

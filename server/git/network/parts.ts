@@ -1,4 +1,4 @@
-import { open, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CheckoutPart, CheckoutParts } from '../../../src/contract/git-parts'
 import { follow } from '../../processes/run-program'
@@ -118,7 +118,7 @@ export function resolveUrl(base: string, url: string): string {
 // ---- large files
 
 const mostLargeFiles = 5_000
-const pointerStart = 'version https://git-lfs.github.com/spec/v1'
+const pointer = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(ext-.*\n)*oid /
 
 async function readLargeFiles(root: string, remoteUrl: string): Promise<CheckoutPart[]> {
   const files = (await tryAskGit(root, ['ls-files', '-z', '--', ':(top,attr:filter=lfs)'], { variables: { GIT_LITERAL_PATHSPECS: '0' } }))
@@ -136,17 +136,10 @@ export async function lacksLargeFiles(root: string): Promise<boolean> {
   return (await readLargeFiles(root, '')).some(({ missing }) => missing > 0)
 }
 
-/** In place of a file that is not here stand a few lines that name it. */
+/** In place of a file that is not here stand a few lines that name it. In a conflict there are those of both sides. */
 async function isPointer(path: string): Promise<boolean> {
   const kind = await stat(path).catch(() => null)
-  if (!kind?.isFile() || kind.size > 1_024) return false
-  const file = await open(path)
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(pointerStart.length), 0, pointerStart.length, 0)
-    return buffer.toString('latin1', 0, bytesRead) === pointerStart
-  } finally {
-    await file.close()
-  }
+  return kind !== null && kind.isFile() && kind.size <= 1_024 && pointer.test(await readFile(path, 'latin1'))
 }
 
 async function hasLargeFileSupport(root: string): Promise<boolean> {

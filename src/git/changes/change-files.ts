@@ -51,7 +51,9 @@ export async function markResolved(
   const runtime = captureRuntime()
   const answer = await getGitDiff(directory, { path }).catch(() => null)
   const isMarked = answer !== null && /^\+(<{7}|>{7}) /m.test(answer.diff)
-  const isUnclear = !answer || (answer.isCut && !isMarked) || /^Binary files .+ differ$/m.test(answer.diff)
+  // Of a large file, git compares only the lines that name it.
+  const hasNoText = /^(Binary files .+ differ|.version https:\/\/git-lfs\..+)$/m.test(answer?.diff ?? '')
+  const isUnclear = !answer || (answer.isCut && !isMarked) || hasNoText
   if (missingIn || isEmpty || isUnclear) return askForSide()
   const isMeant =
     !isMarked ||
