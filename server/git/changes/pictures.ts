@@ -7,7 +7,7 @@ import { HttpFailure } from '../../http/failure'
 import type { CheckoutFinders } from '../git-calls'
 import { requireCommit } from '../history/log'
 import { findBase } from '../repository'
-import { readFromDisk, readStored } from './file-versions'
+import { readFromDisk, readLarge, readStored } from './file-versions'
 
 export function enterPictureCalls(http: Hono, { checkoutOf }: CheckoutFinders): void {
   http.get('/api/git/pictures', async (context) => {
@@ -23,7 +23,7 @@ export function enterPictureCalls(http: Hono, { checkoutOf }: CheckoutFinders): 
       const hash = await requireCommit(root, commit)
       return [readStored(checkout, `${await findBase(root, `${hash}^1`)}:${name}`), readStored(checkout, `${hash}:${path}`)]
     }
-    const [before = null, after = null] = await Promise.all(await readSides())
+    const [before = null, after = null] = await Promise.all((await readSides()).map(async (side) => readLarge(checkout, await side)))
     const type = imageMimeTypeForPath(path)
     const write = (bytes: Buffer | null) => {
       const isShown = bytes !== null && !(type === 'image/svg+xml' && isHarmfulDrawing(bytes))

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { CreatedWorktree } from '../../../src/contract/git'
 import type { GitRemote, Transfer } from '../../../src/contract/git-network'
 import type { CheckoutParts } from '../../../src/contract/git-parts'
+import type { ChangedPictures } from '../../../src/contract/git-pictures'
 import type { TestRoom } from '../../files/test-room'
 import { startHostService } from '../../source-control/test-host-service'
 import { serveGitRoom } from '../test-repositories'
@@ -81,10 +82,13 @@ describe.runIf(hasGitLfs)('large files', () => {
     await vi.waitFor(() => expect(readFileSync(join(path, 'seen'), 'utf8')).toBe('bright'))
   })
 
-  test('come with a pull', async () => {
+  test('come with a pull, and are shown as they were before a change', async () => {
     commitLargeFiles()
     expect(await runTransfer('pull', { branch: 'main' }, 'large')).toMatchObject({ state: 'succeeded' })
     expect(read(room.project)).toEqual(whole)
+    room.put({ 'project/lamp.png': 'dim' })
+    const { body } = await room.call<ChangedPictures>('GET', '/api/git/pictures', { ...here(), path: 'lamp.png' })
+    expect([body.before, body.after].map((side) => atob(side!.split(',')[1]!))).toEqual(['bright', 'dim'])
   })
 
   test('stay away from a pull where some were left out before', async () => {
