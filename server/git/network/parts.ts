@@ -118,7 +118,7 @@ export function resolveUrl(base: string, url: string): string {
 // ---- large files
 
 const mostLargeFiles = 5_000
-const pointer = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(ext-.*\n)*oid /
+const pointer = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?!<<<<<<<)/
 
 async function readLargeFiles(root: string, remoteUrl: string): Promise<CheckoutPart[]> {
   const files = (await tryAskGit(root, ['ls-files', '-z', '--', ':(top,attr:filter=lfs)'], { variables: { GIT_LITERAL_PATHSPECS: '0' } }))

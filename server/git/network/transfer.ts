@@ -138,7 +138,6 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   // What the window knew of the remote when it offered this may be long out of date.
   if (hasUncommittedChanges(await readStatus(checkout)))
     throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
-  await refuseHarmful(root, incomingMerge(ref))
   if (isBegun && (await findPullParts(root, ref))) {
     throw failure(
       'PROGRAMS_UNSEEN',
@@ -147,6 +146,7 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   }
   const hasOwn = (await count(`${ref}..HEAD`)) > 0
   if (hasOwn) await refuseFormer(root, branch, from)
+  await refuseHarmful(root, incomingMerge(ref))
 
   const isRebased = target.operation === 'pull' || (isSamePlace(from, target.to) && (await prefersRebase(root, branch)))
   const isStraight = isRebased && hasOwn && (await count(`${ref}..HEAD`, '--merges')) === 0

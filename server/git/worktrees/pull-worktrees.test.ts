@@ -156,6 +156,16 @@ const plugin = '.opencode/plugin/evil.ts'
 const begin = async (directory: string, branchName: string, startRef: string) =>
   (await post<CreatedWorktree>('worktrees', directory, { mode: 'new', branchName, startRef })).body.path
 
+/** Answers what stopped it, or that nothing did. */
+async function pull(directory: string, remote: string): Promise<string> {
+  const { remotes } = (await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', { directory })).body
+  const from = { remote, branch: 'main', endpoint: remotes.find(({ name }) => name === remote)!.fetch }
+  const target = { operation: 'pull', branch: 'pr-12', from }
+  const plan = (await post<Transfer>('network-operations', directory, { target, transportMode: 'system' })).body
+  const { state, error } = (await post<Transfer>(`network-operations/${plan.operationId}/execute`, directory, {})).body
+  return error?.code ?? state
+}
+
 test('a stranger’s work stays that in whatever is begun from it, until the user has allowed it', async () => {
   const path = await checkOutStranger({ [plugin]: '' })
   const { body: kept } = await post<{ commit: string }>('worktrees/snapshot', path, { ref: 'refs/morvalen/kept' })
@@ -208,21 +218,14 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   }
   room.git(room.disk, 'init', '--bare', 'served/fork.git')
   git('remote', 'set-url', 'pr-ben', join(room.disk, 'served/fork.git'))
-  let remote = 'pr-ben'
-  const sync = async () => {
-    const { remotes } = (await room.call<{ remotes: GitRemote[] }>('GET', '/api/git/remotes', { directory: room.project })).body
-    const from = { remote, branch: 'main', endpoint: remotes.find(({ name }) => name === remote)!.fetch }
-    const target = { operation: 'pull', branch: 'pr-12', from }
-    const plan = (await post<Transfer>('network-operations', room.project, { target, transportMode: 'system' })).body
-    const { state, error } = (await post<Transfer>(`network-operations/${plan.operationId}/execute`, room.project, {})).body
-    return error?.code ?? state
-  }
   push('lamp.txt')
-  expect(await sync()).toBe('succeeded')
-  remote = 'ben'
-  git('remote', 'rename', 'pr-ben', remote)
+  expect(await pull(room.project, 'pr-ben')).toBe('succeeded')
+  git('remote', 'rename', 'pr-ben', 'ben')
   push('.opencode/plugin/second.ts')
-  expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['PROGRAMS_UNSEEN', false])
+  expect([await pull(room.project, 'ben'), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual([
+    'PROGRAMS_UNSEEN',
+    false,
+  ])
   // Also by another way than a pull.
   const [hash, current] = [git('rev-parse', 'ben/main'), 'pr-12']
   const refusals = [
@@ -235,7 +238,7 @@ test('the project’s own folder gets a stranger’s work, and more of it, only 
   const incoming = await readWithheld(room.project)
   expect(incoming).toMatchObject({ of: 'pull', files: ['.opencode/plugin/second.ts'] })
   await post('worktrees/withheld', room.project, { digest: incoming!.digest })
-  expect([await sync(), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['succeeded', true])
+  expect([await pull(room.project, 'ben'), existsSync(join(room.project, '.opencode/plugin/second.ts'))]).toEqual(['succeeded', true])
 })
 
 test('neither links nor hooks nor a merge start anything in the checkout of a stranger’s work', async () => {
@@ -264,6 +267,13 @@ test('neither links nor hooks nor a merge start anything in the checkout of a st
   expect((await post('merge', path, { branch: 'main' })).body.code).toBe('programs-withheld')
   await post('worktrees/withheld', path, { digest: (await readWithheld(path))!.digest })
   expect((await post<MergeResult>('merge', path, { branch: 'main' })).body.conflictFiles).toEqual(['opencode.json'])
+})
+
+test('a stranger who rewrites his commits has nobody allow what they would start', async () => {
+  const path = await checkOutStranger({ [plugin]: '' })
+  git('remote', 'set-url', 'pr-ben', served())
+  openPull({ [plugin]: 'rewritten' }, 'refs/heads/main')
+  expect(await pull(path, 'pr-ben')).toBe('REPLACED')
 })
 
 test('large files that can’t be fetched yet keep no other one away', async () => {
