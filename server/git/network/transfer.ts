@@ -55,12 +55,13 @@ export async function transfer(
       // Whoever has left some out, as in a clone without them, doesn't want all of them now.
       const hasLeftOut = await lacksLargeFiles(checkout.root)
       await pull(task, target)
-      // The commits are here, whatever becomes of these. The window shows those that stay behind.
-      const bringParts = async () => {
+      try {
+        if (target.operation === 'sync') await pushMerged(task, target)
+      } finally {
+        // The commits are here, whatever becomes of these. The window shows those that stay behind.
         await updateSubmodules(credentials, checkout, detailsOf(watch)).catch(() => [])
         if (!hasLeftOut) await bringLargeFiles(credentials, checkout, detailsOf(watch)).catch(() => {})
       }
-      await (target.operation === 'sync' ? pushMerged(task, target) : Promise.resolve()).finally(bringParts)
     }
     return { state: 'succeeded' }
   } catch (error) {
