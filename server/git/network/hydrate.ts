@@ -1,11 +1,12 @@
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RunOptions } from '../../processes/run-program'
+import { findUnfinishedWork } from '../changes/status'
 import { findCheckout, type Checkout } from '../checkout'
 import { runChange } from '../run/change-checkout'
 import { describeMessages, tryAskGit, tryGit } from '../run/run-git'
 import { hasWithheldParts } from '../worktrees/withheld-parts'
-import { bringsLargeFiles, findGap, readParts, readSubmodules } from './parts'
+import { bringsLargeFiles, findGap, lacksLargeFiles, readParts, readSubmodules } from './parts'
 import { signInVariables, type Credentials } from './remote-credentials'
 import { endpointOf, neverAsks } from './remotes'
 
@@ -105,5 +106,9 @@ async function getLargeFiles(credentials: Credentials, checkout: Checkout, remot
   const choice = await credentials.bindings.transportOfPart(checkout, 'lfs', large.endpoint)
   const variables = { ...neverAsks(), ...(await signInVariables(credentials, choice, [large.endpoint.displayUrl])) }
   const { isFine, messages } = await tryGit(checkout.root, ['lfs', 'pull', ...(remote ? [remote] : [])], { ...watch, variables })
-  return isFine ? [] : [describeMessages(messages)]
+  if (!isFine) return [describeMessages(messages)]
+  // It looks in the last commit alone.
+  const unfinished = findUnfinishedWork(checkout.ownData)
+  const isHeldBack = unfinished && (await lacksLargeFiles(checkout.root))
+  return isHeldBack ? [`Some large files can only be fetched once the ${unfinished} here is finished.`] : []
 }

@@ -132,6 +132,22 @@ describe.runIf(hasGitLfs)('large files', () => {
     expect(read(room.project)[0]).toBe('dark')
   })
 
+  test('of a merge are not said to be here before it is finished', async () => {
+    commitLargeFiles()
+    room.put({ 'project/text.txt': 'other' })
+    git('add', '.')
+    git('commit', '--message=Other')
+    expect(await post('merge', { branch: 'large' })).toMatchObject({ conflictFiles: ['text.txt'] })
+    expect(await runTransfer('hydrate')).toMatchObject({
+      state: 'failed',
+      error: { message: expect.stringContaining('finished') as string },
+    })
+    git('add', '.')
+    await post('operation/continue', { operation: 'merge' })
+    expect(await runTransfer('hydrate')).toMatchObject({ state: 'succeeded' })
+    expect(read(room.project)).toEqual(['bright', 'wide', expect.stringContaining('other')])
+  })
+
   test('take the sign-in to no other host that the repository names', async () => {
     const elsewhere = host.address.replace('127.0.0.1', 'localhost')
     commitLargeFiles({ '.lfsconfig': `[lfs]\n  url = ${elsewhere}/git/elsewhere/info/lfs\n` })
