@@ -176,6 +176,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 fixed={ofProviders}
                 addLabel={t('spaces.create.network.add')}
                 onAdd={(added) => setDomains([...new Set([...domains, ...added])])}
+                text={typedDomains}
                 onType={setTypedDomains}
                 onRemove={(domain) => setDomains(domains.filter((other) => other !== domain))}
               />
