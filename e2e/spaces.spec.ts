@@ -132,7 +132,11 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const form = page.getByRole('dialog', { name: 'New isolated space' })
   await form.getByLabel('Name', { exact: true }).fill('Lighthouse')
   await form.getByLabel('Allowed domains').fill('Example.org, com')
-  await page.keyboard.press('Enter')
+  // The press has its choice, though the field was left by it, and what is typed is still there afterwards.
+  await form.getByText('The whole internet').click({ position: { x: 5, y: 2 } })
+  await expect(form.getByLabel('Allowed domains')).toHaveCount(0)
+  await form.getByRole('radio', { name: 'Only these domains' }).click()
+  await form.getByLabel('Allowed domains').press('Enter')
   await expect(form.getByRole('listitem')).toHaveText('example.org')
   await expect(form.getByRole('alert')).toHaveText('This is no domain: com')
   await form.getByLabel('Allowed domains').fill('never-added.org')

@@ -31,8 +31,8 @@ const groups = {
     'Open a page': () => ask('open-url', { url: 'https://example.org' }),
     'Show the files': () => ask('open-surface', { surfaceId: 'file' }),
     'Copy a text': () => ask('clipboard-write', { text: 'Copied by an extension' }),
-    'Explain this': () => {
-      const { x, y, width, height } = document.activeElement.getBoundingClientRect()
+    'Explain this': (button) => {
+      const { x, y, width, height } = button.getBoundingClientRect()
       return ask('popover-open', {
         id: 'help',
         anchor: { x, y, width, height },
@@ -99,7 +99,7 @@ for (const [name, buttons] of Object.entries(groups)) {
     const button = Object.assign(document.createElement('button'), { type: 'button', textContent: label })
     button.onclick = async () => {
       try {
-        show((await run()) ?? 'Done')
+        show((await run(button)) ?? 'Done')
       } catch (error) {
         show(`${error.code}: ${error.message}`)
       }

@@ -91,6 +91,7 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
               name="name"
               autoFocus
               defaultValue={label}
+              onFocus={({ target }) => target.select()}
               maxLength={200}
               aria-label={t('settings.remoteInstances.clientAuth.nameAria')}
             />

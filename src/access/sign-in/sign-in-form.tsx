@@ -102,8 +102,14 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
           {t('sessionAuth.actions.trustDevice')}
         </label>
       )}
-      {passkeys.canAdd && (
-        <Button variant="ghost" className="w-full" disabled={isBusy} onClick={step === 'registration' ? cancel : () => send(addPasskey)}>
+      {/* Its place is kept: the server says later whether it takes passkeys. */}
+      {passkeys.areSupported && (
+        <Button
+          variant="ghost"
+          className={passkeys.canAdd ? 'w-full' : 'invisible'}
+          disabled={isBusy}
+          onClick={step === 'registration' ? cancel : () => send(addPasskey)}
+        >
           {t(step === 'registration' ? 'sessionAuth.actions.cancelPasskeySetup' : 'sessionAuth.actions.addPasskey')}
         </Button>
       )}

@@ -108,7 +108,7 @@ export function useSignIn({ trustDevice, onLimited }: { trustDevice: boolean; on
 
   // The browser uses a passkey only on pages of the name that it was made for, and this page may come from another server.
   const areUsable = areSupported && status.enabled && status.rpID === location.hostname
-  const passkeys = { canSignIn: areUsable && status.hasPasskeys, canAdd: areUsable }
+  const passkeys = { areSupported, canSignIn: areUsable && status.hasPasskeys, canAdd: areUsable }
   return { step, error, clearError: () => setError(null), passkeys, submit, usePasskey, addPasskey, cancel }
 }
 

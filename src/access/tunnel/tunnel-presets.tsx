@@ -55,7 +55,7 @@ export function TunnelPresets({ status, chosenId, typedTokens, onType, onChoose,
               <input
                 type="radio"
                 name="tunnel-preset"
-                className="accent-primary"
+                className="checked:accent-primary"
                 checked={preset.id === chosenId}
                 onChange={() => onChoose(preset.id)}
               />

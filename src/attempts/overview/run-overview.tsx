@@ -58,7 +58,8 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           dir="auto"
           defaultValue={title}
           aria-label={t('multirun.overview.rename.aria')}
-          className="mx-page mb-2 w-auto shrink-0"
+          // It takes no room: when it goes, nothing moves away from under the press that has left it.
+          className="relative z-10 mx-page -mb-8 w-auto shrink-0 pointer-coarse:-mb-touch"
           onFocus={({ target }) => target.select()}
           onKeyDown={(event) => {
             if (isImeComposing(event)) return

@@ -27,7 +27,7 @@ type LinkOptions = {
   /** The page is about to be shown. */
   onStart(): void
   onLoad(): void
-  /** The page leaves room for others: it has answered after it was loaded. */
+  /** The page leaves room for others: it has answered after it was loaded, or could be ended before. */
   onAlive(): void
   /** `isByUser`: the user has just clicked or pressed a key in the page, and meant it. */
   onRequest(request: FrameRequest, isByUser: boolean): void
@@ -183,7 +183,10 @@ export function linkFrame(element: HTMLIFrameElement, options: LinkOptions): Fra
     },
     show,
     wasEntered: guard.wasEntered,
-    stop,
+    stop() {
+      if (!stopped.signal.aborted) options.onAlive()
+      stop()
+    },
   }
 }
 

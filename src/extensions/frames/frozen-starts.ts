@@ -8,21 +8,32 @@ const prefix = 'morvalen.extension-starts.'
 const usualStart = 5_000
 
 const frozen = new Map<string, boolean>()
+const starting = new Set<string>()
+
+function isStartOverdue(guestId: string): boolean {
+  const startedAt = Number(readText(prefix + guestId) ?? 0)
+  return startedAt > 0 && Date.now() - startedAt > usualStart
+}
 
 /** The last page that started it was never heard of again. */
 export function hasFrozen(guestId: string): boolean {
-  if (!frozen.has(guestId)) {
-    const startedAt = Number(readText(prefix + guestId) ?? 0)
-    frozen.set(guestId, startedAt > 0 && Date.now() - startedAt > usualStart)
-  }
+  if (!frozen.has(guestId)) frozen.set(guestId, isStartOverdue(guestId))
   return frozen.get(guestId)!
 }
 
 export function noteStart(guestId: string): void {
+  starting.add(guestId)
   writeText(prefix + guestId, String(Date.now()))
 }
 
+/** Or ended by the window, which a frozen one can't do. */
 export function noteStarted(guestId: string): void {
   frozen.set(guestId, false)
+  starting.delete(guestId)
   removeText(prefix + guestId)
 }
+
+// A frozen window doesn't hear that it is left, unless somebody has stopped the script. That takes longer.
+globalThis.window?.addEventListener('pagehide', () => {
+  for (const guestId of starting) if (!isStartOverdue(guestId)) noteStarted(guestId)
+})

@@ -20,7 +20,8 @@ export function Choice({ group, label, info, isWarning, isChosen, isDisabled, on
         <input
           type="radio"
           name={group}
-          className="mt-0.5 size-3.5 shrink-0 accent-primary"
+          // With a light color WebKitGTK fills the others, too.
+          className="mt-0.5 size-3.5 shrink-0 checked:accent-primary"
           checked={isChosen}
           disabled={isDisabled}
           onChange={onChoose}

@@ -125,7 +125,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         <form noValidate className="flex flex-col gap-5" onSubmit={submit}>
           <label className="flex flex-col gap-1">
             {t('spaces.create.name')}
-            <Input value={name} onChange={(event) => setName(event.target.value)} />
+            <Input value={name} onFocus={({ target }) => target.select()} onChange={(event) => setName(event.target.value)} />
           </label>
           {machine && (
             <Part
@@ -176,6 +176,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
                 fixed={ofProviders}
                 addLabel={t('spaces.create.network.add')}
                 onAdd={(added) => setDomains([...new Set([...domains, ...added])])}
+                text={typedDomains}
                 onType={setTypedDomains}
                 onRemove={(domain) => setDomains(domains.filter((other) => other !== domain))}
               />

@@ -13,8 +13,9 @@ type DomainListProps = {
   isDisabled?: boolean
   onAdd(domains: string[]): void
   onRemove?(domain: string): void
-  /** What stands in the field. With it, that is added also when the field is left. */
-  onType?(text: string): void
+  /** What stands in the field. */
+  text: string
+  onType(text: string): void
 }
 
 /** The domains in a text, and what is none. */
@@ -28,18 +29,13 @@ export function readDomains(text: string): { domains: string[]; rest: string } {
 }
 
 /** The domains that a space may reach, and a field for more. */
-export function DomainList({ domains, fixed = [], addLabel, isDisabled = false, onAdd, onRemove, onType }: DomainListProps) {
+export function DomainList({ domains, fixed = [], addLabel, isDisabled = false, onAdd, onRemove, text, onType }: DomainListProps) {
   const { t } = useI18n()
-  const [text, setText] = useState('')
-  const type = (next: string) => {
-    setText(next)
-    onType?.(next)
-  }
   const [refused, setRefused] = useState('')
   const add = () => {
     const { domains: added, rest } = readDomains(text)
     if (added.length > 0) onAdd(added)
-    type(rest)
+    onType(rest)
     setRefused(rest)
   }
   return (
@@ -73,11 +69,9 @@ export function DomainList({ domains, fixed = [], addLabel, isDisabled = false, 
           disabled={isDisabled}
           value={text}
           onChange={(event) => {
-            type(event.target.value)
+            onType(event.target.value)
             setRefused('')
           }}
-          // A new row would move a button away from under the pointer that presses it.
-          onBlur={(event) => onType && !(event.relatedTarget instanceof HTMLButtonElement) && add()}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
             event.preventDefault()

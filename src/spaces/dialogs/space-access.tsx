@@ -28,6 +28,7 @@ export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /*
   const { t } = useI18n()
   const keyProviders = useKeyProviders(space.projectFolder.path)
   const [error, setError] = useState<string | null>(null)
+  const [typedDomains, setTypedDomains] = useState('')
   const isRunning = space.state === 'running'
   const { network } = space
   const allow = async (domains: readonly string[]) => {
@@ -64,6 +65,8 @@ export function SpaceAccess({ space, provider: wanted }: { space: SpaceEntry; /*
               addLabel={t('spaces.access.allow')}
               isDisabled={!isRunning}
               onAdd={(domains) => void allow(domains)}
+              text={typedDomains}
+              onType={setTypedDomains}
             />
             <p className="text-meta text-muted-foreground">{t('spaces.access.lasting')}</p>
           </>
