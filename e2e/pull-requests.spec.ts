@@ -432,7 +432,11 @@ test('who changes the account writes under the new name, however long its host t
   const { address } = workspace
   const data = { provider: 'github', instance: 'github.com', accountId: '2' }
   await page.request.post(`${address}/api/source-control/auth/activate`, { headers: { origin: address }, data })
-  await reply.fill('Merge it')
+  // An answer that was under way may show it already, and the field is drawn anew under the hand.
+  await expect(async () => {
+    await reply.fill('Merge it')
+    await expect(reply).toHaveValue('Merge it', { timeout: 1_000 })
+  }).toPass()
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ben')
 })
