@@ -219,6 +219,31 @@ test('a long prompt opens downwards, and its attachments open large', async ({ p
   await expect.poll(() => clipboard(page)).toMatch(/^See \[notes\.txt\]\nand more.*The end$/s)
 })
 
+test('words of an answer stay in their line while it grows', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'The boats come home in the evening when the light is low and the water is quiet. '.repeat(5))
+  await agent.idle(session)
+  await openWindow(page, session)
+  const moved = await answers(page)
+    .locator('blockquote p')
+    .evaluate((paragraph) => {
+      const words = paragraph.textContent.split(' ')
+      const range = document.createRange()
+      const lineOf = (word: number) => {
+        const text = paragraph.firstChild!
+        range.setStart(text, words.slice(0, word).join(' ').length + Math.min(word, 1))
+        range.setEnd(text, range.startOffset + 1)
+        return Math.round(range.getBoundingClientRect().top - paragraph.getBoundingClientRect().top)
+      }
+      const lines = words.map((_, word) => lineOf(word))
+      return words.filter((_, last) => {
+        paragraph.textContent = words.slice(0, last + 1).join(' ')
+        return lines.slice(0, last + 1).some((line, word) => lineOf(word) !== line)
+      })
+    })
+  expect(moved).toEqual([])
+})
+
 test('while an answer streams no other message is drawn, and that one once an interval', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ model: 'steady' })
   await agent.show(session, 'commit-message')

@@ -383,6 +383,26 @@ test('a comment is sent once more when that is meant, and who repeats it after a
   expect(pull.comments.map(({ body }) => body)).toEqual(['/retest', '/retest'])
 })
 
+test('the field in which somebody writes stays where it is while others answer above', async ({ page, workspace, host }) => {
+  const say = (text: string) => host.data.comment('ben', text)
+  const { comments } = host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights' })
+  for (let lamp = 1; lamp < 12; lamp += 1) comments.push(say(`Lamp ${lamp}`))
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const reply = panel.getByRole('textbox', { name: 'Comment' })
+  await reply.click()
+  await page.keyboard.type('Looks')
+  const { y } = (await reply.boundingBox())!
+  comments.push(say('Take the sun'), say('Or the wind'))
+  // As it is read again by itself after a while.
+  await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
+  await expect(panel.getByText('Or the wind')).toBeAttached()
+  await expect.poll(async () => (await reply.boundingBox())!.y).toBeCloseTo(y, -1)
+  await page.keyboard.type(' good')
+  await expect(reply).toHaveValue('Looks good')
+})
+
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {
   const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
   await connectAccount(workspace, undefined, 'ben')
@@ -412,7 +432,11 @@ test('who changes the account writes under the new name, however long its host t
   const { address } = workspace
   const data = { provider: 'github', instance: 'github.com', accountId: '2' }
   await page.request.post(`${address}/api/source-control/auth/activate`, { headers: { origin: address }, data })
-  await reply.fill('Merge it')
+  // An answer that was under way may show it already, and the field is drawn anew under the hand.
+  await expect(async () => {
+    await reply.fill('Merge it')
+    await expect(reply).toHaveValue('Merge it', { timeout: 1_000 })
+  }).toPass()
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveAttribute('placeholder', 'Write a comment as ben')
 })

@@ -34,6 +34,7 @@ import { HostText } from './host-text'
 import { itemLabel, lookOfItem } from './item-looks'
 import { ChecksSummary, ItemField, ItemTime, LabelChips, Person } from './item-parts'
 import { pullLinks } from './pull-links'
+import { useHeldField } from './use-held-field'
 import { useLookingAgain } from './use-looking-again'
 
 const ChecksDialog = lateView(() => import('../checks/checks-dialog').then((module) => module.ChecksDialog))
@@ -64,6 +65,7 @@ export function ItemView({ item, context, directory, project, isVisible, isReadO
   const { value: detail, failure, isLoading, reload } = loaded
   const view = useRef<HTMLElement>(null)
   useLookingAgain(view, loaded, directory)
+  useHeldField(view, detail !== undefined)
   const refresh = async () => {
     refreshBranchPulls()
     void loadRepositoryFacts(context)
