@@ -68,6 +68,7 @@ describe('files with errors', () => {
     ['project/opencode.json', '{ "agents": { "build": { "permissions": [{ "action": "shell", "effect": "deny" }] } } }', /permissions/],
     [userDocument, '[]', /object/],
     [`${folder}/agents/build.md`, '---\npermissions: [\n---\n', /line/],
+    [`${folder}/agents/build.md`, '---\nglobs: *.ts\n---\n', /fields/],
   ])('are told of, since what they forbid is allowed: %s with %j', async (path, content, reason) => {
     const read = async () => (await room.call('GET', '/api/config/fault')).body.fault
     room.put('project/opencode.json', '{ "permissions": [{ "action": "shell", "resource": "*", "effect": "deny" }], }')
