@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
@@ -101,4 +103,22 @@ test('a task whose only day is over runs again with a new one, and a half writte
   await editor.getByRole('button', { name: 'Save' }).click()
   await expect(card.getByRole('switch')).toBeChecked()
   await expect(card).toContainText('at 8:15 AM')
+})
+
+test('a prompt that comes with the repository is allowed only behind its last line', async ({ page, workspace: { project } }) => {
+  await mkdir(join(project, '.agents/loops'), { recursive: true })
+  const prompt = 'Tidy up the nets.\n'.repeat(80)
+  await writeFile(join(project, '.agents/loops/tidy.md'), `---\nname: Tidy up\nschedule: 0 3 * * *\n---\n${prompt}Sink the boats.\n`)
+  await openChat(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  const toggle = page.getByRole('switch', { name: 'Run “Tidy up” on schedule' })
+  await toggle.click()
+  const question = page.getByRole('dialog', { name: 'Let “Tidy up” run by itself?' })
+  const allow = question.getByRole('button', { name: 'Allow' })
+  await expect(question.getByText('The repository brings this prompt.')).toBeInViewport()
+  await expect(allow).not.toBeInViewport()
+  await question.press('End')
+  await expect(allow).toBeInViewport()
+  await allow.click()
+  await expect(toggle).toBeChecked()
 })

@@ -68,11 +68,14 @@ describe('files with errors', () => {
     ['project/opencode.json', '{ "agents": { "build": { "permissions": [{ "action": "shell", "effect": "deny" }] } } }', /permissions/],
     [userDocument, '[]', /object/],
     [`${folder}/agents/build.md`, '---\npermissions: [\n---\n', /line/],
+    [`${folder}/agents/build.md`, '---\nglobs: *.ts\n---\n', /fields/],
+    [`${folder}/opencode.json`, null, /directory/],
   ])('are told of, since what they forbid is allowed: %s with %j', async (path, content, reason) => {
     const read = async () => (await room.call('GET', '/api/config/fault')).body.fault
     room.put('project/opencode.json', '{ "permissions": [{ "action": "shell", "resource": "*", "effect": "deny" }], }')
     expect(await read()).toBeNull()
-    room.put(path, content)
+    if (content === null) mkdirSync(join(room.disk, path), { recursive: true })
+    else room.put(path, content)
     expect(await read()).toMatchObject({ path: `${room.disk}/${path}`, reason: expect.stringMatching(reason) })
   })
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { type ConfigFault, type ConfigFaultAnswer, permissionRule } from '../../src/contract/config'
-import { fileCall } from '../files/file-failures'
+import { describeFileError, fileCall } from '../files/file-failures'
 import { answerJson } from '../http/answer-json'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
@@ -64,7 +64,8 @@ async function findFault({ scope }: ConfigPlace, path: string, read: () => Promi
   try {
     const isWrong = (await read()).some((fields) => !rules.safeParse(fields.permissions).success)
     return isWrong ? [{ scope, path, reason: 'The rules in "permissions" have a wrong form' }] : []
-  } catch (error) {
+  } catch (thrown) {
+    const error = describeFileError(thrown)
     if (!(error instanceof HttpFailure)) throw error
     return [{ scope, path, reason: error instanceof DamagedFile ? error.reason : error.message }]
   }

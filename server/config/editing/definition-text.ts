@@ -23,10 +23,12 @@ function parseFields(path: string, source: string): Values {
     const fields: unknown = parse(source) ?? {}
     if (isRecord(fields)) return fields
   } catch (error) {
-    if (!(error instanceof YAMLParseError)) throw error
-    // The first line of the file is the one with the dashes.
-    const line = (error.linePos?.[0].line ?? 0) + 1
-    throw new DamagedFile(path, `The fields of ${path} have an error in line ${line}.`, `Error in line ${line}`)
+    // Others name no place, as for `*.ts`, which stands for a value that is nowhere.
+    if (error instanceof YAMLParseError) {
+      // The first line of the file is the one with the dashes.
+      const line = (error.linePos?.[0].line ?? 0) + 1
+      throw new DamagedFile(path, `The fields of ${path} have an error in line ${line}.`, `Error in line ${line}`)
+    }
   }
   throw new DamagedFile(path, `The fields of ${path} cannot be read.`, 'Its fields cannot be read')
 }

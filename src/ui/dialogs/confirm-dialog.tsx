@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { keepForeignOrder } from '../../i18n/translate-now'
 import { Button } from '../button'
+import { mergeClassNames } from '../class-names'
 import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
 import { ConfirmingButton } from './confirming-button'
@@ -15,6 +16,8 @@ export type ConfirmDialogOptions = {
   title: string
   /** Line breaks in it are kept. */
   message?: string
+  /** A stranger may have written it: the buttons stand behind all of it, so nobody agrees to what they haven't come past. */
+  isReadFirst?: boolean
   /** What it is about, such as files. Each entry stands on its own, whatever its letters. */
   lists?: readonly { label: string; entries: readonly string[] }[]
   /** What the confirming button says it will do. */
@@ -44,12 +47,14 @@ export function WindowConfirmDialog() {
   const findFocus = () => (opener.current?.isConnected || !place.current?.isConnected ? true : place.current)
   return (
     <Dialog open={options !== null} onOpenChange={(open) => !open && confirmQuestion.answer(false)}>
-      <DialogContent initialFocus={declineRef} finalFocus={findFocus} className="max-w-md">
+      <DialogContent initialFocus={shown?.isReadFirst ? undefined : declineRef} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
           {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
           {shown?.message && (
-            <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">
+            <DialogDescription
+              className={mergeClassNames('wrap-anywhere whitespace-pre-line', !shown.isReadFirst && 'max-h-[55dvh] overflow-y-auto')}
+            >
               {keepForeignOrder(shown.message)}
             </DialogDescription>
           )}

@@ -46,11 +46,17 @@ function outside(
   return value > most ? { key: tooLarge, limit: most } : null
 }
 
-/** A pattern that can't be read here is left to the agent. */
+/** A pattern that can't be read here, or may take for ever, is left to the agent. */
 function fitsPattern(text: string, pattern: string): boolean {
   try {
-    return new RegExp(pattern, 'u').test(text)
+    return !isQuick(text, pattern) || new RegExp(pattern, 'u').test(text)
   } catch {
     return true
   }
+}
+
+/** Where a group repeats, as in "(a+)+$", or much else does, each further letter can double the time, and the window hangs. */
+function isQuick(text: string, pattern: string): boolean {
+  const repetitions = pattern.match(/[*+?{]/g) ?? []
+  return text.length <= 100 && repetitions.length <= 4 && !/\)[*+?{]/.test(pattern)
 }

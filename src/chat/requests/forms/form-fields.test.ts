@@ -37,6 +37,7 @@ test.each<[object, Partial<FormFieldState>, string | undefined]>([
   [{ type: 'string', format: 'date-time' }, { text: '2023-02-28T10:00:00+01:00' }, undefined],
   [{ type: 'string', pattern: '^\\d+$' }, { text: '1a' }, 'pattern'],
   [{ type: 'string', pattern: '(' }, { text: 'a' }, undefined],
+  [{ type: 'string', pattern: '^(a+)+$' }, { text: `${'a'.repeat(24)}!` }, undefined],
   [{ type: 'string', minLength: 2 }, { text: 'a' }, 'minLength'],
   [{ type: 'string', maxLength: 2 }, { text: 'abc' }, 'maxLength'],
   [{ type: 'integer' }, { text: '1.5' }, 'integer'],

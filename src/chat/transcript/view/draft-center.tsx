@@ -55,7 +55,7 @@ export function DraftBeginnings() {
           </Button>
         </div>
       )}
-      {!needsProject && <DraftStarters className={mergeClassNames('mv-draft-starters', isAwaited && 'invisible')} />}
+      {!needsProject && <DraftStarters className={mergeClassNames('mv-draft-starters max-w-full', isAwaited && 'invisible')} />}
       <DemonstrationNote />
     </div>
   )
