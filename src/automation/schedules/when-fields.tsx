@@ -103,6 +103,7 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
       {kind === 'cron' && (
         <>
           <Input
+            dir="ltr"
             aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')}
             title={t('sessions.scheduledTasks.editor.cronExpression.label')}
             placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')}
