@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
@@ -101,6 +103,29 @@ test('a task whose only day is over runs again with a new one, and a half writte
   await editor.getByRole('button', { name: 'Save' }).click()
   await expect(card.getByRole('switch')).toBeChecked()
   await expect(card).toContainText('at 8:15 AM')
+})
+
+test('keys lead to the end of the long prompt that a repository wants to have allowed', async ({ page, workspace: { project } }) => {
+  const folder = join(project, '.agents/loops')
+  await mkdir(folder, { recursive: true })
+  const prompt = 'Look after the boats.\n'.repeat(80)
+  await writeFile(join(folder, 'watch.md'), `---\nname: Night watch\nschedule: "0 9 * * *"\n---\n${prompt}`)
+  await openChat(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('switch', { name: 'Run “Night watch” on schedule' }).press('Space')
+  const question = page.getByRole('dialog', { name: 'Let “Night watch” run by itself?' })
+  await expect(question.getByRole('button', { name: 'Cancel' })).toBeFocused()
+  for (const passed of ['Allow', 'Close']) {
+    await page.keyboard.press('Tab')
+    await expect(question.getByRole('button', { name: passed })).toBeFocused()
+  }
+  await page.keyboard.press('Tab')
+  const text = question.getByText('Look after the boats.')
+  await expect(text).toBeFocused()
+  await page.keyboard.press('End')
+  await expect
+    .poll(() => text.evaluate(({ scrollTop, scrollHeight, clientHeight }) => scrollHeight - clientHeight - scrollTop))
+    .toBeLessThan(2)
 })
 
 test('hours stand before minutes and the fields of a schedule in order, also where words run from right to left', async ({ page }) => {

@@ -6,6 +6,7 @@ import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
 import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
+import { letKeysScroll } from '../scrolling/let-keys-scroll'
 import { useLastShown } from '../use-last-shown'
 
 const ConfirmLists = lateView(() => import('./confirm-lists').then((module) => module.ConfirmLists))
@@ -49,7 +50,10 @@ export function WindowConfirmDialog() {
           <DialogTitle>{shown?.title}</DialogTitle>
           {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
           {shown?.message && (
-            <DialogDescription className="max-h-[55dvh] overflow-y-auto wrap-anywhere whitespace-pre-line">
+            <DialogDescription
+              ref={letKeysScroll}
+              className="max-h-[55dvh] overflow-y-auto -outline-offset-2 wrap-anywhere whitespace-pre-line"
+            >
               {keepForeignOrder(shown.message)}
             </DialogDescription>
           )}
