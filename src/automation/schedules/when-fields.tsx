@@ -146,7 +146,7 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
         {(kind === 'daily' || kind === 'weekly') && (
           <>
             {times.map((each, index) => (
-              <span key={index} className="flex items-center">
+              <span key={index} className="mv-touch-buttons flex items-center">
                 <TimeOfDayInput label={timeLabel} value={each} onChange={(next) => onChange({ times: times.with(index, next) })} />
                 {times.length > 1 && (
                   <IconButton
