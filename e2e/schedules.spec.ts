@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
-import { expect, test } from './workspace'
+import { expect, openWindow, test } from './workspace'
 
 test('a task is written, also by two at once, run, paused and deleted', async ({
   page,
@@ -121,4 +121,16 @@ test('a prompt that comes with the repository is allowed only behind its last li
   await expect(allow).toBeInViewport()
   await allow.click()
   await expect(toggle).toBeChecked()
+})
+
+test('hours stand before minutes and the fields of a schedule in order, also where words run from right to left', async ({ page }) => {
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"ar"}'))
+  await openWindow(page)
+  await page.getByRole('button', { name: 'المهام المجدولة' }).click()
+  await page.getByRole('button', { name: 'مهمة جديدة' }).click()
+  const editor = page.getByRole('dialog', { name: 'مهمة جديدة' })
+  const [hour, minute] = await Promise.all(['الساعة', 'الدقيقة'].map((name) => editor.getByLabel(name, { exact: true }).boundingBox()))
+  expect(hour!.x).toBeLessThan(minute!.x)
+  await editor.getByRole('button', { name: 'Cron' }).click()
+  await expect(editor.getByPlaceholder('0 9 * * 1')).toHaveCSS('direction', 'ltr')
 })

@@ -1,5 +1,5 @@
 /** Several that become one. */
-export function FusionIcon({ className = 'size-4' }: { className?: string }) {
+export function FusionIcon({ className = 'size-4 shrink-0' }: { className?: string }) {
   return (
     <svg
       aria-hidden="true"

@@ -74,7 +74,7 @@ export function MemberCard({ member, choice, isBusy, onOpenChat, onOpenChanges, 
       <CardText member={member} />
       <CardFacts member={member} />
       {!choice && (
-        <footer className="flex items-center gap-0.5">
+        <footer className="flex flex-wrap items-center gap-0.5">
           <Button variant="outline" size="sm" className="px-2" onClick={onOpenChat}>
             {t('multirun.overview.card.openChat')}
           </Button>

@@ -103,7 +103,10 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
   )
   return (
     <span role="group" aria-label={label} className="flex items-center gap-1">
-      {field('hour')}:{field('minute')}
+      {/* Digits run from left to right in every language. */}
+      <span dir="ltr" className="flex items-center gap-1">
+        {field('hour')}:{field('minute')}
+      </span>
       {!has24Hours && (
         <Select value={half} onValueChange={(next) => commit(chooseHalf(time, next === 'pm'))}>
           <SelectTrigger aria-label={t('sessions.scheduledTasks.editor.time.half')}>

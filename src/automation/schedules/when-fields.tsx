@@ -103,6 +103,7 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
       {kind === 'cron' && (
         <>
           <Input
+            dir="ltr"
             aria-label={t('sessions.scheduledTasks.editor.cronExpression.label')}
             title={t('sessions.scheduledTasks.editor.cronExpression.label')}
             placeholder={t('sessions.scheduledTasks.editor.cronExpression.placeholder')}
@@ -145,7 +146,7 @@ export function WhenFields({ when, onChange }: { when: When; onChange(change: Pa
         {(kind === 'daily' || kind === 'weekly') && (
           <>
             {times.map((each, index) => (
-              <span key={index} className="flex items-center">
+              <span key={index} className="mv-touch-buttons flex items-center">
                 <TimeOfDayInput label={timeLabel} value={each} onChange={(next) => onChange({ times: times.with(index, next) })} />
                 {times.length > 1 && (
                   <IconButton

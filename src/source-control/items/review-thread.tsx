@@ -98,7 +98,7 @@ export function ReviewThread({ comment, thread, number, actions }: ReviewThreadP
           }}
         />
       )}
-      <div className="flex flex-wrap gap-2">
+      <div className="mv-touch-buttons flex flex-wrap gap-2">
         {actions &&
           canReply &&
           (isReplying || text ? (

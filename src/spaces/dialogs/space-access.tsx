@@ -158,8 +158,11 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
             const { host, port, reason, count, last } = connection
             const time = formatJournalTime(last)
             return (
-              <li key={`${reason} ${host} ${port}`} className="flex items-center gap-3 px-3 py-2">
-                <div className="min-w-0 grow">
+              <li
+                key={`${reason} ${host} ${port}`}
+                className="mv-touch-buttons flex flex-wrap items-center justify-end gap-x-3 gap-y-1 px-3 py-2"
+              >
+                <div className="min-w-0 flex-[1_1_10rem]">
                   <p dir="ltr" className="text-start font-mono text-meta break-all">
                     {host}
                   </p>

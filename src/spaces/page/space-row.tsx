@@ -41,9 +41,10 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
     projectFolder: { path, found },
   } = space
   return (
-    <li data-space-row={id} className="flex min-h-12 items-center gap-3 py-2 ps-3 pe-2">
+    <li data-space-row={id} className="flex min-h-12 flex-wrap items-center gap-3 py-2 ps-3 pe-2">
       <Icon name="box-3" className="shrink-0 text-muted-foreground" />
-      <div className="flex min-w-0 grow flex-col gap-0.5">
+      {/* Where these words would have too little room beside the buttons, those go below them. */}
+      <div className="flex min-w-0 flex-[1_1_10rem] flex-col gap-0.5">
         <p className="flex min-w-0 flex-wrap items-center gap-x-2 gap-y-1">
           <bdi className="truncate font-medium">{name}</bdi>
           {network && (
@@ -59,13 +60,15 @@ export function SpaceRow({ space, showFolder = false }: { space: SpaceEntry; sho
         {showFolder && found === false && <MissingFolder space={space} />}
         <SpaceStatus space={space} />
       </div>
-      {/* Chats of a closed project show nowhere. */}
-      {state === 'running' && projectDirectory !== null && (
-        <Button variant="outline" size="sm" className="shrink-0" onClick={() => startChatInSpace(id)}>
-          {t('spaces.row.newChat')}
-        </Button>
-      )}
-      <SpaceMenu space={space} />
+      <span className="ms-auto flex shrink-0 items-center gap-3">
+        {/* Chats of a closed project show nowhere. */}
+        {state === 'running' && projectDirectory !== null && (
+          <Button variant="outline" size="sm" onClick={() => startChatInSpace(id)}>
+            {t('spaces.row.newChat')}
+          </Button>
+        )}
+        <SpaceMenu space={space} />
+      </span>
     </li>
   )
 }

@@ -18,7 +18,7 @@ function StatusLine({ tone = 'muted', isBusy = false, text, action }: LineProps)
   return (
     <p className={mergeClassNames('flex min-w-0 items-center gap-1.5 text-meta', tones[tone])}>
       {isBusy && <Spinner className="size-3 shrink-0" />}
-      <span className="line-clamp-2 min-w-0 break-words max-sm:line-clamp-4" title={text}>
+      <span className="line-clamp-4 min-w-0 break-words" title={text}>
         {text}
       </span>
       {action && (

@@ -7,6 +7,7 @@ import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
 import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
+import { letKeysScroll } from '../scrolling/let-keys-scroll'
 import { useLastShown } from '../use-last-shown'
 
 const ConfirmLists = lateView(() => import('./confirm-lists').then((module) => module.ConfirmLists))
@@ -53,7 +54,11 @@ export function WindowConfirmDialog() {
           {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
           {shown?.message && (
             <DialogDescription
-              className={mergeClassNames('wrap-anywhere whitespace-pre-line', !shown.isReadFirst && 'max-h-[55dvh] overflow-y-auto')}
+              ref={letKeysScroll}
+              className={mergeClassNames(
+                '-outline-offset-2 wrap-anywhere whitespace-pre-line',
+                !shown.isReadFirst && 'max-h-[55dvh] overflow-y-auto',
+              )}
             >
               {keepForeignOrder(shown.message)}
             </DialogDescription>
