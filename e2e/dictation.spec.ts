@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { openSpeechService } from '../server/voice/test-speech-service'
 import { projectIdForPath } from '../src/contract/projects'
-import { handOver, openChat, readPromptTexts } from './composer'
+import { chatOf, handOver, openChat, readPromptTexts } from './composer'
 import { dictationOf, holdBack, openDraftIn, ownService, refuse, service, useSpeech } from './dictation'
 import { openDevtools } from './engine'
 import { hostOf, useHost } from './hosts'
@@ -113,6 +113,22 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   await page.reload()
   await chat.ready()
   expectAllNumbers((await chat.field.innerText()).replace('Count:', ''), 4)
+})
+
+test('nobody is recorded in a chat whose panel was closed, and the words are there', async ({ page, workspace }) => {
+  await workspace.saveSettings(ownService())
+  await workspace.agent.createSession({ title: 'Beside' })
+  await openChat(page, await workspace.agent.createSession({ title: 'In front' }))
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const { card, field } = chatOf(panelOf(page))
+  const { heard, panel } = dictationOf(page)
+  await card.getByRole('button', { name: 'Dictate' }).click()
+  await heard(4)
+  await page.getByRole('button', { name: 'Close panel' }).click()
+  await togglePanel(page, 'Other session')
+  await expect(field).toContainText('1 2 3 4')
+  await expect(panel).toBeHidden()
 })
 
 test('who goes to another server while speaking finds the words where they were said', async ({ page, workspace }) => {

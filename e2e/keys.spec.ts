@@ -168,6 +168,10 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await panel(page).getByRole('tab').click()
   await page.keyboard.type('Hi')
   await expect(pinnedField).toHaveText('Hi')
+  await page.getByRole('banner').getByRole('tab').click()
+  await page.keyboard.type('!')
+  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there!')
+  await pinnedField.focus()
   // A held key is one press.
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')
   await page.keyboard.up('Escape')

@@ -132,7 +132,7 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await chat.ready()
   await page.getByRole('button', { name: 'Close panel' }).click()
   await expect(fieldFor(page, 'Line 12')).toBeHidden()
-  await chat.field.fill('See to this')
+  await chat.paste({ text: 'See to this' })
   await expect(chat.card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
   await chat.field.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])

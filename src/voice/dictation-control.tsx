@@ -5,6 +5,7 @@ import { useI18n } from '../i18n/i18n-provider'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { draftKey } from '../sessions/drafts/composer-drafts'
 import { isNowhere } from '../sessions/drafts/content-place'
+import { useSurfaceFrame } from '../shell/context-panel/context-surface-views'
 import { getShortcutBinding } from '../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../shell/shortcuts/labels'
 import { useUIStore } from '../shell/ui-store'
@@ -30,8 +31,10 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
   const shortcut = useUIStore(({ shortcutOverrides }) => formatShortcutBinding(getShortcutBinding('toggle_dictation', shortcutOverrides)))
   const card = button?.closest('section')
 
+  // A chat in a panel stays as it is when the panel closes, or shows another tab. Nobody is recorded unseen.
+  const { isInteractive: isInSight } = useSurfaceFrame()
   // Before the draft moves here, so that a dictation finds it again.
-  useLayoutEffect(() => enterComposer(composer), [composer])
+  useLayoutEffect(() => (isInSight ? enterComposer(composer) : undefined), [composer, isInSight])
   useEffect(
     () => () => {
       // The same composer may only be drawn anew.
@@ -39,7 +42,7 @@ export function ComposerDictationControl({ composer }: { composer: Composer }) {
         for (const { dictation } of Object.values(useDictationStore.getState())) if (!dictation.place.home.isShown()) dictation.leave()
       }, 0)
     },
-    [key],
+    [key, isInSight],
   )
 
   const goOnWithLeft = useEffectEvent(async (signal: AbortSignal) => {

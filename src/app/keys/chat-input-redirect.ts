@@ -16,6 +16,9 @@ const takesLetters =
 
 const panel = '[data-context-zone]'
 
+/** The tabs and rows of sessions, which open in the main column. The one that is there already doesn't take the focus. */
+const mainSessions = '.session-tab-slot, [data-session-row]'
+
 /** Whoever works in these comes back to them. */
 const keepsFocus = `[role="dialog"], ${panel}`
 
@@ -62,8 +65,8 @@ export function createChatInputRedirect() {
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       const column = closest(target, '[data-chat-column]')
-      lastPanel = column ? null : (closest(target, panel) ?? lastPanel)
-      lastColumn = column ?? lastColumn
+      if (column || closest(target, mainSessions)) [lastPanel, lastColumn] = [null, column]
+      else lastPanel = closest(target, panel) ?? lastPanel
       // The menus of notes lie elsewhere on the page.
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },

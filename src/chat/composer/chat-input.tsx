@@ -4,7 +4,7 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { noteUsedComposer } from '../../sessions/drafts/content-place'
-import { isOpenCommentHidden, saveOpenComments } from '../../sessions/drafts/save-open-comments'
+import { showLeftComments } from '../../sessions/drafts/save-open-comments'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { globalFormSessionId } from '../../sync/events/event-directory'
@@ -59,8 +59,6 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   // Whoever begins a session comes to write.
   const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
   const noteUse = () => noteUsedComposer(target)
-  /** A comment that was left half-written shows here before it goes out. On phones the chat and its field are never both in sight. */
-  const showLeftComments = () => (isMobile || isOpenCommentHidden(target)) && saveOpenComments(target)
   useKeptContent(target, isPinned)
   usePresetSubmit(composer, active && !isPinned)
   useArrivalFocus(composer, active && !isPinned)
@@ -84,8 +82,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           onFocusCapture={noteUse}
           onPointerDownCapture={noteUse}
           // Not with the press: what stands above the text moves up, and another button would get the click.
-          onClickCapture={showLeftComments}
-          onInput={showLeftComments}
+          onClickCapture={() => showLeftComments(target)}
           {...dropHandlers}
         >
           <Strips composer={composer} />

@@ -4,6 +4,7 @@ import type { TranslationKey } from '../../i18n/translate'
 import { hasHardwareKeyboard, operatingSystem, useDeviceInfo } from '../../runtime/platform'
 import { useExpandedInput } from '../../sessions/chat-scope'
 import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
+import { showLeftComments } from '../../sessions/drafts/save-open-comments'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
@@ -76,6 +77,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     const { value, selection, fromValueProp } = change
     detector.change(change, scope)
     if (fromValueProp) return suggestions.closeAutocomplete()
+    showLeftComments(target)
     // Keyboards on a screen tell no keys. A pasted "![image](…)" is no command.
     const [before, beginning] = [getComposerText(identity), editorRef.current?.getText(0, 2) ?? '']
     const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'

@@ -1,3 +1,4 @@
+import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import type { ContentPlace } from './content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from './context-drafts-store'
@@ -30,8 +31,13 @@ export function saveOpenComments(place: ContentPlace): void {
   for (const comment of listWritten(target)) saveOpenComment(target, comment, getOpenCommentText(comment.id).trim())
 }
 
+/** A comment that was left half-written shows in the composer before it goes out. On phones that and its field are never both in sight. */
+export function showLeftComments(place: ContentPlace): void {
+  if (useUIStore.getState().isMobile || isOpenCommentHidden(place)) saveOpenComments(place)
+}
+
 /** The panel in which a comment was begun may have been closed, or show something else. */
-export function isOpenCommentHidden({ contextTarget }: ContentPlace): boolean {
+function isOpenCommentHidden({ contextTarget }: ContentPlace): boolean {
   const findField = (id: string) => document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
   return listWritten(contextTarget).some(({ id }) => !findField(id)?.checkVisibility({ visibilityProperty: true }))
 }
