@@ -170,13 +170,16 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await expect(card.getByText('Which ship?')).toBeHidden()
   await expect(field).toBeVisible()
 
-  // What was left half-written is seen before it goes out.
+  // What was left half-written is seen before it goes out, also where the message was there first.
+  await field.fill('See to this')
   await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
   await panel.locator('[data-column-number="41"]').last().tap()
   await panel.getByRole('textbox', { name: /^Comment on/ }).fill('Perhaps')
   await panels.getByRole('button', { name: 'Chat', exact: true }).tap()
-  await field.tap()
-  await expect(card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
+  await card.getByRole('button', { name: 'Send', exact: true }).tap()
+  await shownSession(page)
+  await card.getByRole('button', { name: /^Review comments/ }).tap()
+  await expect(card.getByText('Perhaps')).toBeVisible()
 })
 
 test('a tap on a queued message is for that one, also when a half-written comment comes into the composer with it', async ({

@@ -81,8 +81,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
           )}
           onFocusCapture={noteUse}
           onPointerDownCapture={noteUse}
-          // Not with the press: what stands above the text moves up, and another button would get the click.
-          onClickCapture={() => showLeftComments(target)}
+          // Only now: what stands above the text moves up, and another button would get the click. And what a click sends was seen.
+          onClick={() => showLeftComments(target)}
           {...dropHandlers}
         >
           <Strips composer={composer} />

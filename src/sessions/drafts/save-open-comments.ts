@@ -24,22 +24,27 @@ export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _fo
   else addDraft(target, { ...place, text })
 }
 
-/** Before a message leaves: whoever sends it means what stands in the open fields, too. */
+/** Before a message leaves: whoever sends it means what stands in the open fields, too, as long as they are in sight. */
+export function saveSeenComments(place: ContentPlace): void {
+  if (!isOpenCommentHidden(place)) saveOpenComments(place)
+}
+
 export function saveOpenComments(place: ContentPlace): void {
   const { contextTarget: target } = place
   for (const save of [...otherFields]) save(place)
   for (const comment of listWritten(target)) saveOpenComment(target, comment, getOpenCommentText(comment.id).trim())
 }
 
-/** A comment that was left half-written shows in the composer before it goes out. On phones that and its field are never both in sight. */
+/** A comment that was left half-written shows in the composer before it goes out. */
 export function showLeftComments(place: ContentPlace): void {
   if (useUIStore.getState().isMobile || isOpenCommentHidden(place)) saveOpenComments(place)
 }
 
-/** The panel in which a comment was begun may have been closed, or show something else. */
+/** The panel in which a comment was begun may have been closed, or show something else. On phones it never stands beside the composer. */
 function isOpenCommentHidden({ contextTarget }: ContentPlace): boolean {
   const findField = (id: string) => document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
-  return listWritten(contextTarget).some(({ id }) => !findField(id)?.checkVisibility({ visibilityProperty: true }))
+  const isShown = (id: string) => !useUIStore.getState().isMobile && findField(id)?.checkVisibility({ visibilityProperty: true })
+  return listWritten(contextTarget).some(({ id }) => !isShown(id))
 }
 
 function listWritten(target: ContextDraftTarget): OpenComment[] {

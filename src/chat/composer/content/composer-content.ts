@@ -10,7 +10,7 @@ import { followFolder } from '../../../sessions/drafts/commented-files'
 import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { moveOpenComments } from '../../../sessions/drafts/open-comments-store'
 import { inReadingOrder } from '../../../sessions/drafts/reading-order'
-import { saveOpenComments } from '../../../sessions/drafts/save-open-comments'
+import { saveSeenComments } from '../../../sessions/drafts/save-open-comments'
 import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
 import { notify } from '../../../sessions/notify'
 import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
@@ -86,7 +86,7 @@ export function clearText(identity: DraftIdentity): void {
  * this message. `presetText` goes out in place of the text, which stays.
  */
 export function takeContent(place: ContentPlace, presetText?: string, leavesOpenComments = false): ComposerContent {
-  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveOpenComments(place)
+  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveSeenComments(place)
   if (presetText !== undefined) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
