@@ -235,7 +235,7 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
   await expectTimeline()
 })
 
-test('what is closed by keys hands the focus on', async ({ page, workspace }) => {
+test('what is closed by keys hands the focus on', async ({ page, context, workspace }) => {
   await workspace.agent.createSession({ title: 'Pier' })
   await openWindow(page, await workspace.agent.createSession({ title: 'Storage' }))
   const { field, ready } = chatOf(page)
@@ -309,17 +309,19 @@ test('what is closed by keys hands the focus on', async ({ page, workspace }) =>
   // An answered question fades, too.
   await press(page, 'Control+k Backspace')
   await dialog(page, 'Archive this session?').getByRole('button', { name: 'Cancel' }).click()
-  await page.keyboard.type('za')
-  await expect(search).toHaveValue('xxxxxza')
+  await page.keyboard.type(' za')
+  await expect(search).toHaveValue('xxxxx za')
 
   // So does a list.
+  await allowClipboard(context)
+  await page.evaluate(() => navigator.clipboard.writeText('less than'))
   await press(page, 'Control+n')
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
   await press(page, 'Control+k g')
   await expect(page.getByRole('option', { name: 'main' })).toBeVisible()
-  await press(page, 'Enter')
-  await page.keyboard.type('zero')
-  await expect(field).toHaveText('zero')
+  await press(page, 'Enter Control+v')
+  await page.keyboard.type(' zero')
+  await expect(field).toHaveText('less than zero')
 })
 
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {

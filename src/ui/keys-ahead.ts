@@ -16,7 +16,7 @@ const layers = `${openLayers}, ${placesToWrite}`
 const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
-const isLetter = (event: KeyboardEvent) => [...event.key].length === 1 && event.key !== ' ' && !hasModifier(event)
+const isWriting = (event: KeyboardEvent) => ([...event.key].length === 1 || event.key === 'Backspace') && !hasModifier(event)
 
 type Opening = { since: number; giveUp?: () => void; isToWrite: boolean }
 
@@ -98,8 +98,13 @@ export function callOffKeysAhead(): boolean {
   return true
 }
 
+/** For the field that gets the focus back. */
+function keepWhatIsWritten(): void {
+  if (openings.size === 0 && !isPlaying && isFocusOnItsWay()) void playKeys()
+}
+
 function keep(event: KeyboardEvent): void {
-  if (openings.size === 0 && !isPlaying && isLetter(event) && isFocusOnItsWay()) void playKeys()
+  if (isWriting(event)) keepWhatIsWritten()
   if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
   if (!event.isTrusted || modifiers.has(event.key)) return
   if (!isWaiting()) return forget()
@@ -128,7 +133,8 @@ let dropPasteField = () => {}
 function offerPasteField(): void {
   dropPasteField()
   const before = document.activeElement as HTMLElement | null
-  if (isTextEntryTarget(before)) return
+  // What gives the focus back would no longer know where to.
+  if (isTextEntryTarget(before) || isFocusOnItsWay()) return
   const field = document.createElement('textarea')
   field.className = 'sr-only'
   // Beside the former focus, where dialogs let it be.
@@ -143,10 +149,11 @@ function offerPasteField(): void {
 
 function keepPaste(event: ClipboardEvent): void {
   dropPasteField()
+  const text = event.clipboardData?.getData('text/plain')
+  if (text && event.isTrusted) keepWhatIsWritten()
   if ((openings.size === 0 && !isPlaying) || !event.isTrusted || !isWaiting()) return
   event.preventDefault()
   event.stopImmediatePropagation()
-  const text = event.clipboardData?.getData('text/plain')
   if (text) keys.push(text)
 }
 
