@@ -34,6 +34,8 @@ test('a message becomes a goal, which is pursued, paused, changed and reached', 
   await strip.getByRole('button', { name: /Bake until/ }).click()
   const dialog = page.getByRole('dialog', { name: 'Goal of this session' })
   await dialog.getByRole('textbox', { name: 'What is to be reached' }).fill('List files')
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog', { name: 'Discard your changes?' }).getByRole('button', { name: 'Cancel' }).click()
   expect(await findBarriers(page)).toEqual([])
   await dialog.getByRole('button', { name: 'Save and go on' }).click()
   await expect(strip).toContainText('Reached', { timeout: 45_000 })

@@ -269,6 +269,14 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
       lastApplied: null,
     })
 
+    // What git has no room for, as this filter says, would seem unchanged and go with the space.
+    await inSpace(
+      'git config filter.full.clean "echo No space left on device >&2; false"; git config filter.full.required true; mkdir -p .git/info; echo "a.txt filter=full" > .git/info/attributes',
+    )
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ code: 'disk_full' })
+    expect(await ofSpace('GET', '/changes')).toMatchObject({ hasChanges: true, state: 'nobody can tell' })
+    await inSpace('rm .git/info/attributes')
+
     writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
     const as = { as: 'changes', removeAfterwards: false }
     expect(await ofSpace('POST', '/apply', as)).toMatchObject({

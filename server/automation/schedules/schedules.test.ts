@@ -1,5 +1,5 @@
 import { OpenCode, type OpenCodeClient, type SessionInfo } from '@opencode/client'
-import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -121,6 +121,13 @@ test('a task that is due runs in a session of its own; what was missed is made u
   expect(await promptsOf(late!)).toEqual(['Good morning'])
   const { data: sessions } = await client.session.list({ limit: 50 })
   expect(sessions.filter(({ title }) => title === 'Nightly')).toHaveLength(2)
+
+  // A run that can't begin has no session that could be opened.
+  await rename(directory, `${directory}-away`)
+  expect((await run((await named('Nightly')).id)).status).not.toBe(200)
+  await rename(`${directory}-away`, directory)
+  expect((await named('Nightly')).state).toMatchObject({ lastStatus: 'failed', lastSessionId: late })
+
   const told = (body: string) => expect.objectContaining({ title: 'Scheduled task: Nightly', body: expect.stringContaining(body) })
   expect(notices).toEqual([told('begins only now')])
 

@@ -134,7 +134,8 @@ export class TaskRuns {
       }
     } catch (error) {
       if (!isTarget) await this.services.openCode.request(sessionPath(run.sessionId), { method: 'DELETE' }).catch(() => {})
-      await this.store.change(task, ({ asked: _none, ...stored }) => stored)
+      const lastSessionId = isTarget ? run.sessionId : task.state.lastSessionId
+      await this.store.change(task, ({ asked: _none, ...stored }) => ({ ...stored, state: { ...stored.state, lastSessionId } }))
       await this.#end(task, run, { lastStatus: 'failed', ...wordError((error as Error).message) })
       throw error
     }

@@ -1,5 +1,6 @@
 import type { Engine } from '../engine/engine'
-import { SpaceError } from '../space-error'
+import { stoppedSpace } from '../refusals'
+import { describeFailure, SpaceError } from '../space-error'
 
 // What git says in a space is an agent's word. It is only taken for ids, names and packed objects, which are checked here.
 
@@ -18,14 +19,14 @@ const largestPack = 512 * 1024 * 1024
  */
 const commitFiles = `
   begin_index() {
-    GIT_INDEX_FILE=$(mktemp); cp "$(git rev-parse --git-dir)/index" "$GIT_INDEX_FILE" 2>/dev/null || rm "$GIT_INDEX_FILE"
-    export GIT_INDEX_FILE; git add --all --ignore-errors >/dev/null 2>&1
+    GIT_INDEX_FILE=$(mktemp); cp "$(git rev-parse --git-dir)/index" "$GIT_INDEX_FILE" || rm "$GIT_INDEX_FILE"
+    export GIT_INDEX_FILE; git add --all --ignore-errors >/dev/null
   }
   describe_inner() {
     git ls-files --stage -z | tr '\\0' '\\n' | sed -n 's/^160000 [^\t]*\t//p' | while IFS= read -r path; do
       test -e "$path/.git" || continue
       ( cd "$path" || exit; begin_index; echo "$(git rev-parse HEAD) $(git write-tree) $1$path/"; describe_inner "$1$path/"; rm -f "$GIT_INDEX_FILE" )
-    done 2>/dev/null
+    done
   }
   list_other_work() {
     known="$(git rev-parse --quiet --verify HEAD) $(git rev-parse --quiet --verify refs/morvalen/start)"
@@ -57,7 +58,12 @@ type Found = {
 
 /** Keeps all files of the space as they are now in a commit of its own repository. */
 export async function commitSpaceFiles({ engine, container, folder }: Place): Promise<Found & { commit: string }> {
-  const { output } = await engine.try(['exec', container, ...inFolder(folder, commitFiles)], { longest: longestLook })
+  const { code, output, messages } = await engine.try(['exec', container, ...inFolder(folder, commitFiles)], { longest: longestLook })
+  // What git has no room for is left out, and would seem unchanged.
+  if (describeFailure(messages, '').code === 'disk_full')
+    throw new SpaceError('disk_full', 'The disk of this space is full, so its changes cannot be read. Make room, then try again.')
+  // The script itself ends well, whatever it finds.
+  if (code) throw stoppedSpace()
   const [, commit, inner = '', otherWork = '', names = ''] =
     /^([0-9a-f]{40}|[0-9a-f]{64})\n((?:.+\n)*)\n((?:.+\n)*)\n([^]*)$/.exec(output) ?? []
   const linesOf = (text: string) => text.split('\n').filter(Boolean)

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
-import type { MessageWithParts } from '../../runtime/opencode/records'
-import { findFinalReply, measureTurns, takeStanding, takeTurn } from './final-reply'
+import { expect, test, vi } from 'vitest'
+import { opencodeClient } from '../../runtime/opencode/client'
+import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { findFinalReply, measureTurns, readFinalReply, takeTurn } from './final-reply'
 
 function message(id: string, role: 'user' | 'assistant', text: string, error?: string): MessageWithParts {
   const created = Number(id) * 1_000
@@ -27,8 +28,11 @@ test('the last words of the last turn are what a session has come to, or why it 
   expect(findFinalReply(messages)).toEqual({ text: '', error: 'Overloaded' })
 })
 
-test('neither what was taken back counts, nor what followed the prompt that others got, too', () => {
-  expect(findFinalReply(takeStanding(messages, '60'))).toEqual({ text: 'Done' })
+test('neither what was taken back counts, nor what followed the prompt that others got, too', async () => {
+  const session = { id: 'a', directory: '/p', time: { created: 1, updated: 1 } } as SessionRecord
+  vi.spyOn(opencodeClient, 'getSession').mockResolvedValue({ ...session, revert: { messageID: '60' } })
+  vi.spyOn(opencodeClient, 'getSessionMessages').mockResolvedValue({ items: messages, cursor: {} })
+  expect(await readFinalReply(session)).toMatchObject({ text: 'Done' })
   expect([takeTurn(messages, '1'), takeTurn(messages, '60'), takeTurn(messages, undefined)].map(({ length }) => length)).toEqual([4, 6, 6])
 })
 

@@ -1,5 +1,6 @@
 import { type Interval, mergeIntervals, sumIntervals } from '../../chat/work-status/figures'
 import { isQuestionTool } from '../../lib/tool-names'
+import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageWithParts, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { readAllMessages } from '../actions/first-prompt'
@@ -13,14 +14,15 @@ export type FinalReply = {
 
 /** What the session has come to, and for how long an agent has worked on that. What was taken back doesn't count. */
 export async function readFinalReply(session: SessionRecord): Promise<FinalReply & { workTime: number }> {
-  const messages = await readAllMessages(session)
-  const standing = takeStanding(messages, session.revert?.messageID)
+  // The lists, where it comes from, don't follow what is taken back.
+  const [messages, { revert }] = await Promise.all([readAllMessages(session), opencodeClient.getSession(session.id, session.directory)])
+  const standing = takeStanding(messages, revert?.messageID)
   // Of a chat that others were asked beside only the answer to their prompt can be compared with theirs.
   const turns = takeTurn(standing, readMultiRunMembership(session)?.promptId)
   return { ...findFinalReply(turns), ...(turns.length < standing.length && { hasGoneOn: true }), workTime: measureTurns(turns) }
 }
 
-export function takeStanding(messages: readonly MessageWithParts[], revertedFrom: string | undefined): readonly MessageWithParts[] {
+function takeStanding(messages: readonly MessageWithParts[], revertedFrom: string | undefined): readonly MessageWithParts[] {
   const end = revertedFrom === undefined ? -1 : messages.findIndex(({ info }) => info.id === revertedFrom)
   return end < 0 ? messages : messages.slice(0, end)
 }

@@ -2,9 +2,11 @@ import { useState } from 'react'
 import { create } from 'zustand'
 import { longestObjective } from '../../contract/sessions'
 import { useI18n } from '../../i18n/i18n-provider'
+import { translateNow } from '../../i18n/translate-now'
 import type { SessionGoal } from '../../sessions/metadata/session-goal'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
 import { Button } from '../../ui/button'
+import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { NumberInput } from '../../ui/number-input'
 import { Textarea } from '../../ui/textarea'
@@ -14,10 +16,19 @@ import { useLastShown } from '../../ui/use-last-shown'
 import { changeGoal, type GoalPlace, removeGoal } from './goal-actions'
 import { describeReason, describeUsage, useObjective, useSessionGoal } from './use-session-goal'
 
-const useOpenGoal = create<{ place: GoalPlace | null }>()(() => ({ place: null }))
+/** `isWritten`: it has a text that is neither saved nor on its way. */
+const useOpenGoal = create<{ place: GoalPlace | null; isWritten: boolean }>()(() => ({ place: null, isWritten: false }))
 
 export const openGoalDialog = (place: GoalPlace) => useOpenGoal.setState({ place })
-const close = () => useOpenGoal.setState({ place: null })
+const close = () => useOpenGoal.setState({ place: null, isWritten: false })
+const leave = async () => {
+  const question = {
+    title: translateNow('sessions.scheduledTasks.editor.discard.question'),
+    action: translateNow('sessions.scheduledTasks.editor.discard.action'),
+    destructive: true,
+  }
+  if (!useOpenGoal.getState().isWritten || (await confirmQuestion.ask(question))) close()
+}
 
 /** Shows how the goal of a session stands, and changes it. */
 export function GoalDialog() {
@@ -27,7 +38,7 @@ export function GoalDialog() {
   const goal = useLastShown(useSessionGoal(shown?.sessionId ?? null))
   const objective = useObjective(shown ?? { sessionId: '', directory: null }, goal)
   return (
-    <Dialog open={place !== null} onOpenChange={(isOpen) => !isOpen && close()}>
+    <Dialog open={place !== null} onOpenChange={(isOpen) => !isOpen && void leave()}>
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{t('chat.goal.dialog.titleManage')}</DialogTitle>
@@ -84,10 +95,13 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
   const canSave = !isBusy && text.trim() !== '' && text.length <= longestObjective && !isUsedUp && (isChanged || goal.status !== 'active')
   const run = async (action: () => Promise<void>) => {
     setBusy(true)
+    const { isWritten } = useOpenGoal.getState()
+    useOpenGoal.setState({ isWritten: false })
     try {
       await action()
       close()
     } catch (error) {
+      useOpenGoal.setState({ isWritten })
       toast.failure(t('chat.goal.toast.actionFailed'), error)
     } finally {
       setBusy(false)
@@ -147,7 +161,10 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
             rows={4}
             value={text}
             placeholder={t('chat.goal.dialog.objectivePlaceholder')}
-            onChange={({ target }) => setWritten(target.value)}
+            onChange={({ target }) => {
+              setWritten(target.value)
+              useOpenGoal.setState({ isWritten: target.value.trim() !== objective })
+            }}
           />
         </label>
       )}
@@ -188,7 +205,7 @@ function GoalForm({ place, goal, objective }: { place: GoalPlace; goal: SessionG
         >
           {t('chat.goal.action.clear')}
         </Button>
-        <Button size="sm" variant="outline" onClick={close}>
+        <Button size="sm" variant="outline" onClick={() => void leave()}>
           {t(isReached ? 'chat.goal.action.close' : 'chat.goal.action.cancel')}
         </Button>
         {!isReached && (
