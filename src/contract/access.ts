@@ -165,4 +165,3 @@ export const passkeySignIn = clientRequest.extend({
   response: credentialAnswer,
   trustDevice: z.boolean().default(false),
 })
-export type PasskeySignIn = z.input<typeof passkeySignIn>

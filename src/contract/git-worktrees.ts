@@ -85,7 +85,6 @@ export type WorktreeProblem = z.output<typeof worktreeProblemsSchema>['errors'][
  * worktree. Index, files and branch stay as they are. A name that is used again gets the newer state; after a month it goes.
  */
 export const snapshotRequestSchema = z.object({ ref: z.string().regex(/^refs\/morvalen\/[\w./-]+$/) })
-export type SnapshotRequest = z.output<typeof snapshotRequestSchema>
 
 export const worktreeSnapshotSchema = z.object({
   /** The commit that is checked out: the parent of the one with the state. */

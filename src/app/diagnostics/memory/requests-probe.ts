@@ -41,8 +41,6 @@ const probe = {
   },
 }
 
-export type RequestsInFlightSnapshot = ReturnType<typeof getRequestsInFlightSnapshot>
-
 export function setRequestsProbe(isOn: boolean): void {
   Object.assign(window, { __morvalenRequestsInFlight__: probe })
   probe.enabled = isOn
