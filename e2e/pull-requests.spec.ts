@@ -401,6 +401,11 @@ test('the field in which somebody writes stays where it is while others answer a
   await expect.poll(async () => (await reply.boundingBox())!.y).toBeCloseTo(y, -1)
   await page.keyboard.type(' good')
   await expect(reply).toHaveValue('Looks good')
+  // The next comment is begun before the host has the first.
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.keyboard.type('Merge it')
+  await expect.poll(() => comments.at(-1)!.body).toBe('Looks good')
+  await expect(reply).toHaveValue('Merge it')
 })
 
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {
