@@ -227,18 +227,23 @@ test('words of an answer stay in their line while it grows', async ({ page, work
   const moved = await answers(page)
     .locator('blockquote p')
     .evaluate((paragraph) => {
-      const words = paragraph.textContent.split(' ')
-      const range = document.createRange()
-      const lineOf = (word: number) => {
-        const text = paragraph.firstChild!
-        range.setStart(text, words.slice(0, word).join(' ').length + Math.min(word, 1))
-        range.setEnd(text, range.startOffset + 1)
-        return Math.round(range.getBoundingClientRect().top - paragraph.getBoundingClientRect().top)
-      }
-      const lines = words.map((_, word) => lineOf(word))
-      return words.filter((_, last) => {
-        paragraph.textContent = words.slice(0, last + 1).join(' ')
-        return lines.slice(0, last + 1).some((line, word) => lineOf(word) !== line)
+      const heading = document.createElement('h2')
+      heading.textContent = paragraph.textContent
+      paragraph.after(heading)
+      return [paragraph, heading].flatMap((block) => {
+        const words = block.textContent.split(' ')
+        const range = document.createRange()
+        const lineOf = (word: number) => {
+          const text = block.firstChild!
+          range.setStart(text, words.slice(0, word).join(' ').length + Math.min(word, 1))
+          range.setEnd(text, range.startOffset + 1)
+          return Math.round(range.getBoundingClientRect().top - block.getBoundingClientRect().top)
+        }
+        const lines = words.map((_, word) => lineOf(word))
+        return words.filter((_, last) => {
+          block.textContent = words.slice(0, last + 1).join(' ')
+          return lines.slice(0, last + 1).some((line, word) => lineOf(word) !== line)
+        })
       })
     })
   expect(moved).toEqual([])

@@ -385,7 +385,9 @@ test('a comment is sent once more when that is meant, and who repeats it after a
 
 test('the field in which somebody writes stays where it is while others answer above', async ({ page, workspace, host }) => {
   const say = (text: string) => host.data.comment('ben', text)
-  const { comments } = host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Keep the lights on', head: 'lights' })
+  const thread = { id: 'A', path: 'lamp.ts', line: 1, isResolved: false, comments: [say('Why a battery?')] }
+  const item = { number: 12, title: 'Keep the lights on', head: 'lights', threads: [thread] }
+  const { comments } = host.data.addItem('harbor/quay', { kind: 'pull', ...item })
   for (let lamp = 1; lamp < 12; lamp += 1) comments.push(say(`Lamp ${lamp}`))
   await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
   await togglePanel(page, 'Pull requests')
@@ -401,6 +403,19 @@ test('the field in which somebody writes stays where it is while others answer a
   await expect.poll(async () => (await reply.boundingBox())!.y).toBeCloseTo(y, -1)
   await page.keyboard.type(' good')
   await expect(reply).toHaveValue('Looks good')
+  // The next comment is begun before the host has the first.
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await page.keyboard.type('Merge it')
+  await expect.poll(() => comments.at(-1)!.body).toBe('Looks good')
+  await expect(reply).toHaveValue('Merge it')
+  // Somebody settles what is being answered.
+  await panel.getByRole('button', { name: 'Reply' }).click()
+  await page.keyboard.type('For')
+  thread.isResolved = true
+  await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
+  await expect(panel.getByRole('button', { name: 'Open again' })).toBeVisible()
+  await page.keyboard.type(' the night')
+  await expect(panel.getByRole('textbox', { name: 'Write a reply' })).toHaveValue('For the night')
 })
 
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {

@@ -99,6 +99,10 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   await page.route('**/form/*/reply*', (route) => route.abort(), { times: 1 })
   await dock.getByRole('button', { name: 'Submit' }).click()
   await expect(page.getByText('Your answers could not be sent')).toBeVisible()
+  const refusal = { _tag: 'FormInvalidAnswerError', id: 'form', message: '"Flour" is sold out.' }
+  await page.route('**/form/*/reply*', (route) => route.fulfill({ status: 400, json: refusal }), { times: 1 })
+  await dock.getByRole('button', { name: 'Submit' }).click()
+  await expect(page.getByText(refusal.message)).toBeVisible()
   const sent = page.waitForRequest(/\/form\/.*\/reply/)
   await dock.getByRole('button', { name: 'Submit' }).press('Enter')
   const request = await sent

@@ -35,7 +35,7 @@ export async function readFromDisk({ root }: Checkout, path: string): Promise<Bu
 
 /** In place of a large file git keeps a few lines that name it. Git LFS has those that were fetched beside git's own. */
 export async function readLarge(checkout: Checkout, file: Buffer | null): Promise<Buffer | null> {
-  const [, name] = /^version https:\/\/git-lfs\..+\noid sha256:([0-9a-f]{64})\n/.exec(file?.toString('latin1', 0, 200) ?? '') ?? []
+  const [, name] = /^version https:\/\/git-lfs\.[^]+?\noid sha256:([0-9a-f]{64})\n/.exec(file?.toString('latin1', 0, 200) ?? '') ?? []
   if (!name) return file
   return readFromDisk({ ...checkout, root: checkout.sharedData }, join('lfs/objects', name.slice(0, 2), name.slice(2, 4), name))
 }

@@ -28,6 +28,11 @@ describe.runIf(hasGitLfs)('large files', () => {
   const here = () => ({ directory: room.project })
   const post = async <Answer>(path: string, body: object) => (await room.call<Answer>('POST', `/api/git/${path}`, here(), body)).body
   const readParts = async () => (await room.call<CheckoutParts>('GET', '/api/git/parts', here())).body
+  const readPictures = async () => {
+    const { body } = await room.call<ChangedPictures>('GET', '/api/git/pictures', { ...here(), path: 'lamp.png' })
+    const decode = (side: string | null) => side && atob(side.split(',')[1]!)
+    return { before: decode(body.before), after: decode(body.after) }
+  }
   const read = (folder: string) => ['lamp.png', 'quay.png', 'text.txt'].map((name) => readFileSync(join(folder, name), 'utf8'))
   const whole = ['bright', 'wide', 'plain']
 
@@ -87,8 +92,7 @@ describe.runIf(hasGitLfs)('large files', () => {
     expect(await runTransfer('pull', { branch: 'main' }, 'large')).toMatchObject({ state: 'succeeded' })
     expect(read(room.project)).toEqual(whole)
     room.put({ 'project/lamp.png': 'dim' })
-    const { body } = await room.call<ChangedPictures>('GET', '/api/git/pictures', { ...here(), path: 'lamp.png' })
-    expect([body.before, body.after].map((side) => atob(side!.split(',')[1]!))).toEqual(['bright', 'dim'])
+    expect(await readPictures()).toEqual({ before: 'bright', after: 'dim' })
   })
 
   test('stay away from a pull where some were left out before', async () => {
@@ -128,6 +132,7 @@ describe.runIf(hasGitLfs)('large files', () => {
     change('dim')
     expect(await post('merge', { branch: 'topic' })).toMatchObject({ conflictFiles: ['lamp.png'] })
     expect((await readParts()).parts).toMatchObject([{ kind: 'lfs', missing: 0 }])
+    expect((await readPictures()).after).toBe('dim')
     expect(await post('choose-side', { path: 'lamp.png', side: 'incoming' })).toEqual({ success: true })
     expect(read(room.project)[0]).toBe('dark')
   })

@@ -20,7 +20,7 @@ export const unreadPictureHeight = 160
 /** A picture before and after. */
 export function PictureDiff({ directory, file, source, isSplit, version }: PictureDiffProps) {
   const { t } = useI18n()
-  const { path, change } = file
+  const { path, change, status } = file
   const from = change?.from
   const [pictures, setPictures] = useState<ChangedPictures | null>(null)
   useEffect(() => {
@@ -43,7 +43,7 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
       {after && (
         <Picture
           source={after}
-          caption={t(before ? 'diffView.image.modified' : 'diffView.image.new')}
+          caption={t(status.letter === 'A' ? 'diffView.image.new' : 'diffView.image.modified')}
           description={t('diffView.image.modifiedAlt', { path })}
         />
       )}

@@ -38,5 +38,6 @@ export function setReplyText(key: string, text: string): void {
 
 /** What was written on since stays. */
 export function endReply(key: string, sent: string): void {
-  if (useReplyTexts.getState().texts[entryOf(key)] === sent) setReplyText(key, '')
+  const text = useReplyTexts.getState().texts[entryOf(key)] ?? ''
+  if (text.startsWith(sent)) setReplyText(key, text.slice(sent.length))
 }

@@ -14,7 +14,7 @@ export function describeItem(item: RepositoryReference, t: Translate, state: Ite
   const { title, assignees, author, updatedAt, commentCount, labels, sourceRepo } = item
   const facts = (
     <>
-      <span>{itemLabel(item)}</span>
+      <bdi>{itemLabel(item)}</bdi>
       {isInTheWay && <span className={color}>{t(labelKey)}</span>}
       {sourceRepo.source === 'upstream' && (
         <span className="min-w-0 truncate">

@@ -131,7 +131,7 @@ function Header({ reference, detail, isLoading, refresh, actions }: HeaderProps)
         <bdi className="min-w-0 truncate text-muted-foreground">
           {owner}/{repo}
         </bdi>
-        <span className="shrink-0 text-muted-foreground">{itemLabel(reference)}</span>
+        <bdi className="shrink-0 text-muted-foreground">{itemLabel(reference)}</bdi>
         <span className="mv-touch-buttons ms-auto flex shrink-0">
           <IconButton
             icon="refresh"

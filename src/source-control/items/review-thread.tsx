@@ -25,16 +25,18 @@ type ReviewThreadProps = {
 export function ReviewThread({ comment, thread, number, actions }: ReviewThreadProps) {
   const { t } = useI18n()
   const { id, resolved, replies, missingReplies = 0, canReply, canResolve } = thread
-  const [isOpen, setOpen] = useState(!resolved)
+  const key = `thread ${id}`
+  const text = useReplyText(key)
+  const [isReplying, setReplying] = useState(false)
+  const [isResolving, setResolving] = useState(false)
+  // Others may settle it while somebody answers.
+  const isShown = !resolved || isReplying || text !== ''
+  const [isOpen, setOpen] = useState(isShown)
   const [wasResolved, setWasResolved] = useState(resolved)
   if (wasResolved !== resolved) {
     setWasResolved(resolved)
-    setOpen(!resolved)
+    setOpen(isShown)
   }
-  const [isReplying, setReplying] = useState(false)
-  const [isResolving, setResolving] = useState(false)
-  const key = `thread ${id}`
-  const text = useReplyText(key)
 
   if (!isOpen) {
     return (

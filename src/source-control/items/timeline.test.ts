@@ -19,3 +19,12 @@ test('commits between two comments stand together, and one of the same moment as
     's5',
   ])
 })
+
+test('an entry stays the same one when others come before it, and so does a reply that is being written there', () => {
+  const keys = (...comments: TrackerComment[]) => mergeTimeline(comments, []).map(({ key }) => key)
+  const verdict = (login: string): TrackerComment => ({ ...comment(0), url: '', author: { login }, review: 'approved' })
+  const [thread] = keys(comment(5))
+  const all = keys(verdict('ada'), verdict('ben'), comment(5))
+  expect(all.at(-1)).toBe(thread)
+  expect(new Set(all).size).toBe(3)
+})

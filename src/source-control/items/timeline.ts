@@ -10,7 +10,12 @@ export type TimelineEntry =
 /** Comments and commits as they followed each other. A comment stands before a commit of the same moment. */
 export function mergeTimeline(comments: readonly TrackerComment[], commits: readonly Commit[]): TimelineEntry[] {
   const events = [
-    ...comments.map((comment, index) => ({ time: comment.createdAt ?? '', comment, key: `${comment.url}#${index}` })),
+    // A verdict may have no address of its own.
+    ...comments.map((comment) => ({
+      time: comment.createdAt ?? '',
+      comment,
+      key: `${comment.url} ${comment.review} ${comment.author?.login}`,
+    })),
     ...commits.map((commit) => ({ time: commit.committedAt, commit, key: `commit:${commit.sha}` })),
   ]
   const entries: TimelineEntry[] = []

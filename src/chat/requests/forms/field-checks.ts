@@ -58,5 +58,5 @@ function fitsPattern(text: string, pattern: string): boolean {
 /** Where a group repeats, as in "(a+)+$", or much else does, each further letter can double the time, and the window hangs. */
 function isQuick(text: string, pattern: string): boolean {
   const repetitions = pattern.match(/[*+?{]/g) ?? []
-  return text.length <= 100 && repetitions.length <= 4 && !/\)[*+?{]/.test(pattern)
+  return text.length <= 100 && repetitions.length <= 4 && !/\)[*+{]/.test(pattern)
 }

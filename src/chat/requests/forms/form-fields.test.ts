@@ -36,6 +36,7 @@ test.each<[object, Partial<FormFieldState>, string | undefined]>([
   [{ type: 'string', format: 'date' }, { text: '2023-02-30' }, 'date'],
   [{ type: 'string', format: 'date-time' }, { text: '2023-02-28T10:00:00+01:00' }, undefined],
   [{ type: 'string', pattern: '^\\d+$' }, { text: '1a' }, 'pattern'],
+  [{ type: 'string', pattern: '^\\d+(\\.\\d+)?$' }, { text: '1.' }, 'pattern'],
   [{ type: 'string', pattern: '(' }, { text: 'a' }, undefined],
   [{ type: 'string', pattern: '^(a+)+$' }, { text: `${'a'.repeat(24)}!` }, undefined],
   [{ type: 'string', minLength: 2 }, { text: 'a' }, 'minLength'],

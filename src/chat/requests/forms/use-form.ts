@@ -41,7 +41,7 @@ export function useFormReply({ id, sessionID }: FormRequest, ref: RefObject<HTML
 
   function reply(send: () => Promise<boolean>, failure: TranslationKey): void {
     if (!isReady) return
-    answerOnce(id, send).catch(() => toast.error(translateNow(failure), { description: translateNow('chat.formCard.tryAgain') }))
+    answerOnce(id, send).catch((error: unknown) => toast.failure(translateNow(failure), error))
   }
 
   const forgetting = (wasOpen: boolean) => {

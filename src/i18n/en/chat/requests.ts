@@ -69,7 +69,6 @@ export const requests = {
   'chat.formCard.missingRequired': 'An answer is missing or does not fit',
   'chat.formCard.submitFailed': 'Your answers could not be sent',
   'chat.formCard.cancelFailed': 'The question could not be dismissed',
-  'chat.formCard.tryAgain': 'Check the connection and try again.',
   'chat.formCard.check.own': 'Write your own answer, or choose one of the others.',
   'chat.formCard.check.required': 'This needs an answer.',
   'chat.formCard.check.integer': 'Enter a whole number.',
