@@ -26,6 +26,18 @@ async function typeAtStart(page: Page, name: string, text: string): Promise<void
   await page.keyboard.type(text)
 }
 
+/** The next notice gets a press on each of its buttons at once: somebody has aimed at the text that stood there. */
+async function pressWhatComes(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      const buttons = document.querySelectorAll<HTMLElement>('[role="alert"] button')
+      if (buttons.length > 0) observer.disconnect()
+      for (const button of buttons) button.click()
+    })
+    observer.observe(document.body, { childList: true, subtree: true })
+  })
+}
+
 test('an answer leads to the line it names, and a change there is saved in the form of the file', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()
@@ -57,6 +69,7 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await row(page, 'README.md').dblclick()
   await page.getByRole('button', { name: 'Switch to edit mode' }).click()
   await typeAtStart(page, 'README.md', 'Mine. ')
+  await pressWhatComes(page)
   await writeFile(file, 'Theirs.\n')
   const changed = page.getByText('was changed on the disk')
   await expect(changed).toBeVisible()
@@ -73,7 +86,10 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await expect.poll(() => readFile(file, 'utf8')).toBe('Mine. # Harbor\n')
 
   await typeAtStart(page, 'README.md', 'Again. ')
+  const place = await editorOf(page, 'README.md').boundingBox()
   await rm(file)
+  await expect(page.getByRole('button', { name: 'Save it again' })).toBeVisible()
+  expect((await editorOf(page, 'README.md').boundingBox())?.y).toBe(place?.y)
   await page.getByRole('button', { name: 'Save it again' }).click()
   await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
 })

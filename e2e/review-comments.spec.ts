@@ -208,8 +208,11 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
   await expect(fieldFor(page, 'Line 4')).toBeFocused()
+  await writeFile(join(project, 'list.txt'), `first\n${numbered({ 2: 'two', 3: 'three', 4: 'four' })}`)
+  await expect(page.locator('.cm-line', { hasText: 'three' })).toBeVisible()
+  await page.keyboard.type(' either')
   await page.keyboard.press('Enter')
-  await expect(cardFor(page, 'Line 4')).toContainText('Not this one')
+  await expect(cardFor(page, 'Line 4')).toContainText('Not this one either')
 
   await page.getByText('plan.md').first().click()
   await page.getByText('First the').click({ clickCount: 3 })

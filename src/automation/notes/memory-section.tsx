@@ -308,7 +308,6 @@ function MemoryEditor({ place, entry, isGone, onClose }: MemoryEditorProps) {
           {t('rightSidebar.contextNotesTodo.memory.flaggedHint')}
         </PanelNotice>
       )}
-      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <div className="flex min-h-0 grow flex-col gap-2 p-3">
         <Input
           aria-label={t('rightSidebar.contextNotesTodo.memory.actions.editTitle')}
@@ -324,6 +323,7 @@ function MemoryEditor({ place, entry, isGone, onClose }: MemoryEditorProps) {
           onBlur={settle}
         />
       </div>
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
     </>
   )
 }

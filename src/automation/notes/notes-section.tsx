@@ -235,7 +235,6 @@ function OpenNote({ projectId, note, isGone, isVisible, onSaveAsNew, onClose }: 
   }
   return (
     <>
-      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
         <div data-open-note className="p-3">
           <NoteEditor
@@ -249,6 +248,7 @@ function OpenNote({ projectId, note, isGone, isVisible, onSaveAsNew, onClose }: 
           />
         </div>
       </ScrollableOverlay>
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
     </>
   )
 }

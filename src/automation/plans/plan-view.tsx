@@ -204,7 +204,6 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
           onBegin={(isInWorktree) => begin('implement', isInWorktree)}
         />
       </PanelToolbar>
-      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       {!isEditing && reading && (
         <PassageComments
           container={reading}
@@ -222,6 +221,7 @@ function OpenPlan({ project, directory, found: { plan, raw, version, path }, isG
           </div>
         </ScrollableOverlay>
       )}
+      <KeptTextNotice kept={kept} {...state} onSaveAsNew={(text) => void saveAsNew(text)} />
       <StartDialog request={request} onClose={() => setRequest(null)} />
     </section>
   )

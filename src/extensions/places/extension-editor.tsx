@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { translateNow } from '../../i18n/translate-now'
 import type { FileEditorProps } from '../../kit/files/file-editors'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { toast } from '../../ui/toast'
 import { type BinaryDraft, createBinaryDraft } from '../files/binary-draft'
@@ -60,7 +60,6 @@ function EditedFile({
   }, [session])
   return (
     <>
-      {draft && <UnsavedBytes draft={draft} />}
       <div className="min-h-0 grow" inert={!visible}>
         <ExtensionFrame
           guestId={guestId}
@@ -71,6 +70,8 @@ function EditedFile({
           sessionId={sessionId}
         />
       </div>
+      {/* It comes with the first change: a drawing must not move under the pen. */}
+      {draft && <UnsavedBytes draft={draft} />}
     </>
   )
 }
@@ -81,7 +82,7 @@ function UnsavedBytes({ draft }: { draft: BinaryDraft }) {
   const { bytes, isUnsaved, obstacle, message } = useStore(draft.store)
   if (!bytes && message)
     return (
-      <PanelNotice role="alert" tone="failure">
+      <PanelNotice role="alert" side="bottom" tone="failure">
         {message}
       </PanelNotice>
     )
@@ -93,16 +94,16 @@ function UnsavedBytes({ draft }: { draft: BinaryDraft }) {
   const isChanged = obstacle === 'changed'
   const actions = (
     <>
-      <Button variant="outline" size="xs" onClick={discard}>
+      <ConfirmingButton question={obstacle} variant="outline" size="xs" onClick={discard}>
         {t(isChanged ? 'filesView.notice.loadFromDisk' : 'filesView.fileEditor.discard')}
-      </Button>
-      <Button variant="outline" size="xs" onClick={() => void draft.save({ overwrite: isChanged })}>
+      </ConfirmingButton>
+      <ConfirmingButton question={obstacle} variant="outline" size="xs" onClick={() => void draft.save({ overwrite: isChanged })}>
         {t(isChanged ? 'filesView.notice.keepMine' : 'filesView.actions.save')}
-      </Button>
+      </ConfirmingButton>
     </>
   )
   return (
-    <PanelNotice role={obstacle ? 'alert' : 'status'} tone={obstacle ? 'warning' : 'information'} actions={actions}>
+    <PanelNotice role={obstacle ? 'alert' : 'status'} side="bottom" tone={obstacle ? 'warning' : 'information'} actions={actions}>
       {t(isChanged ? 'filesView.notice.changed' : 'filesView.fileEditor.unsaved')}
       {obstacle === 'failed' && <span className="text-muted-foreground"> {message}</span>}
     </PanelNotice>

@@ -110,6 +110,9 @@ export function CodeEditor(props: CodeEditorProps) {
     }
   }, [])
 
+  // Before the parts: the lines of widgets are counted in this text.
+  useLayoutEffect(() => outsideText.current?.take(value), [value])
+
   useLayoutEffect(() => {
     const view = viewRef.current
     if (!view) return
@@ -118,8 +121,6 @@ export function CodeEditor(props: CodeEditorProps) {
     appliedParts.current = parts
     if (isColoredAnew) colorWhatIsInSight(view)
   })
-
-  useLayoutEffect(() => outsideText.current?.take(value), [value])
 
   useLayoutEffect(() => {
     const [view, outer] = [viewRef.current, outerRef.current]

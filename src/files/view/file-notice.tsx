@@ -2,6 +2,7 @@ import { useStore } from 'zustand'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { toast } from '../../ui/toast'
 import type { OpenFile, SaveObstacle } from '../../kit/files/open-file'
@@ -31,17 +32,17 @@ export function SaveObstacleNotice({ file, path, obstacle }: { file: OpenFile; p
         </Button>
       )}
       {!isFailure && (
-        <Button variant="outline" size="xs" onClick={discard}>
+        <ConfirmingButton question={status} variant="outline" size="xs" onClick={discard}>
           {t(status === 'changed' ? 'filesView.notice.loadFromDisk' : 'filesView.notice.discard')}
-        </Button>
+        </ConfirmingButton>
       )}
-      <Button variant="outline" size="xs" onClick={() => void file.save({ overwrite: !isFailure })}>
+      <ConfirmingButton question={status} variant="outline" size="xs" onClick={() => void file.save({ overwrite: !isFailure })}>
         {t(saveLabel)}
-      </Button>
+      </ConfirmingButton>
     </>
   )
   return (
-    <PanelNotice role="alert" tone="warning" actions={actions}>
+    <PanelNotice role="alert" side="bottom" tone="warning" actions={actions}>
       {t(hasClashes ? 'filesView.notice.clashes' : `filesView.notice.${status}`)}
       {status === 'failed' && <span className="text-muted-foreground"> {obstacle.message}</span>}
     </PanelNotice>

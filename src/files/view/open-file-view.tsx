@@ -156,7 +156,6 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onComment={commentable?.comment ?? null}
         {...{ aids, aid, isUnsaved, isSaving }}
       />
-      {isText && obstacle && isUnsaved && <SaveObstacleNotice {...{ file, path, obstacle }} />}
       {isText && !isUtf8 && (
         <PanelNotice role="status" tone="warning">
           {t('filesView.notice.notUtf8')}
@@ -198,6 +197,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           )}
         </div>
       )}
+      {/* The text above stays where it is: what was aimed at a line must not land on another one. */}
+      {isText && obstacle && isUnsaved && <SaveObstacleNotice {...{ file, path, obstacle }} />}
       {/* At the end: editors of extensions may come a moment later, and nothing moves when this goes. A code editor's window has none. */}
       {isText && isExcalidrawFile(path) && editors.length === 0 && !isVSCodeWebView() && <DrawingHint />}
     </section>

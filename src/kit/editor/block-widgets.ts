@@ -1,4 +1,4 @@
-import { type Extension, StateField } from '@codemirror/state'
+import { type ChangeDesc, type Extension, type Range, StateField, type Text } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, WidgetType } from '@codemirror/view'
 import type { ReactNode } from 'react'
 
@@ -47,6 +47,13 @@ class HostWidget extends WidgetType {
   }
 }
 
+/** Widgets stay when their lines are replaced: somebody may be writing in one. */
+function moveAlong(set: DecorationSet, changes: ChangeDesc, doc: Text): DecorationSet {
+  const moved: Range<Decoration>[] = []
+  for (const place = set.iter(); place.value; place.next()) moved.push(place.value.range(doc.lineAt(changes.mapPos(place.from, -1)).to))
+  return Decoration.set(moved)
+}
+
 /** Puts the places of the widgets below their lines, with which they move until there are others. */
 export function blockWidgets(widgets: readonly BlockWidget[], places: WidgetPlaces): Extension {
   if (widgets.length === 0) return []
@@ -61,7 +68,7 @@ export function blockWidgets(widgets: readonly BlockWidget[], places: WidgetPlac
             return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(afterLine).to)
           }),
       ),
-    update: (set, { changes }) => set.map(changes),
+    update: (set, { changes, state }) => (changes.empty ? set : moveAlong(set, changes, state.doc)),
     provide: (field) => EditorView.decorations.from(field),
   })
 }
