@@ -42,7 +42,7 @@ export function openProject(project: ProjectRecord): void {
   const current = entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const findProject = createProjectFinder()
   const isHere = (session: SessionRecord) => findProject(session)?.id === project.id
-  if (current && isHere(current)) return
+  if (current && isHere(current)) return chooseSession(current)
   const sessions = listOpenableSessions(activeSessions).filter(isHere)
   const session = sessions.find(({ id }) => id === rememberedId) ?? sessions[0]
   if (session) chooseSession(session)
