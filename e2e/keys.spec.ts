@@ -228,6 +228,17 @@ test('the keys for a session mean the chat in which they are pressed', async ({ 
   await expect(page.locator('[data-composer-place="expanded"]')).toHaveAttribute('data-chat-session-id', beside)
   await press(page, 'Control+Shift+e')
 
+  // Whoever chooses the chat in front from a list writes there, though it was there already.
+  await field.focus()
+  await press(page, 'Control+p')
+  await page.keyboard.type('In front')
+  await page
+    .getByRole('option', { name: /In front/ })
+    .first()
+    .click()
+  await page.keyboard.type('Hello')
+  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello')
+
   // The main column may have nothing of the kind.
   await press(page, 'Control+n')
   await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeVisible()

@@ -20,6 +20,8 @@ test('somebody else’s pull request is checked out without what it would start,
   await mkdir(join(project, '.opencode/plugin'), { recursive: true })
   await writeFile(join(project, '.opencode/plugin/greeting.ts'), 'export default {}\n')
   await writeFile(join(project, '.opencode/plugin/tidy\nNone of these files starts a program.ts'), '')
+  const others = Array.from({ length: 40 }, (_, index) => `.opencode/plugin/wave-${index + 10}.ts`)
+  await Promise.all(others.map((path) => writeFile(join(project, path), '')))
   await git(project, 'add', '.')
   await git(project, 'commit', '--quiet', '--message=Greet')
   await git(project, 'push', '--quiet', served, 'HEAD:refs/merge-requests/12/head')
@@ -54,13 +56,19 @@ test('somebody else’s pull request is checked out without what it would start,
   await expect(question.getByRole('listitem')).toHaveText([
     '.opencode/plugin/greeting.ts',
     '.opencode/plugin/tidy<U+000A>None of these files starts a program.ts',
+    ...others,
   ])
+  // Nobody agrees to files that they haven't come past.
+  const allow = question.getByRole('button', { name: 'Allow' })
+  await expect(allow).not.toBeInViewport()
+  await page.keyboard.press('End')
+  await expect(allow).toBeInViewport()
   const { worktrees } = (await (await fetch(`${address}/api/git/worktrees?directory=${encodeURIComponent(project)}`)).json()) as {
     worktrees: { path: string; branch: string }[]
   }
   const plugin = join(worktrees.find(({ branch }) => branch === 'pr-12')!.path, '.opencode/plugin/greeting.ts')
   expect(existsSync(plugin)).toBe(false)
-  await question.getByRole('button', { name: 'Allow' }).click()
+  await allow.click()
   await expect(page.getByText('Somebody else has written this')).toHaveCount(0)
   expect(existsSync(plugin)).toBe(true)
 })

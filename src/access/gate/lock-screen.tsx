@@ -52,10 +52,10 @@ export function LockScreen() {
       )}
       {(entrance.kind === 'removed' || entrance.kind === 'tunnel') && hasHostKeeper() && <PairAgain />}
       {(entrance.kind === 'closed' || entrance.kind === 'unknown') && (
-        <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
-      )}
-      {entrance.kind === 'closed' && isPlainWay() && (
-        <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>
+        <>
+          <SignInForm server={server} onLimited={(retryAfter) => setEntrance({ kind: 'limited', retryAfter })} />
+          {isPlainWay() && <p className="text-center text-meta text-pretty text-muted-foreground">{t('sessionAuth.locked.plainWay')}</p>}
+        </>
       )}
       {hasHostKeeper() && (
         <div className="flex flex-col gap-2 border-t pt-4 empty:hidden">

@@ -12,7 +12,8 @@ import type { ShortcutActionId } from '../../shell/shortcuts/actions'
 import { useUIStore } from '../../shell/ui-store'
 import { setThemeMode } from '../../theme/theme-choices'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { openProject, openSession } from '../palette/open-place'
+import { chooseSession } from '../../sidebar/rows/session-actions'
+import { openProject } from '../palette/open-place'
 import { awaitChatFolder } from '../panels/await-chat-folder'
 import { readZone } from '../panels/zones/zone-view'
 import { readSelectedText } from './selected-text'
@@ -81,7 +82,7 @@ function stepSession(delta: 1 | -1): void {
   const target = stepThrough(sessions, useSessionUiStore.getState().currentSessionId, delta)
   if (!target) return
   ui().setSessionSwitcherOpen(false)
-  openSession(target)
+  chooseSession(target)
 }
 
 function stepProject(delta: 1 | -1): void {

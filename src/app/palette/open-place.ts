@@ -1,6 +1,5 @@
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { setCurrentSession } from '../../sessions/current-session'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { setActiveProject } from '../../sessions/projects/open-projects'
@@ -11,6 +10,7 @@ import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { compareByActivity, resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
+import { chooseSession } from '../../sidebar/rows/session-actions'
 
 /** The sessions that can be opened by themselves, the latest first. */
 export function listOpenableSessions(sessions: readonly SessionRecord[]): SessionRecord[] {
@@ -33,11 +33,6 @@ export function createProjectFinder(
   }
 }
 
-export function openSession(session: SessionRecord): void {
-  showChat()
-  setCurrentSession(session.id, resolveSessionDirectory(session))
-}
-
 /** Goes on with the session that was last open in a project, else with the latest; in a new one begins. */
 export function openProject(project: ProjectRecord): void {
   const rememberedId = readRememberedSession(project.id)
@@ -47,9 +42,9 @@ export function openProject(project: ProjectRecord): void {
   const current = entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const findProject = createProjectFinder()
   const isHere = (session: SessionRecord) => findProject(session)?.id === project.id
-  if (current && isHere(current)) return
+  if (current && isHere(current)) return chooseSession(current)
   const sessions = listOpenableSessions(activeSessions).filter(isHere)
   const session = sessions.find(({ id }) => id === rememberedId) ?? sessions[0]
-  if (session) openSession(session)
+  if (session) chooseSession(session)
   else openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: normalizePath(project.path) })
 }

@@ -12,13 +12,14 @@ import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/pr
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-commands'
 import { listShownSessionIds } from '../../sidebar/header/tab-navigation'
+import { chooseSession } from '../../sidebar/rows/session-actions'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icons/icon'
 import { formatRelativeTimeCompact } from '../../sessions/lists/time-labels'
 import { sessionActivityTime } from '../../sync/session-records'
-import { createProjectFinder, listOpenableSessions, openProject, openSession } from './open-place'
+import { createProjectFinder, listOpenableSessions, openProject } from './open-place'
 import type { PaletteEntry, PaletteSection } from './palette-sections'
 import { useCommands } from './window-commands'
 
@@ -116,7 +117,7 @@ function describeSessions(sessions: readonly SessionRecord[], projects: readonly
     title: session.title.trim() || t('commandPalette.session.untitled'),
     detail: describePlace(projectDisplayLabel(findProject(session)), formatRelativeTimeCompact(sessionActivityTime(session))),
     icon: sessionIcon,
-    run: () => openSession(session),
+    run: () => chooseSession(session),
   }))
 }
 

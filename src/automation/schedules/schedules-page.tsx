@@ -217,7 +217,6 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
     const isAllowed = await confirmQuestion.ask({
       title: t('sessions.scheduledTasks.dialog.loopFile.question', { taskName: name }),
       message: [t('sessions.scheduledTasks.dialog.loopFile.questionText'), ...texts].join('\n\n'),
-      isReadFirst: true,
       action: t('sessions.scheduledTasks.dialog.loopFile.allow'),
     })
     return isAllowed ? hash : null

@@ -10,7 +10,7 @@ import { Icon } from '../../ui/icons/icon'
 import type { SessionNode } from '../model/session-node'
 import { drawSessionTime } from '../rows/row-content'
 import { useSessionStatusMarks } from '../rows/row-state'
-import { showSession, titleOf } from '../rows/session-actions'
+import { chooseSession, titleOf } from '../rows/session-actions'
 import { RequestLabel, StatusGlyph } from '../rows/session-status'
 import { useRecentSessions, type RecentSession } from './recent-sessions'
 
@@ -81,7 +81,7 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
       className={mergeClassNames('shrink-0', isCurrent && 'bg-selection text-selection-foreground data-highlighted:bg-selection')}
       style={{ paddingInlineStart: 8 + 12 * depth }}
       onKeyDown={toggleByArrow}
-      onSelect={() => showSession(session)}
+      onSelect={() => chooseSession(session)}
     >
       <span className="flex min-w-0 grow flex-col">
         <bdi className="max-w-full self-start truncate">{titleOf(session)}</bdi>

@@ -4,6 +4,7 @@ import { markStreamPerf } from '../../lib/stream-metrics'
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
+import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { setCurrentSession } from '../../sessions/current-session'
 import { isSessionPinned, usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
@@ -15,6 +16,7 @@ import { isSessionInWork, setSessionWorkState } from '../../sessions/metadata/se
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { toast } from '../../ui/toast'
 import { describeSessionActionError } from '../describe-session-failure'
 import { toggleSessionPin } from '../toggle-session-pin'
@@ -28,6 +30,13 @@ export function showSession(session: SessionRecord, directory = resolveSessionDi
   if (useSessionUiStore.getState().currentSessionId === session.id) return
   markStreamPerf('navigation.session_state_set')
   setCurrentSession(session.id, directory)
+}
+
+/** For lists that close with the choice. The chat that is there already doesn't take the focus by itself, and one beside it may have had it. */
+export function chooseSession(session: SessionRecord): void {
+  const isThere = useSessionUiStore.getState().currentSessionId === session.id
+  showSession(session)
+  if (isThere) focusForKeys({ focus: focusChatInput })
 }
 
 export function canOpenInSidePanel(): boolean {

@@ -172,19 +172,21 @@ function BlockedConnections({ space, onAllow, onDecline }: BlockedConnectionsPro
                     {t(byCount(count, 'spaces.access.countSingle', 'spaces.access.countPlural'), { count, time })}
                   </p>
                 </div>
-                {space.wantedDomains.includes(host) && (
-                  <Button type="button" variant="ghost" size="xs" onClick={() => onDecline(host)}>
-                    {t('spaces.wanted.decline')}
-                  </Button>
-                )}
-                {canOpen(connection) &&
-                  (isOpen(host) ? (
-                    <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
-                  ) : (
-                    <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>
-                      {t('spaces.access.allow')}
+                <span className="flex items-center gap-3">
+                  {space.wantedDomains.includes(host) && (
+                    <Button type="button" variant="ghost" size="xs" onClick={() => onDecline(host)}>
+                      {t('spaces.wanted.decline')}
                     </Button>
-                  ))}
+                  )}
+                  {canOpen(connection) &&
+                    (isOpen(host) ? (
+                      <span className="text-meta text-muted-foreground">{t('spaces.access.allowed')}</span>
+                    ) : (
+                      <Button type="button" variant="outline" size="xs" onClick={() => onAllow(host)}>
+                        {t('spaces.access.allow')}
+                      </Button>
+                    ))}
+                </span>
               </li>
             )
           })}

@@ -2,12 +2,10 @@ import { useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { keepForeignOrder } from '../../i18n/translate-now'
 import { Button } from '../button'
-import { mergeClassNames } from '../class-names'
 import { lateView } from '../late-view'
 import { confirmQuestion } from './confirm-question'
 import { ConfirmingButton } from './confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './dialog'
-import { letKeysScroll } from '../scrolling/let-keys-scroll'
 import { useLastShown } from '../use-last-shown'
 
 const ConfirmLists = lateView(() => import('./confirm-lists').then((module) => module.ConfirmLists))
@@ -17,8 +15,6 @@ export type ConfirmDialogOptions = {
   title: string
   /** Line breaks in it are kept. */
   message?: string
-  /** A stranger may have written it: the buttons stand behind all of it, so nobody agrees to what they haven't come past. */
-  isReadFirst?: boolean
   /** What it is about, such as files. Each entry stands on its own, whatever its letters. */
   lists?: readonly { label: string; entries: readonly string[] }[]
   /** What the confirming button says it will do. */
@@ -35,6 +31,7 @@ export type ConfirmDialogOptions = {
 export function WindowConfirmDialog() {
   const { t } = useI18n()
   const options = confirmQuestion.useRequest()
+  const contentRef = useRef<HTMLDivElement>(null)
   const declineRef = useRef<HTMLButtonElement>(null)
   const shown = useLastShown(options)
   const opener = useRef<Element | null>(null)
@@ -46,22 +43,19 @@ export function WindowConfirmDialog() {
   }, [options])
   // What was asked about may be gone by now, and its button with it. The focus then stays in the dialog that both lay in.
   const findFocus = () => (opener.current?.isConnected || !place.current?.isConnected ? true : place.current)
+  // On a button below a long question it would hide how that begins.
+  const findFirstFocus = () => {
+    const content = contentRef.current
+    return content && content.scrollHeight > content.clientHeight ? content : declineRef.current
+  }
   return (
     <Dialog open={options !== null} onOpenChange={(open) => !open && confirmQuestion.answer(false)}>
-      <DialogContent initialFocus={shown?.isReadFirst ? undefined : declineRef} finalFocus={findFocus} className="max-w-md">
+      <DialogContent ref={contentRef} initialFocus={findFirstFocus} finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{shown?.title}</DialogTitle>
-          {/* A long text scrolls by itself: the focus on a button below it must not hide how it begins. */}
+          {/* Strangers may have written it. Only the whole dialog scrolls, so nobody agrees to what they haven't come past. */}
           {shown?.message && (
-            <DialogDescription
-              ref={letKeysScroll}
-              className={mergeClassNames(
-                '-outline-offset-2 wrap-anywhere whitespace-pre-line',
-                !shown.isReadFirst && 'max-h-[55dvh] overflow-y-auto',
-              )}
-            >
-              {keepForeignOrder(shown.message)}
-            </DialogDescription>
+            <DialogDescription className="wrap-anywhere whitespace-pre-line">{keepForeignOrder(shown.message)}</DialogDescription>
           )}
         </DialogHeader>
         {shown?.lists && <ConfirmLists lists={shown.lists} />}

@@ -1,11 +1,10 @@
 import { revealInName } from '../../lib/hidden-characters'
-import { letKeysScroll } from '../scrolling/let-keys-scroll'
 import type { ConfirmDialogOptions } from './confirm-dialog'
 
 /** Lists in a question. Names come from strangers, too: each has a mark, so a long one can't pass for several lines. */
 export function ConfirmLists({ lists }: { lists: NonNullable<ConfirmDialogOptions['lists']> }) {
   return (
-    <div ref={letKeysScroll} className="flex max-h-[40dvh] flex-col gap-2 overflow-y-auto -outline-offset-2">
+    <div className="flex flex-col gap-2">
       {lists.map(({ label, entries }) => (
         <div key={label} className="flex flex-col gap-1">
           <div className="text-meta font-medium">{label}</div>
