@@ -213,8 +213,44 @@ for (const [name, viewport] of [
   })
 }
 
+/** As somebody does who chose larger letters in the browser, and with the long words of German. */
+async function openWithLargeLetters(page: Page, session: string): Promise<void> {
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"de"}'))
+  await openWindow(page, session)
+  await page.addStyleTag({ content: 'html { font-size: 22px !important }' })
+}
+
+test('with large letters no button of the composer lies on another, beside a panel', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 1024, height: 800 })
+  await openWithLargeLetters(page, await agent.createSession())
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Dateien' }).click()
+  await expect(page.getByRole('treeitem', { name: 'README.md' })).toBeVisible()
+  const buttons = page.locator('[data-chat-input-footer] button:enabled')
+  await expect(buttons.filter({ hasText: 'Build' })).toBeVisible()
+  const findCovered = () =>
+    buttons.evaluateAll((all) =>
+      all
+        .filter((button) => {
+          const { left, top, width, height } = button.getBoundingClientRect()
+          return width > 0 && !button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+        })
+        .map((button) => button.ariaLabel ?? button.textContent),
+    )
+  await expect.poll(findCovered).toEqual([])
+})
+
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('with large letters the answers to a permission can be read', async ({ page, workspace: { agent } }) => {
+    const session = await agent.createSession()
+    await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'], save: ['npm *', 'node *'] })
+    await openWithLargeLetters(page, session)
+    const always = page.getByRole('button', { name: /immer erlauben/i })
+    await expect(always).toBeVisible()
+    // Two lines at most.
+    await expect.poll(async () => (await always.boundingBox())!.height).toBeLessThan(70)
+  })
 
   test('fingers hit what can be done with changes', async ({ page, workspace }) => {
     await writeFile(join(workspace.project, 'README.md'), '# Changed\n')

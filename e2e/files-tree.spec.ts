@@ -37,6 +37,25 @@ test('follows other programs, and opens again as it was left', async ({ page, wo
   await expect(row(page, 'src')).toBeHidden()
 })
 
+test('where words run from right to left, folders open towards the left, and a picture tells its width first', async ({
+  page,
+  workspace,
+}) => {
+  await mkdir(join(workspace.project, 'src'))
+  await writeFile(join(workspace.project, 'src/flag.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="40" />')
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"ar"}'))
+  await openWindow(page)
+  await page.getByRole('navigation', { name: 'اللوحات' }).getByRole('button', { name: 'الملفات', exact: true }).click()
+  await row(page, 'src').click()
+  await expect(row(page, 'flag.svg')).toBeVisible()
+  await page.keyboard.press('ArrowRight')
+  await expect(row(page, 'flag.svg')).toBeHidden()
+  await page.keyboard.press('ArrowLeft')
+  await row(page, 'flag.svg').click()
+  // A part of its own, whose order is that of its digits.
+  await expect(page.getByText('60 × 40', { exact: true })).toBeVisible()
+})
+
 test('files are made, renamed and deleted with the keyboard, and never replace another', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/409 \(Conflict\)/)
   const { project } = workspace

@@ -8,6 +8,6 @@ type LinkButtonProps = Omit<ButtonProps, 'variant' | 'size'> & {
 
 /** An action that reads as part of the text around it. */
 export function LinkButton({ isAlone = false, className, ...props }: LinkButtonProps) {
-  const look = 'h-auto pointer-coarse:h-auto rounded-sm border-0 p-0 text-[length:inherit] leading-[inherit] whitespace-normal'
+  const look = 'h-auto max-w-full pointer-coarse:h-auto rounded-sm border-0 p-0 text-[length:inherit] leading-[inherit] whitespace-normal'
   return <Button variant="link" className={mergeClassNames(look, isAlone && 'pointer-coarse:min-h-touch', className)} {...props} />
 }

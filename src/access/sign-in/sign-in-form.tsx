@@ -80,7 +80,7 @@ export function SignInForm({ server, onLimited }: { server: string; onLimited: (
           disabled={password === '' || isBeingChecked}
           aria-label={t(isBeingChecked ? 'sessionAuth.actions.unlockingAria' : 'sessionAuth.actions.unlockAria')}
         >
-          {isBeingChecked ? <Spinner className="size-4" /> : <Icon name="arrow-right" className="rtl:rotate-180" />}
+          {isBeingChecked ? <Spinner className="size-4" /> : <Icon name="arrow-right" />}
         </Button>
       </div>
       {error !== null && (

@@ -85,7 +85,7 @@ export function SshEditor({ instance, onClose, onSaved }: SshEditorProps) {
       </Field>
       <Collapsible open={isOpen} onOpenChange={setOpen}>
         <CollapsibleTrigger className="justify-start">
-          <Icon name="arrow-right-s" className={isOpen ? 'rotate-90' : 'rtl:rotate-180'} />
+          <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} />
           {t('settings.remoteInstances.ssh.more')}
         </CollapsibleTrigger>
         <CollapsibleContent className="flex flex-col gap-3 px-2 pt-2">

@@ -18,7 +18,7 @@ export function ArtifactInfoBar({ items, actions, className }: ArtifactInfoBarPr
         {shown.map((item, index) => (
           <Fragment key={index}>
             {index > 0 && ' · '}
-            {item}
+            <bdi>{item}</bdi>
           </Fragment>
         ))}
       </p>

@@ -1,4 +1,5 @@
 import { useRef, type KeyboardEvent } from 'react'
+import { useI18n } from '../../i18n/i18n-provider'
 import type { TreeActions } from './tree-actions'
 import type { TreeNodeRow, TreeRow } from './tree-rows'
 
@@ -16,6 +17,7 @@ const typingPause = 700
 /** The keys of a tree, as people know them from file managers. */
 export function useTreeKeys({ rows, focusedIndex, focusRow, actions }: TreeKeysOptions): (event: KeyboardEvent) => void {
   const typed = useRef({ text: '', at: 0 })
+  const [inwards, outwards] = useI18n().direction === 'rtl' ? ['ArrowLeft', 'ArrowRight'] : ['ArrowRight', 'ArrowLeft']
 
   const jumpToName = (letter: string): boolean => {
     const now = performance.now()
@@ -45,12 +47,12 @@ export function useTreeKeys({ rows, focusedIndex, focusRow, actions }: TreeKeysO
       return true
     }
     switch (key) {
-      case 'ArrowRight':
+      case inwards:
         if (isFolder && !isExpanded) actions.toggle(node.path)
         else if (isFolder && rows[focusedIndex + 1] && rows[focusedIndex + 1]!.depth > depth)
           focusRow(nearestNode(rows, focusedIndex + 1, 1))
         return true
-      case 'ArrowLeft': {
+      case outwards: {
         if (isFolder && isExpanded) actions.toggle(node.path)
         else if (depth > 0) focusRow(rows.findLastIndex((other, index) => index < focusedIndex && other.depth < depth))
         return true

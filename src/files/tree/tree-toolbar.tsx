@@ -80,6 +80,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
           <Button
             variant="chip"
             size="xs"
+            dir="ltr"
             aria-pressed={searchOptions.regex}
             title={t('sidebarFilesTree.search.regex')}
             aria-label={t('sidebarFilesTree.search.regex')}

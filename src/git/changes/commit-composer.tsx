@@ -143,7 +143,10 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           onClick={() => void writeCommitMessage(directory, files, areStaged)}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
-        <span role="status" className="min-w-0 flex-1 truncate ps-1 text-muted-foreground">
+        <span
+          role="status"
+          className="line-clamp-3 min-w-0 flex-1 ps-1 leading-tight not-empty:basis-24 wrap-break-word text-muted-foreground"
+        >
           {hasConflicts
             ? t('gitView.operation.conflictsLeft')
             : isReminded && lacksMessage

@@ -72,8 +72,8 @@ export function SignInRow({ directory, name, addresses, signIn, problem, bind, r
   const trouble = failure ?? problem
   return (
     <li className="flex flex-col gap-1 px-3 py-2">
-      <div className="flex items-center gap-3">
-        <div className="flex min-w-0 flex-1 flex-col">
+      <div className="flex flex-wrap items-center justify-end gap-x-3 gap-y-1">
+        <div className="flex min-w-0 flex-[1_1_6rem] flex-col">
           <span className="flex items-center gap-2">
             <bdi className="truncate font-medium">{name}</bdi>
             {children}

@@ -11,8 +11,8 @@ export function SettingsCard({ title, description, settingsItem, headerEnd, chil
   return (
     <section data-settings-item={settingsItem} className="flex flex-col gap-2.5 pt-7 first:pt-0">
       {(title || headerEnd) && (
-        <header className="flex items-end gap-4">
-          <div className="flex min-w-0 grow flex-col gap-0.5">
+        <header className="flex flex-wrap items-end justify-end gap-x-4 gap-y-2">
+          <div className="flex min-w-0 flex-[1_1_10rem] flex-col gap-0.5">
             <h2 className="text-ui font-semibold">{title}</h2>
             {description && <p className="text-meta text-muted-foreground">{description}</p>}
           </div>

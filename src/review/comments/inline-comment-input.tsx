@@ -104,7 +104,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
         onSubmit={save}
         onCancel={onCancel}
       />
-      <div className="mv-touch-buttons flex items-center gap-1.5 ps-3 pe-1.5 pb-1.5">
+      <div className="mv-touch-buttons flex flex-wrap items-center justify-end gap-1.5 ps-3 pe-1.5 pb-1.5">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
         <Button variant="ghost" size="xs" onClick={onCancel}>
           {t('inlineComment.actions.cancel')}

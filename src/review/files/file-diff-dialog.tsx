@@ -22,7 +22,7 @@ import { moveIndexPaths } from '../../git/changes/index-queue'
 
 /** The change of one file. The arrow keys to the sides go through the whole list. */
 export function FileDiffDialog({ directory, status, changedLines, viewed, onView, onClose }: FileDiffDialogProps) {
-  const { t } = useI18n()
+  const { t, direction } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const panelDirectory = useChatDirectory() ?? directory
   const entries = groupChanges(status.files).flatMap(({ id, files }) => files.map((file) => ({ file, group: id })))
@@ -39,9 +39,8 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   const next = order.slice(index + 1).find(find)
   const go = (to: ViewedFile | undefined) => to && onView(to)
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'ArrowLeft') go(previous)
-    else if (event.key === 'ArrowRight') go(next)
-    else return
+    if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return
+    go((event.key === 'ArrowRight') === (direction === 'ltr') ? next : previous)
     event.preventDefault()
   }
   const isStaged = entry?.group === 'staged'
@@ -56,7 +55,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="h-[85dvh] max-w-4xl gap-0 overflow-hidden p-0" onKeyDown={onKeyDown}>
-        <header className="mv-touch-buttons flex h-13 shrink-0 items-center gap-2 border-b ps-4 pe-12">
+        <header className="mv-touch-buttons flex min-h-13 shrink-0 flex-wrap items-center gap-x-2 border-b py-1.5 ps-4 pe-12">
           {entry && (
             <Checkbox
               checked={isStaged}
@@ -66,7 +65,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
               ariaLabel={t(isStaged ? 'gitView.changes.unstageFileAria' : 'gitView.changes.stageFileAria', { path: viewed.path })}
             />
           )}
-          <DialogTitle className="min-w-0 px-0 text-ui" title={viewed.path}>
+          <DialogTitle className="min-w-0 px-0 text-ui max-sm:flex-[1_1_3.5rem]" title={viewed.path}>
             <FileNameAndFolder path={viewed.path} />
           </DialogTitle>
           {lines && (

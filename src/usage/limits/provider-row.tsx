@@ -62,7 +62,12 @@ export function ProviderRow({ provider, showsRest }: { provider: LimitProvider; 
       }
     >
       {access === 'sign-in' && !source && (
-        <Button variant="outline" size="sm" onClick={() => void change({ signIn: true })}>
+        <Button
+          variant="outline"
+          size="sm"
+          className="h-auto min-h-7 max-w-full py-1 whitespace-normal pointer-coarse:h-auto pointer-coarse:min-h-9"
+          onClick={() => void change({ signIn: true })}
+        >
           {t('settings.usage.access.useSignIn', { program: place })}
         </Button>
       )}

@@ -149,7 +149,7 @@ function Fold({ title, children }: { title: string; children: ReactNode }) {
   return (
     <Collapsible open={isOpen} onOpenChange={setOpen}>
       <CollapsibleTrigger className="justify-start pointer-coarse:min-h-touch">
-        <Icon name="arrow-right-s" className={isOpen ? 'rotate-90' : 'rtl:rotate-180'} />
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} />
         {title}
       </CollapsibleTrigger>
       <CollapsibleContent className="px-2 py-2">{children}</CollapsibleContent>

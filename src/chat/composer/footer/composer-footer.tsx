@@ -24,7 +24,7 @@ type ComposerFooterProps = {
   selection: ComposerSelection | null
 }
 
-const ownRowInLargeText = 'flex-1 @max-[17rem]/footer:order-first @max-[17rem]/footer:basis-full'
+const ownRowInLargeText = '@max-[17rem]/footer:order-first @max-[17rem]/footer:basis-full'
 
 export const ComposerFooter = memo(function ComposerFooter({ composer, selection }: ComposerFooterProps) {
   const { target } = composer
@@ -36,10 +36,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const hasMode = useSendMode(target) !== undefined
   const hint = <WaitingHint draftId={target.draftId} />
   const controls = (
-    <div
-      data-chat-input-footer="true"
-      className={`@container/footer flex shrink-0 items-center gap-0.5 px-2 pt-1.5 pb-2 ${isMobile ? 'flex-wrap' : ''}`}
-    >
+    <div data-chat-input-footer="true" className="flex items-center gap-0.5 @max-[17rem]/footer:flex-wrap">
       {isMobile || hasCoarsePointer || isSmallWindow ? (
         <>
           <TouchOptions target={target} />
@@ -67,7 +64,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       )}
       {!isMobile && hint}
       <div
-        className={`mv-while-writing flex min-w-0 ${isMobile ? ownRowInLargeText : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}
+        className={`mv-while-writing flex min-w-0 ${ownRowInLargeText} ${isMobile ? 'flex-1' : 'ms-auto me-1.5 justify-end @max-[22rem]/footer:me-0'}`}
       >
         {selection ? (
           <ModelControls sessionId={target.identity.sessionId} selection={selection} agentSelectable={!isSide} />
@@ -81,13 +78,16 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
       <ComposerSendControl composer={composer} />
     </div>
   )
-  if (!isMobile) return controls
   return (
     <>
-      <div data-waiting-hint className="flex shrink-0 items-center px-2">
-        {hint}
+      {isMobile && (
+        <div data-waiting-hint className="flex shrink-0 items-center px-2">
+          {hint}
+        </div>
+      )}
+      <div data-footer-frame className="@container/footer shrink-0 px-2 pt-1.5 pb-2">
+        {controls}
       </div>
-      {controls}
     </>
   )
 })

@@ -88,7 +88,7 @@ function Section({ title, depth, children }: { title: string; depth: number; chi
         className="-ms-1 flex max-w-full items-center gap-0.5 rounded-md py-0.5 pe-2 font-medium hover:bg-hover active:bg-active"
         onClick={() => setOpen(!isOpen)}
       >
-        <Icon name="arrow-right-s" className={`text-muted-foreground transition-transform ${isOpen ? 'rotate-90' : ''}`} />
+        <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
         <bdi className="truncate">{title}</bdi>
       </button>
       {isOpen && <div className="ms-1 mb-1 border-s ps-3">{children}</div>}

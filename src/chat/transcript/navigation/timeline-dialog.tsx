@@ -191,9 +191,13 @@ function TimelineFooter({ navigation, hasHelp, hasActions, onDone }: TimelineFoo
     <div className="flex shrink-0 flex-col gap-1.5 border-t pt-3 text-meta text-muted-foreground">
       <div className="flex items-center gap-2 text-ui max-sm:justify-center">
         {hasHelp && <span className="font-medium text-foreground">{t('chat.timeline.actions.title')}</span>}
-        <LinkButton onClick={act(() => navigation.scrollByTurnOffset(-1))}>{t('chat.timeline.actions.previousTurn')}</LinkButton>
+        <LinkButton isAlone onClick={act(() => navigation.scrollByTurnOffset(-1))}>
+          {t('chat.timeline.actions.previousTurn')}
+        </LinkButton>
         <span aria-hidden="true">/</span>
-        <LinkButton onClick={act(navigation.resumeToLatest)}>{t('chat.timeline.actions.latest')}</LinkButton>
+        <LinkButton isAlone onClick={act(navigation.resumeToLatest)}>
+          {t('chat.timeline.actions.latest')}
+        </LinkButton>
       </div>
       {hasHelp && <p>{t('chat.timeline.help.clickMessage')}</p>}
       {hasHelp && hasActions && (

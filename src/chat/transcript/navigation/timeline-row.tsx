@@ -64,7 +64,7 @@ export const TimelineRow = memo(function TimelineRow(props: TimelineRowProps) {
         <bdi>{query ? highlightSearchMatch(excerptAround(text, query), query) : preview || t('chat.timeline.noTextContent')}</bdi>
       </span>
       {hasActions && (isSelected || isTouch || running) && (
-        <span role="gridcell" className="flex shrink-0">
+        <span role="gridcell" className="mv-touch-buttons flex shrink-0">
           {button('revert')}
           {button('fork')}
         </span>

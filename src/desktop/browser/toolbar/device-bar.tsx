@@ -43,9 +43,9 @@ export function DeviceBar({ viewport, onViewportChange, colorScheme, onColorSche
           {viewportPresets.map(({ id, labelKey, width, height }) => (
             <SelectItem key={id} value={id}>
               {t(labelKey)}{' '}
-              <span className="text-muted-foreground">
+              <bdi className="text-muted-foreground">
                 {width} × {height}
-              </span>
+              </bdi>
             </SelectItem>
           ))}
         </SelectContent>

@@ -90,7 +90,7 @@ export function GlobalIdentityRow({ author, isDefault }: { author: GitAuthorName
           <span className="truncate text-ui font-medium">{t('settings.gitIdentities.page.global')}</span>
           {isDefault && <StatusBadge>{t('settings.gitIdentities.page.badge.default')}</StatusBadge>}
         </span>
-        <bdi className="truncate text-meta text-muted-foreground">
+        <bdi className="text-meta wrap-anywhere text-muted-foreground">
           {author ? describeAuthor(author) : t('settings.gitIdentities.page.globalEmpty')}
         </bdi>
       </div>

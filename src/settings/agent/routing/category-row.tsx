@@ -45,13 +45,12 @@ export function RoutingCategoryRow({ category, template, expanded, onToggle }: R
           )}
           onClick={onToggle}
         >
-          <Icon
-            name="arrow-right-s"
-            className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')}
-          />
-          <bdi className="min-w-0 truncate text-ui font-medium">{name}</bdi>
-          <span className="ms-auto min-w-0 truncate ps-2 text-meta text-muted-foreground">
-            <Summary category={category} />
+          <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
+          <span className="flex min-w-0 grow flex-wrap items-baseline justify-between gap-x-2">
+            <bdi className="max-w-full truncate text-ui font-medium">{name}</bdi>
+            <span className="max-w-full truncate text-meta text-muted-foreground">
+              <Summary category={category} />
+            </span>
           </span>
         </button>
         <ToggleSwitch
@@ -157,7 +156,7 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
           />
         </Field>
       </div>
-      <div className="flex gap-2">
+      <div className="flex flex-wrap gap-2">
         {template && (
           <Button variant="outline" size="sm" onClick={() => change(builtInCategory(template))}>
             {t('settings.routing.category.reset')}

@@ -141,9 +141,9 @@ function WebSearchKeyForm({ provider, connect, envNames, onClose }: WebSearchKey
           onChange={(event) => setKey(event.target.value)}
         />
       )}
-      <div className="flex items-center justify-end gap-2">
+      <div className="flex flex-wrap items-center justify-end gap-2">
         {envNames.length > 0 && (
-          <span className="grow text-meta text-muted-foreground">
+          <span className="min-w-0 flex-[1_1_12rem] text-meta wrap-anywhere text-muted-foreground">
             {t('settings.webSearch.keys.envHint', { names: formatList(envNames) })}
           </span>
         )}

@@ -39,10 +39,7 @@ export function CustomModelEditor({ model, errors, isAdded, expanded, onToggle, 
           className="flex min-w-0 grow items-center gap-2.5 px-3.5 py-2 text-start hover:bg-hover active:bg-active"
           onClick={onToggle}
         >
-          <Icon
-            name="arrow-right-s"
-            className={mergeClassNames('shrink-0 text-muted-foreground', expanded ? 'rotate-90' : 'rtl:-scale-x-100')}
-          />
+          <Icon name={expanded ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
           <span className="flex min-w-0 flex-col">
             <span className="flex min-w-0 items-baseline gap-2">
               <bdi className={mergeClassNames('truncate text-ui font-medium', !name && !id && 'text-muted-foreground')}>{title}</bdi>
