@@ -280,6 +280,7 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
     'Control+p': 'Command palette',
     'Control+,': 'Settings',
     'Control+k h': 'Keyboard shortcuts',
+    'Control+Shift+m': 'Choose a model',
   })) {
     await press(page, keys)
     await expect(dialog(page, name)).toBeVisible()
@@ -300,7 +301,7 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
   await dialog(page, 'Settings').getByRole('textbox', { name: 'Spacing' }).click()
   await press(page, 'Escape x')
   await expect(dialog(page, 'Settings')).toBeHidden()
-  await expect(search).toHaveValue('xxxxx')
+  await expect(search).toHaveValue('xxxxxx')
   // Whoever chooses another chat writes there.
   await press(page, 'Control+p')
   await page.keyboard.type('Pier')
@@ -321,7 +322,7 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
   await press(page, 'Control+k Backspace')
   await dialog(page, 'Archive this session?').getByRole('button', { name: 'Cancel' }).click()
   await page.keyboard.type(' za')
-  await expect(search).toHaveValue('xxxxx za')
+  await expect(search).toHaveValue('xxxxxx za')
 
   // So does a list.
   await allowClipboard(context)

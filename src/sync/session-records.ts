@@ -64,7 +64,7 @@ export function isSameSessionRecord(held: SessionRecord, next: SessionRecord): b
 }
 
 /** What changes with every message, and what is compared by itself. No list shows a session's cost. */
-const passingFields: ReadonlySet<string> = new Set<keyof SessionRecord>(['cost', 'tokens', 'revert', 'time', 'directory', 'project'])
+const passingFields: ReadonlySet<string> = new Set<keyof SessionRecord>(['cost', 'tokens', 'time', 'directory', 'project'])
 
 function isSameButForActivity(held: SessionRecord, next: SessionRecord): boolean {
   const isSame = (field: string) => {

@@ -7,7 +7,7 @@ import { isOpenCodeCommand, parseComposerCommand } from '../chat/composer/submit
 import { fitInsertion } from '../kit/editor/paste-text'
 import { useComposerInputStore } from '../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../sessions/drafts/context-drafts-store'
-import { saveOpenComments } from '../sessions/drafts/save-open-comments'
+import { saveSeenComments } from '../sessions/drafts/save-open-comments'
 import { useGlobalSessions } from '../sessions/lists/global-sessions'
 import { listOpenRequests } from '../sessions/sending/open-requests'
 import { useSessionUiStore } from '../sessions/session-ui-store'
@@ -82,7 +82,7 @@ export function placeOf(composer: Composer, given?: WordsPlace) {
     isOpenedAnew: () => home.target.draftId !== null && home.target.draftId !== chosen.draft.draftId,
     /** The message goes out with the model, the folder, the comments and whatever else is there when the user sends it. */
     keepChosen() {
-      saveOpenComments(home.target)
+      saveSeenComments(home.target)
       parts = readParts()
       chosen = readChosen()
     },

@@ -14,7 +14,7 @@ export type FinalReply = {
 
 /** What the session has come to, and for how long an agent has worked on that. What was taken back doesn't count. */
 export async function readFinalReply(session: SessionRecord): Promise<FinalReply & { workTime: number }> {
-  // The lists, where it comes from, don't follow what is taken back.
+  // The lists, where it comes from, follow a moment later when something is taken back.
   const [messages, { revert }] = await Promise.all([readAllMessages(session), opencodeClient.getSession(session.id, session.directory)])
   const standing = takeStanding(messages, revert?.messageID)
   // Of a chat that others were asked beside only the answer to their prompt can be compared with theirs.

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { changeRecords, readRecords } from '../../runtime/draft-database'
-import { getOpenCommentText, isCommentOpen, openCommentsKey, useOpenCommentsStore } from '../../sessions/drafts/open-comments-store'
+import { getOpenCommentText, isCommentOpen } from '../../sessions/drafts/open-comments-store'
 import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import { createPastedImages, type PastedImageAttachments } from './pasted-images'
 
@@ -60,9 +60,6 @@ async function loadStoredImages(): Promise<void> {
 
 void loadStoredImages()
 
-/** A message takes along what stands in open fields, whether or not they are drawn. */
-registerCommentField(({ identity, contextTarget }) => {
-  for (const { id } of useOpenCommentsStore.getState().comments[openCommentsKey(contextTarget)] ?? []) {
-    void ofComments.get(id)?.attachCitedImages(identity, getOpenCommentText(id))
-  }
+registerCommentField(({ identity }, comments) => {
+  for (const { id } of comments) void ofComments.get(id)?.attachCitedImages(identity, getOpenCommentText(id))
 })

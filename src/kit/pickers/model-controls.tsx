@@ -68,7 +68,7 @@ export const ModelControls = memo(function ModelControls({
   const [thinking, setThinking] = useState<{ model?: SelectedModel } | null>(null)
   const [isPointedAt, setPointedAt] = useState(false)
   const dropdown = useLateModule(lateDropdown, isOpen)
-  useFocusReturn(isOpen && !isMobile)
+  const noteReason = useFocusReturn(isOpen && !isMobile)
   useKeysAhead(isOpen && isReady && !isMobile && dropdown === null)
 
   const { model } = choice
@@ -112,7 +112,13 @@ export const ModelControls = memo(function ModelControls({
       {hidesModel ? null : isMobile || needsProvider ? (
         trigger
       ) : (
-        <Popover open={isOpen && isReady && dropdown !== null} onOpenChange={setOpen}>
+        <Popover
+          open={isOpen && isReady && dropdown !== null}
+          onOpenChange={(open, { reason }) => {
+            noteReason(reason)
+            setOpen(open)
+          }}
+        >
           <PopoverTrigger asChild>{trigger}</PopoverTrigger>
           <PopoverContent
             side="top"

@@ -6,7 +6,8 @@ import { closeOpenComment, getOpenCommentText, type OpenComment, openCommentsKey
 
 // Comments leave their fields for the composer, where they wait for the next message.
 
-type Save = (place: ContentPlace) => void
+/** `comments`: those on files that go there now. */
+type Save = (place: ContentPlace, comments: readonly OpenComment[]) => void
 
 const otherFields = new Set<Save>()
 
@@ -26,25 +27,24 @@ export function saveOpenComment(target: ContextDraftTarget, { id, savedText: _fo
 
 /** Before a message leaves: whoever sends it means what stands in the open fields, too, as long as they are in sight. */
 export function saveSeenComments(place: ContentPlace): void {
-  if (!isOpenCommentHidden(place)) saveOpenComments(place)
-}
-
-export function saveOpenComments(place: ContentPlace): void {
-  const { contextTarget: target } = place
-  for (const save of [...otherFields]) save(place)
-  for (const comment of listWritten(target)) saveOpenComment(target, comment, getOpenCommentText(comment.id).trim())
+  saveComments(place, listWritten(place.contextTarget).filter(isInSight))
 }
 
 /** A comment that was left half-written shows in the composer before it goes out. */
 export function showLeftComments(place: ContentPlace): void {
-  if (useUIStore.getState().isMobile || isOpenCommentHidden(place)) saveOpenComments(place)
+  const left = listWritten(place.contextTarget).filter((comment) => !isInSight(comment))
+  if (useUIStore.getState().isMobile || left.length > 0) saveComments(place, left)
 }
 
-/** The panel in which a comment was begun may have been closed, or show something else. On phones it never stands beside the composer. */
-function isOpenCommentHidden({ contextTarget }: ContentPlace): boolean {
-  const findField = (id: string) => document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
-  const isShown = (id: string) => !useUIStore.getState().isMobile && findField(id)?.checkVisibility({ visibilityProperty: true })
-  return listWritten(contextTarget).some(({ id }) => !isShown(id))
+function saveComments(place: ContentPlace, comments: readonly OpenComment[]): void {
+  for (const save of [...otherFields]) save(place, comments)
+  for (const comment of comments) saveOpenComment(place.contextTarget, comment, getOpenCommentText(comment.id).trim())
+}
+
+/** The panel in which it was begun may have been closed, or show something else. On phones it never stands beside the composer. */
+function isInSight({ id }: OpenComment): boolean {
+  const field = document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
+  return !useUIStore.getState().isMobile && field !== null && field.checkVisibility({ visibilityProperty: true })
 }
 
 function listWritten(target: ContextDraftTarget): OpenComment[] {

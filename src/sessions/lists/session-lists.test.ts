@@ -128,7 +128,10 @@ test('a record lends its gaps to the next one, but not to that of another projec
 test('a list follows all that a row shows, and not what every message changes', () => {
   const held = createSessionIndex([session('a')])
   const after = (fields: Partial<SessionRecord>) => applySessionMutations(held, [upsert(session('a', fields))]).activeSessions
-  expect(after({ cost: 1, tokens: { ...noTokens, input: 5 }, revert: { messageID: 'm' } })).toBe(held.activeSessions)
+  expect(after({ cost: 1, tokens: { ...noTokens, input: 5 } })).toBe(held.activeSessions)
+  // Whoever compares attempts, or asks beside whom something is changed, finds here what was taken back.
+  const revert = { messageID: 'm' }
+  expect(after({ revert })).toMatchObject([{ revert }])
   const model = { providerID: 'lab', id: 'large' }
   expect(after({ model })).toMatchObject([{ model }])
   expect(after({ outcome: 'failed' })).toMatchObject([{ outcome: 'failed' }])

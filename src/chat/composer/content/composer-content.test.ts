@@ -120,8 +120,12 @@ test('a message that comes back joins what was typed since, and never as a part 
   expect((await page.reload()).shown()).toMatchObject({ text: 'ls\n\nsee @a.ts', inputMode: 'normal', mentions: new Set(['a.ts']) })
 })
 
-test('what stands in open comment fields goes along with a message, but not with a shell command', async () => {
+test('what stands in open comment fields goes along with a message as far as it is in sight, but not with a shell command', async () => {
   const page = await openPage()
+  const hidden = new Set<string>()
+  vi.stubGlobal('CSS', { escape: String })
+  const findField = (selector: string) => ({ checkVisibility: () => ![...hidden].some((id) => selector.includes(id)) })
+  Object.assign(document, { querySelector: findField })
   const { contextTarget: target } = place
   const { openNewComment, openSavedComment, writeOpenComment } = await import('../../../sessions/drafts/open-comments-store')
   const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
@@ -134,7 +138,10 @@ test('what stands in open comment fields goes along with a message, but not with
   page.changeComposerText(identity, { text: 'ls', inputMode: 'shell' })
   expect(page.takeContent(place).drafts).toEqual([])
   page.type('look')
-  expect(page.takeContent(place).drafts.map(({ text }) => text)).toEqual(['new wording', 'half-written'])
+  hidden.add(saved!.id)
+  expect(page.takeContent(place).drafts.map(({ text }) => text)).toEqual(['old wording', 'half-written'])
+  hidden.clear()
+  expect(page.takeContent(place).drafts.map(({ text }) => text)).toEqual(['new wording'])
   expect(page.takeContent(place).drafts).toEqual([])
 })
 

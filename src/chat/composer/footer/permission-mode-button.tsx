@@ -19,9 +19,15 @@ export function PermissionModeButton({ target }: { target: ComposerTarget }) {
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const { mode, modes, choose, isAvailable } = usePermissionMode(target, () => setOpen(true))
-  useFocusReturn(isOpen)
+  const noteReason = useFocusReturn(isOpen)
   return (
-    <DropdownMenu open={isOpen} onOpenChange={setOpen}>
+    <DropdownMenu
+      open={isOpen}
+      onOpenChange={(open, { reason }) => {
+        noteReason(reason)
+        setOpen(open)
+      }}
+    >
       <DropdownMenuTrigger asChild>
         <FooterButton
           label={t(`chat.chatInput.permissionMode.${mode}`)}
