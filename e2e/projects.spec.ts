@@ -90,13 +90,18 @@ test('whoever writes in a project goes on there when another device closes it, a
 }) => {
   const [lantern, library] = [join(home, 'lantern'), join(project, 'library')]
   for (const folder of [lantern, library]) await mkdir(folder)
-  const open = (...paths: string[]) => saveSettings({ projects: paths.map((path) => ({ id: projectIdForPath(path), path })) })
+  const open = (...paths: string[]) => {
+    const projects = paths.map((path) => ({ id: projectIdForPath(path), path }))
+    return saveSettings({ projects, activeProjectId: projects[0]!.id })
+  }
   await open(lantern, project, library)
-  await agent.createSession({ title: 'Elsewhere', directory: lantern })
-  const chat = await openChat(page, await agent.createSession({ title: 'Here', directory: library }))
+  await agent.createSession({ title: 'Here', directory: library })
+  const chat = await openChat(page, await agent.createSession({ title: 'Elsewhere', directory: lantern }))
+  const listed = page.getByRole('navigation', { name: 'Projects and their sessions' })
+  await listed.getByText('Here', { exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'Here', level: 1 })).toBeAttached()
   await chat.field.click()
   await page.keyboard.type('Half a')
-  const listed = page.getByRole('navigation', { name: 'Projects and their sessions' })
   await expect(listed.getByRole('button', { name: 'library', exact: true })).toBeVisible()
   await open(lantern, project)
   await expect(listed.getByRole('button', { name: 'library', exact: true })).toBeHidden()
