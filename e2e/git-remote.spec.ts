@@ -130,6 +130,14 @@ test('a fork gets the news of its original, and its branches go where git was to
   await sync(page).click()
   await expect(sync(page)).toHaveText('Sync')
   expect(await git(remote, 'rev-parse', 'main')).toBe(merged)
+
+  // Nobody has looked there since.
+  await commit(theirs, 'later.txt', 'later\n')
+  await git(theirs, 'push')
+  await page.getByRole('button', { name: 'upstream/main up to date' }).click()
+  await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
+  const latest = await git(theirs, 'rev-parse', 'main')
+  await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(latest)
 })
 
 test('a push is found again by another window, and after a restart its end is told', async ({

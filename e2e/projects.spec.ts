@@ -2,7 +2,9 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
+import { openChat } from './composer'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 async function openDialog(page: Page) {
@@ -80,6 +82,31 @@ test('what one window opens, closes and files shows in another, and neither undo
   await page.keyboard.type('Filed')
   await page.keyboard.press('Enter')
   await expect(listed(other).getByRole('button', { name: 'Collapse the folder Filed' })).toBeVisible()
+})
+
+test('whoever writes in a project goes on there when another device closes it, although its folder lies in another one', async ({
+  page,
+  workspace: { agent, home, project, saveSettings },
+}) => {
+  const [lantern, library] = [join(home, 'lantern'), join(project, 'library')]
+  for (const folder of [lantern, library]) await mkdir(folder)
+  const open = (...paths: string[]) => {
+    const projects = paths.map((path) => ({ id: projectIdForPath(path), path }))
+    return saveSettings({ projects, activeProjectId: projects[0]!.id })
+  }
+  await open(lantern, project, library)
+  await agent.createSession({ title: 'Here', directory: library })
+  const chat = await openChat(page, await agent.createSession({ title: 'Elsewhere', directory: lantern }))
+  const listed = page.getByRole('navigation', { name: 'Projects and their sessions' })
+  await listed.getByText('Here', { exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'Here', level: 1 })).toBeAttached()
+  await chat.field.click()
+  await page.keyboard.type('Half a')
+  await expect(listed.getByRole('button', { name: 'library', exact: true })).toBeVisible()
+  await open(lantern, project)
+  await expect(listed.getByRole('button', { name: 'library', exact: true })).toBeHidden()
+  await page.keyboard.type(' thought')
+  await expect(chat.field).toHaveText('Half a thought')
 })
 
 test('a clone explains what is wrong, outlives a reload, stops, and ends as a project', async ({ page, workspace, expectedErrors }) => {

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { findBarriers } from './barriers'
 import { skipFirefox } from './engine'
@@ -199,6 +200,22 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(message).not.toContainText('Build a pier')
   await notice.getByRole('button', { name: 'Cancel' }).click()
   await expect(message).toContainText('Build a pier')
+})
+
+test('a project that is opened again has its spaces', async ({ page, workspace }) => {
+  const { project, saveSettings } = workspace
+  await switchOn(workspace)
+  await saveSettings({ projects: [] })
+  let isOpen = false
+  await page.route(/\/api\/spaces$/, (route) =>
+    route.fulfill({ json: [{ ...runningSpace(project, 'Lighthouse'), state: 'exited', projectDirectory: isOpen ? project : null }] }),
+  )
+  const firstList = page.waitForResponse(/\/api\/spaces$/)
+  await openWindow(page)
+  await firstList
+  isOpen = true
+  await saveSettings({ projects: [{ id: projectIdForPath(project), path: project }] })
+  await expect(page.getByRole('navigation', { name: 'Projects and their sessions' }).getByText('Lighthouse')).toBeVisible()
 })
 
 test('spaces are offered once they are switched on', async ({ page }) => {

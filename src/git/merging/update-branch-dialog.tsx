@@ -23,18 +23,32 @@ import { mergeBranch, rebaseOnto } from './merging-api'
 import { OperationSteps, useOperationSteps } from './operation-steps'
 import { runOperation } from './run-operation'
 
-type UpdateBranchDialogProps = { directory: string; open: boolean; onOpenChange: (open: boolean) => void }
+type UpdateBranchDialogProps = {
+  directory: string
+  open: boolean
+  isFromOriginal?: boolean
+  onOpenChange: (open: boolean) => void
+}
 
 /** Brings the current branch up to date with another one. */
-export function UpdateBranchDialog({ directory, open, onOpenChange }: UpdateBranchDialogProps) {
+export function UpdateBranchDialog({ directory, open, isFromOriginal = false, onOpenChange }: UpdateBranchDialogProps) {
   const [isRunning, setRunning] = useState(false)
   return (
     <Dialog open={open} onOpenChange={(next) => !isRunning && onOpenChange(next)}>
       <DialogContent>
-        <UpdateBranchPanel {...{ isRunning, setRunning }} directory={normalizePath(directory)} onDone={() => onOpenChange(false)} />
+        <UpdateBranchPanel
+          {...{ isFromOriginal, isRunning, setRunning }}
+          directory={normalizePath(directory)}
+          onDone={() => onOpenChange(false)}
+        />
       </DialogContent>
     </Dialog>
   )
+}
+
+/** For whoever asked at the original of a fork. That may have more than the last fetch has told. */
+export function UpdateFromOriginalDialog(props: Omit<UpdateBranchDialogProps, 'isFromOriginal'>) {
+  return <UpdateBranchDialog {...props} isFromOriginal />
 }
 
 const kinds = [
@@ -42,9 +56,15 @@ const kinds = [
   { kind: 'rebase', icon: 'git-branch' },
 ] as const
 
-type PanelProps = { directory: string; isRunning: boolean; setRunning: (isRunning: boolean) => void; onDone: () => void }
+type PanelProps = {
+  directory: string
+  isFromOriginal: boolean
+  isRunning: boolean
+  setRunning: (isRunning: boolean) => void
+  onDone: () => void
+}
 
-function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelProps) {
+function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, onDone }: PanelProps) {
   const { t } = useI18n()
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
   const current = useGitStore((state) => state.directories.get(directory)?.branch) ?? ''
@@ -57,7 +77,7 @@ function UpdateBranchPanel({ directory, isRunning, setRunning, onDone }: PanelPr
   const last = behind === 0 && recent.find((name) => name !== current && branches?.all.includes(name))
   // Of a fork, the original that has gone on.
   const original = useGitStore((state) => state.directories.get(directory)?.status?.upstreamComparison)
-  const news = original && original.behind > 0 ? `remotes/${original.remote}/${original.branch}` : ''
+  const news = original && (isFromOriginal || original.behind > 0) ? `remotes/${original.remote}/${original.branch}` : ''
   const target = chosen ?? (news || base.ref || last || (tracking ? `remotes/${tracking}` : ''))
   useEffect(() => void fetchBranches(directory), [directory])
 

@@ -35,10 +35,11 @@ type DialogProps = { directory: string; open: boolean; onOpenChange: (open: bool
 const loadHistory = () => import('../history/history-dialog').then((module) => module.HistoryDialog)
 const loadStashes = () => import('../stashes/stashes-dialog').then((module) => module.StashesDialog)
 const loadUpdate = () => import('../merging/update-branch-dialog').then((module) => module.UpdateBranchDialog)
+const loadUpdateFromOriginal = () => import('../merging/update-branch-dialog').then((module) => module.UpdateFromOriginalDialog)
 const loadRemotes = () => import('../identities/repository-context-dialog').then((module) => module.RepositoryContextDialog)
 const loadIntegrate = () => import('../merging/integrate-dialog').then((module) => module.IntegrateDialog)
 
-export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'integrate' | 'remotes'
+export type GitDialogName = 'history' | 'graph' | 'stashes' | 'update' | 'update-from-original' | 'integrate' | 'remotes'
 
 /** The branch, and what can be done beside committing. */
 export const GitHeader = memo(function GitHeader({ directory, onOpen }: { directory: string; onOpen: (name: GitDialogName) => void }) {
@@ -53,7 +54,7 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
       </span>
       {/* These come late, and grow: between the branch and the others they move no button. */}
       <SyncControl directory={directory} />
-      <UpstreamChip directory={directory} onUpdate={() => onOpen('update')} />
+      <UpstreamChip directory={directory} onUpdate={() => onOpen('update-from-original')} />
       <RepositoryIdentityMenu directory={directory} onConfigure={() => onOpen('remotes')} />
       {!isMobile && <IconButton icon="history" label={t('gitView.history.title')} onClick={() => onOpen('history')} />}
       {/* The panel shows it, too. */}
@@ -163,6 +164,7 @@ export function GitDialogs({ directory, name, onClose }: { directory: string; na
   )
   if (shown === 'stashes') return dialog(loadStashes)
   if (shown === 'update') return dialog(loadUpdate)
+  if (shown === 'update-from-original') return dialog(loadUpdateFromOriginal)
   if (shown === 'integrate') return dialog(loadIntegrate)
   if (shown === 'remotes') return dialog(loadRemotes)
   const props = { directory, mode: shown, open: name !== null, onOpenChange: (open: boolean) => !open && onClose() }

@@ -109,7 +109,7 @@ function Repository({ directory, visible }: GitViewProps) {
     <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
       <GitHeader directory={directory} onOpen={setDialog} />
       <div className="@container shrink-0">
-        <UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update')} />
+        <UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update-from-original')} />
       </div>
       <GitDialogs directory={directory} name={dialog} onClose={() => setDialog(null)} />
       <TransferNotice directory={directory} visible={visible} onConfigure={() => setDialog('remotes')} />

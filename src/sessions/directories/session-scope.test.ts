@@ -100,6 +100,7 @@ const roots = [
   { id: 'inner', path: '/b/inner' },
   { id: 'twin', path: '/b/inner' },
   { id: 'web', path: '/mono/web' },
+  { id: 'library', path: '/outer/library' },
 ]
 const trees = new Map([
   treesOf('/b', '/trees/x', '/b/inner'),
@@ -112,6 +113,8 @@ const openCodeProjects = [
   { id: 'two', worktree: '/b/inner' },
   { id: 'far', worktree: '/far' },
   { id: 'mono', worktree: '/mono' },
+  { id: 'outer', worktree: '/outer' },
+  { id: 'submodule', worktree: '/outer/library' },
 ]
 const spaces = [{ id: 'space1', projectDirectory: '/b', directory: '/spaces/space1' }]
 
@@ -136,6 +139,7 @@ test.each<[string, string, object, string | null]>([
   ['a project of OpenCode that is none here', '/gone', { projectID: 'far' }, null],
   ['a project that only the session names', '/gone', { project: { id: 'new', worktree: '/b' } }, 'project b /b'],
   ['the first folder that is open of its repository, for its very top', '/mono', { projectID: 'mono' }, 'project web /mono/web'],
+  ['no submodule, although that is open', '/outer', { projectID: 'outer' }, null],
   ['no project, elsewhere in such a repository', '/mono/api', { projectID: 'mono' }, null],
   ['no repository', '/gone', { project: { id: 'global', worktree: '/b' } }, null],
 ])('a session belongs to %s', (_owner, directory, fields, expected) => {

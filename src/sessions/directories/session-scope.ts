@@ -90,8 +90,11 @@ export function buildSessionOwnership(
   /** Where only folders of a repository are open, the first of them has what works at the very top. */
   const findBelow = (repository: string | null | undefined, directory: string | null) => {
     const isTop = repository && isPathWithin(directory, repository) && isPathWithin(repository, directory)
-    return isTop ? projects.find(({ path }) => isPathWithin(path, repository)) : undefined
+    return isTop ? projects.find(({ path }) => isPathWithin(path, repository) && !isInSubmodule(path, repository)) : undefined
   }
+
+  const isInSubmodule = (path: string, repository: string) =>
+    [...repositories.values()].some((other) => isPathWithin(path, other) && !isPathWithin(repository, other))
 
   const bySessionId = new Map<string, SessionOwner>()
   const sessionsByScope = new Map<string, Set<string>>()

@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { findSessionAncestors } from '../../sessions/lists/list-labels'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { mergeClassNames } from '../../ui/class-names'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
@@ -63,6 +64,8 @@ type ItemProps = RecentSession & { depth: number; isExpanded: boolean; onToggle(
 function SessionSwitcherItem({ node: { session, children }, projectLabel, branchLabel, depth, isExpanded, onToggle }: ItemProps) {
   const { t, direction } = useI18n()
   const status = useSessionStatusMarks(session, !isExpanded)
+  const space = useSessionSpace(session.directory)
+  const place = space?.name ?? branchLabel
   const { mark, isCurrent } = status
   const [openedAt] = useState(Date.now)
   const hasChildren = children.length > 0
@@ -106,10 +109,10 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
             {mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}
           </span>
           {projectLabel && <bdi className="truncate">{projectLabel}</bdi>}
-          {branchLabel && (
+          {place && (
             <span className="flex min-w-0 items-center gap-1">
-              <Icon name="git-branch" className="size-3" />
-              <bdi className="truncate">{branchLabel}</bdi>
+              <Icon name={space ? 'box-3' : 'git-branch'} className="size-3" />
+              <bdi className="truncate">{place}</bdi>
             </span>
           )}
         </span>

@@ -47,16 +47,15 @@ export function ProjectSessionMemory({ chats, projectSections }: MemorySources) 
     handledId.current = id
     if (isFirst || useSessionUiStore.getState().newSessionDraft.open || useUIStore.getState().isNewWorktreeDialogOpen) return
 
-    const ownerId = findOwnerId(currentSessionId, { chats, projectSections })
     const { currentSessionDirectory } = useSessionUiStore.getState()
     // Another device has closed its project. Whoever closes one here has left the folder with it.
-    if (currentSessionId && ownerId === null && currentSessionDirectory === useDirectoryStore.getState().currentDirectory) return
+    if (currentSessionId && currentSessionDirectory === useDirectoryStore.getState().currentDirectory) return
 
     const sessions = sessionsOf(section)
     const choice = chooseProjectSwitchSelection({
       activeProjectId: id,
       currentSessionId,
-      currentSessionOwnerProjectId: ownerId,
+      currentSessionOwnerProjectId: findOwnerId(currentSessionId, { chats, projectSections }),
       projectSessionIds: sessions.map((session) => session.id),
       rememberedSessionId: readRememberedSession(id),
     })

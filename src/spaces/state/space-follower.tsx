@@ -20,6 +20,7 @@ import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sessions/lists/session-catch-up'
 import { getChildStoreRegistry } from '../../sync/directories/child-store-registry'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followSpaces, followStream } from '../../sync/events/event-followers'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { usePermissionStore } from '../../sync/requests/permission-store'
@@ -49,6 +50,8 @@ export function SpaceFollower() {
       spaceGroupParts.enter('spaces', () => import('../page/space-group').then((module) => module.spaceGroup)),
       sessionStrips.enter('spaces', () => import('../page/space-strip').then((module) => module.SpaceStrip)),
       followStream((change) => change.type === 'connected' && void readSpaces()),
+      // Only those of open projects belong to one.
+      subscribeAppEvents((event) => event.type === 'settings-changed' && event.keys.includes('projects') && void refreshSpaces()),
       useSpacesStore.subscribe(readStartedSpaces),
       followSpaces(({ type, properties }) => {
         void refreshSpaces()
