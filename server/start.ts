@@ -24,6 +24,7 @@ import { terminalLog, type Log } from './log'
 import { createNotifier } from './notifications/notifier'
 import { openPush } from './notifications/push'
 import { createFolderServices } from './opencode/folder-services'
+import { findMovedProgram } from './opencode/install/install-opencode'
 import { JoinedLink } from './opencode/link/joined-link'
 import { createOpenCodeLink } from './opencode/link/link'
 import { createMessageStream, type NoticeHub } from './opencode/stream/message-stream'
@@ -109,6 +110,7 @@ async function openClaimed(
 ): Promise<OpenServices> {
   const { dataDirectory } = environment
   const settings = await openSettingsFile(dataDirectory, log)
+  await findMovedProgram(dataDirectory, settings)
   const identity = await openServerIdentity(dataDirectory)
   const authority = await openAuthority({ environment, settings, serverId: identity.serverId, log })
   if (!isOfThisMachine(environment.host) && authority.password.hash() === null) {

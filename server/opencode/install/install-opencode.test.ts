@@ -1,13 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { eventually } from '../test-opencode'
-import { OpenCodeInstaller } from './install-opencode'
+import { findMovedProgram, OpenCodeInstaller } from './install-opencode'
 
 /** A registry of packages on this machine. */
 let registry: Server
@@ -86,4 +86,20 @@ it('is called off in the middle, and says what keeps it from the registry', asyn
 
   vi.stubEnv('npm_config_registry', 'http://127.0.0.1:9')
   await expect(installer.install([])).rejects.toMatchObject({ fields: { code: 'network' } })
+})
+
+it('finds its program again once the data folder has been moved', async () => {
+  const data = join(folder, 'data')
+  const settings = { opencodeBinary: '' }
+  const file = { read: () => settings, change: async (patch: object) => void Object.assign(settings, patch) }
+  await new OpenCodeInstaller(data, (opencodeBinary) => file.change({ opencodeBinary })).install([])
+  const moved = join(folder, 'moved')
+  await rename(data, moved)
+  await findMovedProgram(moved, file)
+  expect(settings.opencodeBinary.startsWith(moved)).toBe(true)
+  expect(execFileSync(settings.opencodeBinary, { encoding: 'utf8' })).toBe('the program\n')
+
+  settings.opencodeBinary = '/usr/bin/opencode'
+  await findMovedProgram(moved, file)
+  expect(settings.opencodeBinary).toBe('/usr/bin/opencode')
 })

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { access, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import { type OpenCodeInstallation, openCodeInstallCalledOff, type OpenCodeInstallFailure } from '../../../src/contract/opencode'
+import { readSetting } from '../../../src/contract/settings'
 import { HttpFailure } from '../../http/failure'
 import { type RunResult, tryShell } from '../../processes/run-program'
 import type { Environment } from '../../environment'
+import type { SettingsFile } from '../../settings/settings-file'
 
 // An OpenCode of this server's own, for people who have none. npm brings it: so the user's registry, proxy and keys count, and npm
 // tests what has come. Each installation has a folder to itself, so none is ever written over another one.
@@ -12,12 +14,26 @@ import type { Environment } from '../../environment'
 const packageName = '@opencode/cli'
 /** OpenCode's newest release that this program can work with. */
 const wanted = `${packageName}@2`
+const folderName = 'opencode-programs'
 const longestInstallation = 15 * 60_000
 const command = `npm install ${wanted} --no-audit --no-fund --no-progress --fetch-retries=1`
 
 /** Where OpenCode runs by itself, or somebody has chosen the program for all, another one would not be used. */
 export function canInstallOpenCode({ openCodeUrl, fixedProgram }: Pick<Environment, 'openCodeUrl' | 'fixedProgram'>): boolean {
   return openCodeUrl === null && fixedProgram === null
+}
+
+/** A data folder that was moved, or copied to another machine, brings its program along: the settings still name the former place. */
+export async function findMovedProgram(dataDirectory: string, settings: Pick<SettingsFile, 'read' | 'change'>): Promise<void> {
+  const named = readSetting(settings.read(), 'opencodeBinary')
+  const place = named.split(`${sep}${folderName}${sep}`)[1]
+  if (!place) return
+  const program = join(dataDirectory, folderName, place)
+  const isThere = await access(program).then(
+    () => true,
+    () => false,
+  )
+  if (isThere) await settings.change({ opencodeBinary: program })
 }
 
 type Running = { folder: string; step: 'download' | 'start'; calling: AbortController; done: Promise<void> }
@@ -31,7 +47,7 @@ export class OpenCodeInstaller {
     dataDirectory: string,
     private readonly begin: (program: string) => Promise<void>,
   ) {
-    this.#folder = join(dataDirectory, 'opencode-programs')
+    this.#folder = join(dataDirectory, folderName)
   }
 
   async state(): Promise<OpenCodeInstallation> {

@@ -40,7 +40,10 @@ type Slot = {
   stored: string
   isChanged: boolean
   changedAt: number
-  /** Another window writes a text of its own here: neither takes over the other's, and this one is kept for the tab alone. */
+  /**
+   * Another window writes a text of its own here, or local storage is full: neither takes over the other's, and this one is kept for the
+   * tab alone.
+   */
   isApart: boolean
   /** As the browser has them. */
   keptHidden: readonly HiddenParts[]
@@ -217,12 +220,17 @@ function save(slot: Slot): void {
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
   slot.stored = text.slice(0, longestStoredText)
-  writeDraft(
+  const isStored = writeDraft(
     identity,
     slot.stored,
     [...value.mentions].filter((name) => text.includes(`@${name}`)),
     isKeeping() ? value.goal : undefined,
   )
+  // Local storage is full: the tab has room of its own. An older state that stayed behind would come back after the message was sent.
+  if (isStored || !text || !writeText(ownTextKey(identity), text, 'sessionStorage')) return
+  slot.isApart = true
+  slot.stored = ''
+  writeDraft(identity, '', [])
 }
 
 /** Answers whether the shared text is another window's, which must not be written over. */
@@ -247,7 +255,7 @@ function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
 function adoptStored(slot: Slot): void {
   const { identity } = slot
   if (slot.isChanged || slot.isApart) return
-  if (!isKeeping()) return writeDraft(identity, '', [])
+  if (!isKeeping()) return void writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
   if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
