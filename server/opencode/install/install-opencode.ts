@@ -33,7 +33,7 @@ export async function findMovedProgram(dataDirectory: string, settings: Pick<Set
     () => true,
     () => false,
   )
-  if (isThere) await settings.change({ opencodeBinary: program })
+  if (isThere && program !== named) await settings.change({ opencodeBinary: program })
 }
 
 type Running = { folder: string; step: 'download' | 'start'; calling: AbortController; done: Promise<void> }
