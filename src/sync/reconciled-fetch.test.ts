@@ -59,7 +59,7 @@ test.each(['monotonic', 'authoritative'] as const)('a run that ends during a %s 
   read.mockRestore()
 })
 
-test('the index of all sessions gets what was told before a session was listed', () => {
+test('the index of all sessions follows the events, also those from before a session was listed', () => {
   vi.useFakeTimers()
   const index = new Map<string, SessionRecord>()
   enterNeighbour('sessionIndex', {
@@ -83,4 +83,10 @@ test('the index of all sessions gets what was told before a session was listed',
   vi.advanceTimersByTime(1_000)
   expect(index.get('ses_a')).toEqual(asRead)
   vi.useRealTimers()
+
+  // Whoever goes on after taking back messages has nothing taken back any more.
+  applySessionEventsToIndex([patched({ revert: { messageID: 'msg_b' } })])
+  expect(index.get('ses_a')?.revert).toEqual({ messageID: 'msg_b' })
+  applySessionEventsToIndex([{ type: 'session.revert.committed', properties: { sessionID: 'ses_a', to: 'msg_b' } }])
+  expect(index.get('ses_a')?.revert).toBeUndefined()
 })

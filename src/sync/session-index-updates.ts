@@ -70,8 +70,10 @@ export function applySessionEventsToIndex(events: readonly OpenCodeEvent[]): voi
         if (!held || !isSameContent(held, session)) upsert(session)
         break
       }
+      case 'session.revert.committed':
       case 'session.patched': {
-        const { sessionID, patch } = event.properties
+        const { sessionID } = event.properties
+        const patch = event.type === 'session.patched' ? event.properties.patch : { revert: null }
         const held = find(sessionID)
         if (!held) {
           keepForListing(sessionID, patch)
