@@ -277,7 +277,7 @@ test('a failed send returns the queue, and a very long draft outlives a reload',
   expect(await readPromptTexts(agent, session)).toHaveLength(1)
 })
 
-test('in a browser without room a draft outlives a reload, and is gone once it was sent', async ({ page, expectedErrors }) => {
+test('in a browser without room a draft outlives a reload, and is gone once it was sent', async ({ page, context, expectedErrors }) => {
   expectedErrors.push(/QuotaExceededError/)
   const chat = await openChat(page)
   await chat.field.fill('The beginning')
@@ -295,6 +295,10 @@ test('in a browser without room a draft outlives a reload, and is gone once it w
   await page.keyboard.type(' and the end')
   await page.reload()
   await expect(chat.field).toHaveText('The beginning and the end')
+  // What had room before is there for whoever has closed the tab.
+  const other = await context.newPage()
+  await expect((await openChat(other)).field).toContainText('The beginning')
+  await other.close()
   await chat.ready()
   await chat.field.press('Enter')
   await expect(chat.prompts).toContainText('The beginning and the end')

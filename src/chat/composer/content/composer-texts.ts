@@ -40,10 +40,7 @@ type Slot = {
   stored: string
   isChanged: boolean
   changedAt: number
-  /**
-   * Another window writes a text of its own here, or local storage is full: neither takes over the other's, and this one is kept for the
-   * tab alone.
-   */
+  /** Another window writes a text of its own here: neither takes over the other's, and this one is kept for the tab alone. */
   isApart: boolean
   /** As the browser has them. */
   keptHidden: readonly HiddenParts[]
@@ -86,7 +83,9 @@ function slotOf(identity: DraftIdentity): Slot {
     slot = { identity, value: emptyComposerText, stored: '', isChanged: false, changedAt: 0, isApart: false, keptHidden: [], emptied: null }
     slots.set(key, slot)
     const own = readText(ownTextKey(identity), 'sessionStorage')
-    if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
+    const { text: stored } = readDraft(identity)
+    // What goes on from the shared text only had no room there.
+    if (own) Object.assign(slot, { value: toValue(own, new Set()), stored, isApart: !own.startsWith(stored) })
     else adoptStored(slot)
     // A goal may wait for its words.
     if (!own && !slot.stored && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
@@ -219,6 +218,7 @@ function save(slot: Slot): void {
   if (keepApart(slot, text)) return
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
+  const former = readDraft(identity)
   slot.stored = text.slice(0, longestStoredText)
   const isStored = writeDraft(
     identity,
@@ -226,11 +226,11 @@ function save(slot: Slot): void {
     [...value.mentions].filter((name) => text.includes(`@${name}`)),
     isKeeping() ? value.goal : undefined,
   )
-  // Local storage is full: the tab has room of its own. An older state that stayed behind would come back after the message was sent.
-  if (isStored || !text || !writeText(ownTextKey(identity), text, 'sessionStorage')) return
-  slot.isApart = true
-  slot.stored = ''
-  writeDraft(identity, '', [])
+  if (isStored) return removeText(ownTextKey(identity), 'sessionStorage')
+  // Local storage is full: the tab has room of its own. Whoever closes it still finds what was stored before.
+  writeText(ownTextKey(identity), text, 'sessionStorage')
+  slot.stored = former.text
+  writeDraft(identity, former.text, former.confirmedMentions, former.goal)
 }
 
 /** Answers whether the shared text is another window's, which must not be written over. */
@@ -258,7 +258,8 @@ function adoptStored(slot: Slot): void {
   if (!isKeeping()) return void writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
-  if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
+  const isOnlyHere = readText(ownTextKey(identity), 'sessionStorage') || (stored && Date.now() - slot.changedAt < typingPause)
+  if (slot.value.text && isOnlyHere) {
     slot.isApart = true
     slot.isChanged = true
     saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
