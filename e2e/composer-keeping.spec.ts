@@ -277,35 +277,6 @@ test('a failed send returns the queue, and a very long draft outlives a reload',
   expect(await readPromptTexts(agent, session)).toHaveLength(1)
 })
 
-test('in a browser without room a draft outlives a reload, and is gone once it was sent', async ({ page, context, expectedErrors }) => {
-  expectedErrors.push(/QuotaExceededError/)
-  const chat = await openChat(page)
-  await chat.field.fill('The beginning')
-  await page.waitForFunction(() => localStorage.getItem('morvalen.chatDrafts.v2')?.includes('The beginning'))
-  await page.evaluate(() => {
-    for (let size = 2 ** 20; size >= 1; size /= 2) {
-      try {
-        for (;;) localStorage.setItem(`filling ${localStorage.length}`, 'x'.repeat(size))
-      } catch {
-        // Half as much may still fit.
-      }
-    }
-  })
-  await chat.field.press('ControlOrMeta+End')
-  await page.keyboard.type(' and the end')
-  await page.reload()
-  await expect(chat.field).toHaveText('The beginning and the end')
-  // What had room before is there for whoever has closed the tab.
-  const other = await context.newPage()
-  await expect((await openChat(other)).field).toContainText('The beginning')
-  await other.close()
-  await chat.ready()
-  await chat.field.press('Enter')
-  await expect(chat.prompts).toContainText('The beginning and the end')
-  await page.goto('/')
-  await chat.expectEmpty()
-})
-
 test('a message is in its queue once when the page goes away as it is added or taken', async ({ page, workspace: { agent } }) => {
   const { chat, session } = await openBusyChat(page, agent)
   await page.route('**/message-queue/sessions/*/items*', (route) => route.fetch())

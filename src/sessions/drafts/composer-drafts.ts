@@ -106,27 +106,26 @@ export function readDraft(identity: DraftIdentity | null): { text: string; confi
   return { text: draft?.text ?? '', confirmedMentions: new Set(draft?.confirmedMentions), goal: draft?.goal }
 }
 
-/** Empty text without mentions and a goal deletes the draft. Answers whether the browser took it. */
-export function writeDraft(identity: DraftIdentity | null, text: string, mentions: Iterable<string>, goal?: DraftGoal): boolean {
-  if (!identity) return true
+/** Empty text without mentions and a goal deletes the draft. */
+export function writeDraft(identity: DraftIdentity | null, text: string, mentions: Iterable<string>, goal?: DraftGoal): void {
+  if (!identity) return
   const key = draftKey(identity)
   const { [key]: held, ...others } = loadPersistedDrafts().drafts
   const confirmedMentions = [...new Set(mentions)]
   const isEmpty = !text && confirmedMentions.length === 0 && !goal
-  if (isEmpty && !held) return true
+  if (isEmpty && !held) return
   const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, goal, touchedAt: Date.now() } }
   const newest = Object.entries(drafts)
     .sort(([, one], [, other]) => other.touchedAt - one.touchedAt)
     .slice(0, keptDrafts)
-  return save({ version: 2, drafts: Object.fromEntries(newest) })
+  save({ version: 2, drafts: Object.fromEntries(newest) })
 }
 
-function save(record: DraftsRecord): boolean {
+function save(record: DraftsRecord): void {
   const text = JSON.stringify(record)
   cache = { text, record }
   recordPersistedBytes(text)
   isUnsaved = !writeText(storageKey, text)
-  return !isUnsaved
 }
 
 // ---- clearing

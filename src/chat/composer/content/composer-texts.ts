@@ -83,9 +83,7 @@ function slotOf(identity: DraftIdentity): Slot {
     slot = { identity, value: emptyComposerText, stored: '', isChanged: false, changedAt: 0, isApart: false, keptHidden: [], emptied: null }
     slots.set(key, slot)
     const own = readText(ownTextKey(identity), 'sessionStorage')
-    const { text: stored } = readDraft(identity)
-    // What goes on from the shared text only had no room there.
-    if (own) Object.assign(slot, { value: toValue(own, new Set()), stored, isApart: !own.startsWith(stored) })
+    if (own) Object.assign(slot, { value: toValue(own, new Set()), stored: readDraft(identity).text, isApart: true })
     else adoptStored(slot)
     // A goal may wait for its words.
     if (!own && !slot.stored && isKeeping()) slot.value = { ...slot.value, goal: readDraft(identity).goal }
@@ -218,19 +216,13 @@ function save(slot: Slot): void {
   if (keepApart(slot, text)) return
   if (text.length >= longestStoredText) void changeRecords(longTextOwner(identity), [{ id: 'text', text } as { id: string }])
   else if (slot.stored.length === longestStoredText) void deleteRecords(longTextOwner(identity))
-  const former = readDraft(identity)
   slot.stored = text.slice(0, longestStoredText)
-  const isStored = writeDraft(
+  writeDraft(
     identity,
     slot.stored,
     [...value.mentions].filter((name) => text.includes(`@${name}`)),
     isKeeping() ? value.goal : undefined,
   )
-  if (isStored) return removeText(ownTextKey(identity), 'sessionStorage')
-  // Local storage is full: the tab has room of its own. Whoever closes it still finds what was stored before.
-  writeText(ownTextKey(identity), text, 'sessionStorage')
-  slot.stored = former.text
-  writeDraft(identity, former.text, former.confirmedMentions, former.goal)
 }
 
 /** Answers whether the shared text is another window's, which must not be written over. */
@@ -255,11 +247,10 @@ function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
 function adoptStored(slot: Slot): void {
   const { identity } = slot
   if (slot.isChanged || slot.isApart) return
-  if (!isKeeping()) return void writeDraft(identity, '', [])
+  if (!isKeeping()) return writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
-  const isOnlyHere = readText(ownTextKey(identity), 'sessionStorage') || (stored && Date.now() - slot.changedAt < typingPause)
-  if (slot.value.text && isOnlyHere) {
+  if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
     slot.isApart = true
     slot.isChanged = true
     saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
