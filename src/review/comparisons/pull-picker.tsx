@@ -75,7 +75,7 @@ function Pulls({ folder, context, label, query, close }: PullPickerProps & { que
               >
                 <span className="flex min-w-0 flex-1 flex-col">
                   <bdi className="truncate">
-                    {itemLabel(item)} {item.title}
+                    <bdi>{itemLabel(item)}</bdi> {item.title}
                   </bdi>
                   <bdi dir="ltr" className="truncate text-meta text-muted-foreground">
                     {item.head} → {item.base}
