@@ -160,6 +160,24 @@ test('a search of messages looks again while the server still reads the history'
   await expect(notice).toBeHidden()
 })
 
+test('Enter in a search of messages opens what was found for the words that stand there by now', async ({ page, workspace: { agent } }) => {
+  const sessions: Record<string, string> = { pier: await agent.createSession(), lamp: await agent.createSession() }
+  await page.route('**/api/morvalen/message-search?*', async (route) => {
+    const word = new URL(route.request().url()).searchParams.get('q')!
+    const hit = { id: 'msg_1', sessionId: sessions[word], directory: '/', sessionTitle: word, role: 'user', createdAt: 1, snippet: word }
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    await route.fulfill({ json: { status: 'ok', index: { sessions: 2, messages: 2 }, hits: sessions[word] ? [hit] : [] } })
+  })
+  await openWindow(page)
+  await openPalette(page, 'pier')
+  await options(page).filter({ hasText: 'Search all messages' }).click()
+  await expect(options(page)).toHaveText([/pier/])
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('lamp')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.lamp)
+})
+
 test('what is typed while something opens is meant for it, and Escape calls it off', async ({ page, workspace }) => {
   const session = await workspace.agent.createSession({ title: 'Retry failed uploads' })
   let letGo = () => {}

@@ -57,7 +57,7 @@ export async function serveTestRoom(rooms: AnyRoom[] = [filesRoom], more: Partia
     identities: await IdentityBook.open(environment.dataDirectory),
     log,
     authority: await openAuthority({ environment, settings, serverId: 'test', log }),
-    sessions: { knownDirectories: () => [] as string[] },
+    sessions: { knownDirectories: () => [] as string[], metadata: () => ({}) },
     terminals: { closeBelow: async () => {} },
     variables: await openVariables(join(disk, 'data')),
     settings,

@@ -7,6 +7,7 @@ import {
   mostMessageHits,
   type MessageSearchResult,
 } from '../../src/contract/message-search'
+import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { readSetting } from '../../src/contract/settings'
 import { isPathWithin } from '../../src/lib/paths'
 import { answerJson } from '../http/answer-json'
@@ -22,6 +23,8 @@ const longestWait = 1_000
 export const searchRoom: Room = ({ http }, services) => {
   const index = new MessageIndex(services)
   const isOn = () => readSetting(services.settings.read(), 'messageSearchEnabled')
+  /** It has all messages of its session once more, and goes without a question: nobody is led there to write. */
+  const isSideConversation = (id: string) => (services.sessions.metadata(id) as { morvalen?: MorvalenMetadata }).morvalen?.kind === 'btw'
 
   http.get('/api/morvalen/message-search', async (context) => {
     if (!isOn()) throw new HttpFailure(503, 'Searching messages is switched off.')
@@ -35,7 +38,8 @@ export const searchRoom: Room = ({ http }, services) => {
     const directories = context.req.queries('directory') ?? []
     const all = [...index.sessions.values()]
     const wanted = all.filter(({ id, directory }) => {
-      return (!session || id === session) && (directories.length === 0 || directories.some((folder) => isPathWithin(directory, folder)))
+      const isAsked = session ? id === session : !isSideConversation(id)
+      return isAsked && (directories.length === 0 || directories.some((folder) => isPathWithin(directory, folder)))
     })
     const found = await findHits(wanted, {
       terms: messageQueryTerms(q),

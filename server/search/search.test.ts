@@ -79,7 +79,8 @@ beforeEach(async () => {
     return id && !session ? new Response(null, { status: 404 }) : Response.json({ data: below ? session?.messages : (session ?? sessions) })
   }
   const openCode = { request, onEvent: (listener: never) => listeners.push(listener), onGap() {} } as unknown as Services['openCode']
-  room = await serveTestRoom([searchRoom], { openCode })
+  const metadata = (id: string) => (id === 'side' ? { morvalen: { kind: 'btw' } } : {})
+  room = await serveTestRoom([searchRoom], { openCode, sessions: { metadata } as Services['sessions'] })
 })
 afterEach(() => room.close())
 
@@ -100,6 +101,12 @@ test.each([
   [{ q: 'rename WHY' }, ['m4']],
   [{ q: 'upload', session: 'gone' }, []],
 ])('%j finds %j', async (query, found) => expect(await find(query)).toEqual(found))
+
+test('a conversation beside a session, which has its messages once more, is searched only by itself', async () => {
+  sessions.push({ ...sessions[0]!, id: 'side' })
+  expect(await find({ q: 'retry', role: 'user' })).toEqual(['m1'])
+  expect((await search({ q: 'retry', role: 'user', session: 'side' })).body.hits).toMatchObject([{ sessionId: 'side' }])
+})
 
 test('pages follow one another without a gap', async () => {
   const { next } = (await search({ q: 'upload', limit: '2' })).body

@@ -41,7 +41,7 @@ export function PaletteBody() {
         placeholder={t(search && isInMessages ? 'commandPalette.messages.placeholder' : placeholder)}
       />
       {search && isInMessages ? (
-        <MessageMode search={search} query={query} onBack={() => searchIn(false)} onChoose={choose} />
+        <MessageMode search={search} query={query} onBack={() => searchIn(false)} onFirstRow={highlighted.showFirst} onChoose={choose} />
       ) : (
         <EverythingMode
           query={query}

@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { normalizePath } from '../../../lib/paths'
 import { useProjectsStore, type ProjectRecord } from '../../../sessions/projects/projects-store'
@@ -9,6 +9,7 @@ import { CommandList } from '../../../ui/popups/command'
 import { useDebouncedValue } from '../../../ui/use-debounced-value'
 import { FilterBar, type Author, type Scope } from './filter-bar'
 import { MessageList, MessageNotice } from './message-list'
+import { messageValue } from './message-row'
 import { useMessageHits } from './use-message-hits'
 
 const pageSize = 30
@@ -17,24 +18,31 @@ type MessageModeProps = {
   search: MessageSearch
   query: string
   onBack: () => void
+  /** Told of the first hit, and whether it answers what is typed by now. */
+  onFirstRow: (value: string, isKnown: boolean) => void
   onChoose: (run: () => unknown) => void
 }
 
 /** The palette when it searches nothing but messages. */
-export function MessageMode({ search, query, onBack, onChoose }: MessageModeProps) {
+export function MessageMode({ search, query, onBack, onFirstRow, onChoose }: MessageModeProps) {
   const { t } = useI18n()
   const [scope, setScope] = useState<Scope>('all')
   const [author, setAuthor] = useState<Author>('any')
   const hasReasoning = useUIStore((state) => state.messageSearchReasoning)
   const project = useProjectsStore((state) => state.getActiveProject())
   const directories = useProjectDirectories(scope === 'project' ? project : null)
+  const searched = useDebouncedValue(query, 150)
   const { state, loadMore } = useMessageHits(search, {
-    query: useDebouncedValue(query, 150),
+    query: searched,
     limit: pageSize,
     directories,
     order: 'desc',
     ...describeAuthor(author, hasReasoning),
   })
+  const isKnown = searched === query && state.status !== 'loading'
+  const [first] = state.hits
+  const firstRow = first ? messageValue(first) : ''
+  useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown])
   const more = state.next ? { label: t('commandPalette.messages.showMore'), onSelect: loadMore } : undefined
   return (
     <>
