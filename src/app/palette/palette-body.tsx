@@ -26,6 +26,7 @@ export function PaletteBody() {
   /** A click on the way there has taken the focus. */
   const searchIn = (isInMessages: boolean) => {
     setInMessages(isInMessages)
+    highlighted.restart()
     inputRef.current?.focus()
   }
   const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'

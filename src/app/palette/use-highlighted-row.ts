@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useCallback, useEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
 import { isImeComposing } from '../../ui/ime-composing'
 import { useKeysAhead } from '../../ui/keys-ahead'
 
@@ -32,7 +32,7 @@ export function useHighlightedRow() {
       setFirstKnown(isKnown)
       if (!isChosen.current) setValue(first)
     }, []),
-    /** Another query: what was chosen before no longer counts. */
+    /** Another query or list: what was chosen before no longer counts. */
     restart() {
       isChosen.current = false
     },
@@ -40,8 +40,10 @@ export function useHighlightedRow() {
     props: {
       value,
       onValueChange: setValue,
-      onPointerMoveCapture: choose,
+      onPointerMoveCapture: ({ target }: PointerEvent) => (target as Element).closest('[role="option"]') && choose(),
       onKeyDownCapture(event: KeyboardEvent) {
+        // Of the bar above the list: the list would take it for its own.
+        if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return event.stopPropagation()
         if (movingKeys.has(event.key)) choose()
         if (event.key !== 'Enter' || isFirstKnown || isChosen.current || isImeComposing(event)) return
         event.preventDefault()
