@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import type { Agent } from './prompt'
 import { openWay } from './way'
 import { expect, openWindow, test } from './workspace'
 
@@ -277,8 +278,10 @@ test('a message that nobody has thought of since yesterday waits for its user', 
   expect(await readPromptTexts(agent, session)).toEqual([])
 })
 
-/** Three that are still to be sent when their window is closed. */
-async function leaveMessages(page: Page, session: string): Promise<void> {
+/** Three that are still to be sent when their window is closed. Answers their session. */
+async function leaveMessages(page: Page, agent: Agent, expectedErrors: RegExp[]): Promise<string> {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
+  const session = await agent.createSession({ title: 'In the tunnel' })
   const context = page.context()
   const chat = await openChat(page, session)
   await context.setOffline(true)
@@ -286,6 +289,7 @@ async function leaveMessages(page: Page, session: string): Promise<void> {
   await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
   await page.close()
   await context.setOffline(false)
+  return session
 }
 
 test('messages that a closed window has left go on in their order, also when a slow one is looked for twice', async ({
@@ -294,9 +298,7 @@ test('messages that a closed window has left go on in their order, also when a s
   expectedErrors,
   workspace: { agent },
 }) => {
-  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
-  const session = await agent.createSession({ title: 'In the tunnel' })
-  await leaveMessages(page, session)
+  const session = await leaveMessages(page, agent, expectedErrors)
 
   const next = await context.newPage()
   // As long as on a machine that is busy with other things.
@@ -318,9 +320,7 @@ test('messages that a closed window has left go on in their order, also when two
   expectedErrors,
   workspace: { agent },
 }) => {
-  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /Failed to load|Failed to fetch/, /WebSocket/)
-  const session = await agent.createSession({ title: 'In the tunnel' })
-  await leaveMessages(page, session)
+  const session = await leaveMessages(page, agent, expectedErrors)
   const windows = [await context.newPage(), await context.newPage()]
   await Promise.all(windows.map((next) => next.goto(`/?session=${session}`)))
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
