@@ -212,13 +212,16 @@ test('commits that somebody else has taken off the remote are not published agai
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })
 
-test('what left a branch for another one comes back with it', async () => {
+test.each(['--no-ff', '--ff-only'])('what left a branch for another one comes back with it, merged there by %s', async (way) => {
   share()
+  // Git notes when a branch moves by the second.
+  vi.stubEnv('GIT_COMMITTER_DATE', '2026-05-04T10:00:00Z')
   commit(room.project, 'b.txt', 'for a branch of its own\n')
   git(room.project, 'push', 'origin', 'main:idea')
   git(room.project, 'reset', '--hard', 'HEAD^')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   git(theirs, 'fetch')
-  git(theirs, 'merge', '--no-ff', 'origin/idea')
+  git(theirs, 'merge', way, 'origin/idea')
   git(theirs, 'push')
   commit(room.project, 'a.txt', 'mine\n')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })

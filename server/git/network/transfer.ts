@@ -186,24 +186,38 @@ function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
 
 /** After a rebase or an amended commit, merging would bring the former commits back, and publish all of them twice. */
 async function refuseFormer(root: string, branch: string, remote: RemoteBranch): Promise<void> {
-  const list = async (...args: string[]) => (await tryAskGit(root, [...args, '--'])).output.split('\n').filter(Boolean)
-  const listFormer = (ref: string) => list('log', '--walk-reflogs', '--format=%H', ref)
-  const [last, ...others] = await list('rev-list', trackingRef(remote), `^refs/heads/${branch}`)
-  const former = await listFormer(`refs/heads/${branch}`)
+  const [last, ...others] = await listLines(root, 'rev-list', trackingRef(remote), `^refs/heads/${branch}`)
+  const [here, there] = [await listStands(root, `refs/heads/${branch}`), await listStands(root, trackingRef(remote))]
+  const isFormer = async (commit: string) => {
+    if (!here.some((stand) => stand.commit === commit)) return false
+    const arrival = there.findLast((stand) => stand.commit === commit)?.since
+    if (arrival === undefined) return commit === last || commit === here.at(-1)!.commit
+    // What had left this branch for another one by then has come to the remote from there.
+    const since = here.filter((_, index) => index === 0 || here[index - 1]!.since >= arrival)
+    return (await listLines(root, 'rev-list', '--max-count=1', commit, ...since.map((stand) => `^${stand.commit}`))).length === 0
+  }
   const place = `${remote.remote}/${remote.branch}`
-  if (last && former.includes(last))
+  if (last && (await isFormer(last)))
     throw failure('REWRITTEN', `${place} has only what "${branch}" was before it was rebased, amended or reset.`, last)
-  // Only where both have stood: what left this branch for another one may have come to the remote from there.
-  const shared = new Set([...(await listFormer(trackingRef(remote))), former.at(-1)])
-  const left = new Set(former.filter((commit) => shared.has(commit)))
-  if (others.some((commit) => left.has(commit))) {
-    throw failure('BUILT_UPON', `${place} has newer commits on top of what "${branch}" was before it was rebased, amended or reset.`)
+  for (const commit of others) {
+    if (await isFormer(commit))
+      throw failure('BUILT_UPON', `${place} has newer commits on top of what "${branch}" was before it was rebased, amended or reset.`)
   }
   // Somebody else may have done that there. Git remembers what the remote once had.
   const fork = await tryAskGit(root, ['merge-base', '--fork-point', trackingRef(remote), `refs/heads/${branch}`])
   const isStillThere =
     !fork.isFine || (await tryAskGit(root, ['merge-base', '--is-ancestor', fork.output.trim(), trackingRef(remote)])).isFine
   if (!isStillThere) throw failure('REPLACED', `Somebody has taken commits off ${place} that "${branch}" still has.`)
+}
+
+async function listLines(root: string, ...args: string[]): Promise<string[]> {
+  return (await tryAskGit(root, [...args, '--'])).output.split('\n').filter(Boolean)
+}
+
+/** The commits at which a branch has stood, the latest first, and since which second. */
+async function listStands(root: string, ref: string): Promise<{ commit: string; since: number }[]> {
+  const lines = await listLines(root, 'log', '--walk-reflogs', '--date=unix', '--format=%H %gd', ref)
+  return lines.map((line) => ({ commit: line.split(' ', 1)[0]!, since: Number(/(\d+)\}$/.exec(line)?.[1]) }))
 }
 
 async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {
