@@ -133,7 +133,7 @@ test('a notice leaves a sheet its close button and what is searched there', asyn
   await expect(notice).toBeHidden()
 })
 
-test('changes are read on where they were left for a look at the chat, and Back closes the list of comments on them', async ({
+test('changes are read on where they were left for a look at something else, and Back closes the list of comments on them', async ({
   page,
   workspace: { project },
 }) => {
@@ -156,6 +156,13 @@ test('changes are read on where they were left for a look at the chat, and Back 
   await page.locator('[data-review-file]').evaluate((file) => file.clientHeight)
   await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
   await expect(panel).toBeVisible()
+  await expect.poll(topOf).toBe(place)
+
+  // So they are after a look at the whole file, from where Back leads to them.
+  await panel.getByRole('button', { name: 'Open the file at its first change' }).tap()
+  await expect(line).toBeHidden()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await page.evaluate(() => history.back())
   await expect.poll(topOf).toBe(place)
 
   await line.tap()

@@ -1,6 +1,6 @@
 import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { isFileTab, type ContextPanelTab } from '../../shell/context-panel/context-panel-tabs'
 import { contextZones, type ContextZone } from '../../shell/context-panel/context-surfaces'
 import { closeLayersOnBack } from '../../shell/history-places'
 import { showChat } from '../../shell/show-chat'
@@ -8,23 +8,24 @@ import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { consumeOverlayBack, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
 import { useLayoutStore } from '../layout/layout-store'
-import { readCoveringZone, readZone } from '../panels/zones/zone-view'
+import { readCoveringZone, readZone, type ZoneView } from '../panels/zones/zone-view'
 
 /**
  * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat, and then the panels
- * beside it. From a file that was chosen in the list of files it leads to that list. Answers how to stop.
+ * beside it. From a file it leads to where that was chosen: the list of files, or another panel, such as the changes.
  */
 export function closeOnBack(): () => void {
   let place: Place = 'chat'
-  let wasListBefore = false
-  const isFromList = () => place === 'file' && wasListBefore
+  let chosenIn: ContextPanelTab | null = null
+  const findOrigin = () => (place === 'file' && chosenIn && (chosenIn.mode === 'file' || isInSameZone(chosenIn)) ? chosenIn : null)
   const countPlaces = () => {
     const next = readPlace()
-    if (next === 'file') wasListBefore ||= place === 'files'
-    // Held sideways, a phone shows the file beside the chat. Upright again, the list is still the step before it.
-    else if (useLayoutStore.getState().isRowNarrow) wasListBefore = false
+    if (next !== 'file') {
+      // Held sideways, a phone shows the file beside the chat. Upright again, the way back is still the same.
+      if (useLayoutStore.getState().isRowNarrow) chosenIn = null
+    } else if (typeof place === 'object') chosenIn = place
     place = next
-    return Number(place !== 'chat') + Number(isFromList()) + readZonesBeside().length
+    return Number(place !== 'chat') + Number(findOrigin() !== null) + readZonesBeside().length
   }
   const { follow, stop } = closeLayersOnBack({
     // The settings have an entry of their own, and so has each of their pages.
@@ -33,7 +34,9 @@ export function closeOnBack(): () => void {
       if (consumeOverlayBack()) return
       const directory = getChatDirectory() ?? ''
       const beside = readZonesBeside().at(-1)
-      if (isFromList()) useUIStore.getState().setContextEditorVisible(false)
+      const origin = findOrigin()
+      if (origin?.mode === 'file') useUIStore.getState().setContextEditorVisible(false)
+      else if (origin) useUIStore.getState().setActiveContextPanelTab(directory, origin.id)
       else if (place === 'chat' && beside) useUIStore.getState().closeContextZone(directory, beside)
       else showChat(directory)
     },
@@ -51,15 +54,22 @@ function readZonesBeside(): ContextZone[] {
   return contextZones.filter((zone) => readZone(directory, zone).isOpen && !(isRowNarrow && zone !== 'bottom'))
 }
 
-type Place = 'chat' | 'files' | 'file' | 'other'
+/** A tab of a panel, among them the list of files. */
+type Place = 'chat' | 'page' | 'file' | ContextPanelTab
 
 function readPlace(): Place {
   const state = useUIStore.getState()
-  if (getOpenMainSurface(state) !== null) return 'other'
+  if (getOpenMainSurface(state) !== null) return 'page'
+  const tab = readCoveringView()?.activeTab
+  if (!tab) return 'chat'
+  return isFileTab(tab) && state.contextEditorVisible ? 'file' : tab
+}
+
+function readCoveringView(): ZoneView | null {
   const directory = normalizePath(getChatDirectory())
   const zone = readCoveringZone(directory)
-  const tab = zone && readZone(directory, zone).activeTab
-  if (!tab) return 'chat'
-  if (tab.mode !== 'file') return 'other'
-  return isFileTab(tab) && state.contextEditorVisible ? 'file' : 'files'
+  return zone && readZone(directory, zone)
 }
+
+/** It may have been closed meanwhile. */
+const isInSameZone = ({ id }: ContextPanelTab) => readCoveringView()?.tabs.some((tab) => tab.id === id) ?? false
