@@ -287,11 +287,18 @@ gallery.describe('files and messages', () => {
     await expect(options(page)).toHaveCount(31)
     await options(page).filter({ hasText: 'Show more' }).click()
     await expect(options(page)).toHaveCount(40)
+    // One goes on where the new ones begin, and a filter begins from above.
+    await expect(page.getByRole('combobox')).toBeFocused()
+    const highlighted = options(page).and(page.locator('[aria-selected="true"]'))
+    await expect(highlighted).toHaveText(/^Message 31:/)
+    await page.keyboard.press('ArrowUp')
+    await expect(highlighted).toHaveText(/^Message 30:/)
 
     const who = page.getByRole('group', { name: 'Who' })
     await who.getByRole('button', { name: 'You' }).click()
     await expect(who.getByRole('button', { name: 'You' })).toHaveAttribute('aria-pressed', 'true')
     await expect(options(page)).toHaveCount(14)
+    await expect(highlighted).toHaveText(/^Message 1:/)
     await page.getByRole('button', { name: 'Back' }).click()
     await expect(page.getByRole('option', { name: 'upload.md' })).toBeVisible()
     await expect(page.getByRole('combobox')).toBeFocused()

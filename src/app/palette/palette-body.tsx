@@ -23,22 +23,26 @@ export function PaletteBody() {
     useUIStore.getState().setCommandPaletteOpen(false)
     run()
   }
-  /** A click on the way there has taken the focus. */
+  /** The button that leads back goes, with the focus that it may have. */
   const searchIn = (isInMessages: boolean) => {
     setInMessages(isInMessages)
-    highlighted.restart()
     inputRef.current?.focus()
   }
   const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'
   return (
-    <Command label={t('commandPalette.title')} shouldFilter={false} loop className="h-auto min-h-0" {...highlighted.props}>
+    <Command
+      label={t('commandPalette.title')}
+      shouldFilter={false}
+      loop
+      className="h-auto min-h-0"
+      // Whoever clicks here types on.
+      onMouseDown={(event) => event.target !== inputRef.current && event.preventDefault()}
+      {...highlighted.props}
+    >
       <CommandInput
         ref={inputRef}
         value={query}
-        onValueChange={(text) => {
-          setQuery(text)
-          highlighted.restart()
-        }}
+        onValueChange={setQuery}
         placeholder={t(search && isInMessages ? 'commandPalette.messages.placeholder' : placeholder)}
       />
       {search && isInMessages ? (

@@ -40,9 +40,8 @@ export function MessageMode({ search, query, onBack, onFirstRow, onChoose }: Mes
     ...describeAuthor(author, hasReasoning),
   })
   const isKnown = searched === query && state.status !== 'loading'
-  const [first] = state.hits
-  const firstRow = first ? messageValue(first) : ''
-  useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown])
+  const first = state.hits[state.pageStart ?? 0]
+  useEffect(() => onFirstRow(first ? messageValue(first) : '', isKnown))
   const more = state.next ? { label: t('commandPalette.messages.showMore'), onSelect: loadMore } : undefined
   return (
     <>

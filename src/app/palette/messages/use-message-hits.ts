@@ -7,6 +7,8 @@ export type MessageHits = {
   status: 'idle' | 'too-short' | 'loading' | 'ready' | 'unavailable' | 'error'
   /** While the next search runs, those of the last one. */
   hits: readonly MessageHit[]
+  /** Where those begin that "Show more" has brought. */
+  pageStart?: number
   /** More messages were found than these. */
   next?: string
   /** The server still reads the history. More may come by themselves. */
@@ -66,7 +68,7 @@ export function useMessageHits(search: MessageSearch | null, wanted: Omit<Messag
       if (held?.key !== key || page?.status !== 'ok') return held
       const hits = [...held.hits, ...page.hits]
       shown.current = hits.length
-      return { ...held, hits, next: page.next }
+      return { ...held, hits, pageStart: held.hits.length, next: page.next }
     })
     isLoadingMore.current = false
   }
