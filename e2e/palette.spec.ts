@@ -160,7 +160,13 @@ test('a search of messages looks again while the server still reads the history'
   await expect(notice).toBeHidden()
 })
 
-test('Enter in a search of messages opens what was found for the words that stand there by now', async ({ page, workspace: { agent } }) => {
+test('Enter in a search of messages opens what was found for the words that stand there by now', async ({
+  page,
+  workspace: { agent },
+  expectedErrors,
+}) => {
+  // The sessions have no such message.
+  expectedErrors.push(/404.*msg_1/)
   const sessions: Record<string, string> = { pier: await agent.createSession(), lamp: await agent.createSession() }
   await page.route('**/api/morvalen/message-search?*', async (route) => {
     const word = new URL(route.request().url()).searchParams.get('q')!
