@@ -66,6 +66,8 @@ test('the pull request of a branch is read, answered and merged beside the chat'
 
   await panel.getByRole('button', { name: 'Change labels' }).click()
   await page.getByRole('option', { name: 'help wanted' }).click()
+  await page.keyboard.type('bug')
+  await expect(page.getByRole('option')).toHaveText(['bug'])
   await page.keyboard.press('Escape')
   await expect.poll(() => pull.labels).toEqual(['bug', 'help wanted'])
 

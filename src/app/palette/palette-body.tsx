@@ -30,15 +30,7 @@ export function PaletteBody() {
   }
   const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'
   return (
-    <Command
-      label={t('commandPalette.title')}
-      shouldFilter={false}
-      loop
-      className="h-auto min-h-0"
-      // Whoever clicks here types on.
-      onMouseDown={(event) => event.target !== inputRef.current && event.preventDefault()}
-      {...highlighted.props}
-    >
+    <Command label={t('commandPalette.title')} shouldFilter={false} loop className="h-auto min-h-0" {...highlighted.props}>
       <CommandInput
         ref={inputRef}
         value={query}

@@ -19,7 +19,11 @@ type FilterBarProps = {
 export function FilterBar({ scope, onScopeChange, hasProject, author, onAuthorChange, hasReasoning, onBack }: FilterBarProps) {
   const { t } = useI18n()
   return (
-    <div className="flex flex-wrap items-center gap-x-3 gap-y-1 border-b border-border px-2 py-1.5">
+    <div
+      className="flex flex-wrap items-center gap-x-3 gap-y-1 border-b border-border px-2 py-1.5"
+      // Whoever clicks here types on.
+      onMouseDown={(event) => event.preventDefault()}
+    >
       <Button variant="ghost" size="xs" onClick={onBack}>
         <Icon name="arrow-left" />
         {t('commandPalette.messages.back')}
