@@ -134,7 +134,11 @@ test('a file opens at the place that a program has named, and the key for closin
   expect(new URL(page.url()).searchParams.get('session')).toBe(session)
 })
 
-test('a search of messages looks again while the server still reads the history', async ({ page }) => {
+test('a search of messages looks again while the server still reads the history, and says when no more can be read', async ({
+  page,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/500/)
   const hit = {
     id: 'msg_1',
     sessionId: 'ses_1',
@@ -144,7 +148,11 @@ test('a search of messages looks again while the server still reads the history'
     createdAt: 1,
     snippet: 'An old upload',
   }
-  const answers = [{ hits: [], isReading: true }, { hits: [hit], isReading: true }, { hits: [hit, { ...hit, id: 'msg_2' }] }]
+  const answers = [
+    { hits: [], isReading: true },
+    { hits: [hit], isReading: true },
+    { hits: [hit, { ...hit, id: 'msg_2' }], next: 'msg_2' },
+  ]
   await openWindow(page)
   await openPalette(page, 'upload')
   await options(page).filter({ hasText: 'Search all messages' }).click()
@@ -156,8 +164,11 @@ test('a search of messages looks again while the server still reads the history'
   await page.keyboard.type('s')
   const notice = palette(page).getByText('Still reading older messages')
   await expect(notice).toBeVisible()
-  await expect(options(page)).toHaveCount(2)
+  await expect(options(page)).toHaveCount(3)
   await expect(notice).toBeHidden()
+  await page.route('**/api/morvalen/message-search?*before=*', (route) => route.fulfill({ status: 500, json: {} }))
+  await options(page).filter({ hasText: 'Show more' }).click()
+  await expect(page.locator('[data-sonner-toast]')).toContainText('Show more')
 })
 
 test('Enter in a search of messages opens what was found for the words that stand there by now', async ({
