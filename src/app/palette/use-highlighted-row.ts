@@ -51,6 +51,8 @@ export function useHighlightedRow() {
       onKeyDownCapture(event: KeyboardEvent) {
         // Of the bar above the list: the list would take it for its own.
         if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return event.stopPropagation()
+        // A key that is held was meant for one row only.
+        if (event.key === 'Enter' && event.repeat) return event.stopPropagation()
         if (movingKeys.has(event.key)) choose(event)
         if (event.key !== 'Enter' || isFirstKnown || chosenIn.current || isImeComposing(event)) return
         event.preventDefault()
