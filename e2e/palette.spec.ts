@@ -134,7 +134,11 @@ test('a file opens at the place that a program has named, and the key for closin
   expect(new URL(page.url()).searchParams.get('session')).toBe(session)
 })
 
-test('a search of messages looks again while the server still reads the history', async ({ page }) => {
+test('a search of messages looks again while the server still reads the history, and says when no more can be read', async ({
+  page,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/500/)
   const hit = {
     id: 'msg_1',
     sessionId: 'ses_1',
@@ -144,7 +148,11 @@ test('a search of messages looks again while the server still reads the history'
     createdAt: 1,
     snippet: 'An old upload',
   }
-  const answers = [{ hits: [], isReading: true }, { hits: [hit], isReading: true }, { hits: [hit, { ...hit, id: 'msg_2' }] }]
+  const answers = [
+    { hits: [], isReading: true },
+    { hits: [hit], isReading: true },
+    { hits: [hit, { ...hit, id: 'msg_2' }], next: 'msg_2' },
+  ]
   await openWindow(page)
   await openPalette(page, 'upload')
   await options(page).filter({ hasText: 'Search all messages' }).click()
@@ -156,11 +164,20 @@ test('a search of messages looks again while the server still reads the history'
   await page.keyboard.type('s')
   const notice = palette(page).getByText('Still reading older messages')
   await expect(notice).toBeVisible()
-  await expect(options(page)).toHaveCount(2)
+  await expect(options(page)).toHaveCount(3)
   await expect(notice).toBeHidden()
+  await page.route('**/api/morvalen/message-search?*before=*', (route) => route.fulfill({ status: 500, json: {} }))
+  await options(page).filter({ hasText: 'Show more' }).click()
+  await expect(page.locator('[data-sonner-toast]')).toContainText('Show more')
 })
 
-test('Enter in a search of messages opens what was found for the words that stand there by now', async ({ page, workspace: { agent } }) => {
+test('Enter in a search of messages opens what was found for the words that stand there by now', async ({
+  page,
+  workspace: { agent },
+  expectedErrors,
+}) => {
+  // The sessions have no such message.
+  expectedErrors.push(/404.*msg_1/)
   const sessions: Record<string, string> = { pier: await agent.createSession(), lamp: await agent.createSession() }
   await page.route('**/api/morvalen/message-search?*', async (route) => {
     const word = new URL(route.request().url()).searchParams.get('q')!
@@ -271,10 +288,15 @@ gallery.describe('files and messages', () => {
     await openPalette(page, 'nowhere')
     await expect(options(page)).toHaveText([/^Search all messages/])
     await page.keyboard.press('ArrowDown')
-    await page.keyboard.press('Enter')
+    // Held a little long, it opens none of the messages.
+    await page.keyboard.down('Enter')
     await expect(page.getByRole('group', { name: 'Who' })).toBeVisible()
+    await expect(options(page)).toHaveCount(31)
+    await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
     await page.keyboard.press('Control+a')
     await page.keyboard.type('upload')
+    await expect(page.getByRole('combobox')).toHaveValue('upload')
     await expect(options(page)).toHaveCount(31)
     await page.keyboard.press('Enter')
     await expect(palette(page)).toBeHidden()
@@ -287,11 +309,18 @@ gallery.describe('files and messages', () => {
     await expect(options(page)).toHaveCount(31)
     await options(page).filter({ hasText: 'Show more' }).click()
     await expect(options(page)).toHaveCount(40)
+    // One goes on where the new ones begin, and a filter begins from above.
+    await expect(page.getByRole('combobox')).toBeFocused()
+    const highlighted = options(page).and(page.locator('[aria-selected="true"]'))
+    await expect(highlighted).toHaveText(/^Message 31:/)
+    await page.keyboard.press('ArrowUp')
+    await expect(highlighted).toHaveText(/^Message 30:/)
 
     const who = page.getByRole('group', { name: 'Who' })
     await who.getByRole('button', { name: 'You' }).click()
     await expect(who.getByRole('button', { name: 'You' })).toHaveAttribute('aria-pressed', 'true')
     await expect(options(page)).toHaveCount(14)
+    await expect(highlighted).toHaveText(/^Message 1:/)
     await page.getByRole('button', { name: 'Back' }).click()
     await expect(page.getByRole('option', { name: 'upload.md' })).toBeVisible()
     await expect(page.getByRole('combobox')).toBeFocused()

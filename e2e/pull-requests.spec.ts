@@ -66,6 +66,8 @@ test('the pull request of a branch is read, answered and merged beside the chat'
 
   await panel.getByRole('button', { name: 'Change labels' }).click()
   await page.getByRole('option', { name: 'help wanted' }).click()
+  await page.keyboard.type('bug')
+  await expect(page.getByRole('option')).toHaveText(['bug'])
   await page.keyboard.press('Escape')
   await expect.poll(() => pull.labels).toEqual(['bug', 'help wanted'])
 
@@ -93,6 +95,21 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect(page.getByRole('img', { name: '#12 Merged' }).first()).toBeVisible()
   await panel.getByRole('button', { name: 'Switch to main' }).click()
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
+})
+
+test('Enter compares with the first pull request that a search has found', async ({ page, workspace, host }) => {
+  const titles = ['Lamp', 'First pier', 'Second pier', 'Third pier', 'Quay']
+  titles.forEach((title, number) => host.data.addItem('harbor/quay', { kind: 'pull', number: number + 1, title, head: 'next' }))
+  await openChat(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Changes')
+  await panelOf(page).getByRole('button', { name: 'Shown changes' }).click()
+  await page.getByRole('menuitemradio', { name: 'Pull request' }).click()
+  await panelOf(page).getByRole('button', { name: 'Choose a pull request' }).click()
+  await expect(page.getByRole('option')).toHaveCount(titles.length)
+  await page.keyboard.type('pier')
+  await expect(page.getByRole('option')).toHaveCount(3)
+  await page.keyboard.press('Enter')
+  await expect(panelOf(page).getByRole('button', { name: /^Pull request: #4/ })).toBeVisible()
 })
 
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({

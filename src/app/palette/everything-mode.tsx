@@ -36,7 +36,7 @@ type EverythingModeProps = {
   hasFiles: boolean
   search: MessageSearch | null
   onSearchMessages: () => void
-  /** Told of the best row whenever it changes, and whether it stays the best. */
+  /** Told of the best row, and whether it stays the best. */
   onFirstRow: (value: string, isKnown: boolean) => void
   onChoose: (run: () => unknown) => void
 }
@@ -79,9 +79,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const isKnown = !isSearching || isNamed || isFileBest
   // Enter runs nothing that only stood there in the meantime.
   const bestRow = !isKnown && isLate ? 'awaited' : ((isFileBest ? fileValue(file) : first?.value) ?? moreMessagesValue)
-  useEffect(() => onFirstRow(bestRow, isKnown), [onFirstRow, bestRow, isKnown, text])
-  // In a search of messages alone Enter waits for no files.
-  useEffect(() => () => onFirstRow('', true), [onFirstRow])
+  useEffect(() => onFirstRow(bestRow, isKnown))
   const found = sections.map(({ id, entries }) => (
     <CommandGroup key={id} heading={t(headings[id])}>
       {entries.map((entry) => (

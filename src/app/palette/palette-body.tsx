@@ -23,10 +23,9 @@ export function PaletteBody() {
     useUIStore.getState().setCommandPaletteOpen(false)
     run()
   }
-  /** A click on the way there has taken the focus. */
+  /** The button that leads back goes, with the focus that it may have. */
   const searchIn = (isInMessages: boolean) => {
     setInMessages(isInMessages)
-    highlighted.restart()
     inputRef.current?.focus()
   }
   const placeholder = hasFiles ? 'commandPalette.placeholderWithFiles' : 'commandPalette.placeholder'
@@ -35,10 +34,7 @@ export function PaletteBody() {
       <CommandInput
         ref={inputRef}
         value={query}
-        onValueChange={(text) => {
-          setQuery(text)
-          highlighted.restart()
-        }}
+        onValueChange={setQuery}
         placeholder={t(search && isInMessages ? 'commandPalette.messages.placeholder' : placeholder)}
       />
       {search && isInMessages ? (

@@ -1,8 +1,10 @@
-import { useCallback, useEffect, useRef, useState, type KeyboardEvent, type PointerEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react'
 import { isImeComposing } from '../../ui/ime-composing'
 import { useKeysAhead } from '../../ui/keys-ahead'
 
 const movingKeys = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])
+
+const isOnRow = ({ target }: { target: EventTarget }) => (target as Element).closest('[role="option"]') !== null
 
 /**
  * The first row stays highlighted until the user goes to another. By itself the list would stay with the row that came
@@ -10,9 +12,13 @@ const movingKeys = new Set(['ArrowUp', 'ArrowDown', 'Home', 'End'])
  */
 export function useHighlightedRow() {
   const [value, setValue] = useState('')
-  const isChosen = useRef(false)
-  const choose = () => {
-    isChosen.current = true
+  /** The palette, once the user has gone to a row of the list. */
+  const chosenIn = useRef<Element | null>(null)
+  const choose = ({ currentTarget }: { currentTarget: Element }) => {
+    chosenIn.current = currentTarget
+  }
+  const restart = () => {
+    chosenIn.current = null
   }
   const [isFirstKnown, setFirstKnown] = useState(true)
   const [enteredList, setEnteredList] = useState<Element | null>(null)
@@ -27,25 +33,28 @@ export function useHighlightedRow() {
     return () => clearTimeout(timer)
   }, [enteredList, isFirstKnown])
   return {
-    /** `isKnown`: no better row is still to come. */
-    showFirst: useCallback((first: string, isKnown: boolean) => {
+    /** To be called whenever the list has been drawn. `isKnown`: no better row is still to come. */
+    showFirst(first: string, isKnown: boolean) {
       setFirstKnown(isKnown)
-      if (!isChosen.current) setValue(first)
-    }, []),
-    /** Another query or list: what was chosen before no longer counts. */
-    restart() {
-      isChosen.current = false
+      if (chosenIn.current?.querySelector(`[role="option"][data-value="${CSS.escape(value)}"]`)) return
+      restart()
+      setValue(first)
     },
     /** For the list. */
     props: {
       value,
       onValueChange: setValue,
-      onPointerMoveCapture: ({ target }: PointerEvent) => (target as Element).closest('[role="option"]') && choose(),
+      // Another query or filter: what was chosen before no longer counts.
+      onInput: restart,
+      onClick: (event: MouseEvent) => isOnRow(event) || restart(),
+      onPointerMoveCapture: (event: PointerEvent) => isOnRow(event) && choose(event),
       onKeyDownCapture(event: KeyboardEvent) {
         // Of the bar above the list: the list would take it for its own.
         if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return event.stopPropagation()
-        if (movingKeys.has(event.key)) choose()
-        if (event.key !== 'Enter' || isFirstKnown || isChosen.current || isImeComposing(event)) return
+        // A key that is held was meant for one row only.
+        if (event.key === 'Enter' && event.repeat) return event.stopPropagation()
+        if (movingKeys.has(event.key)) choose(event)
+        if (event.key !== 'Enter' || isFirstKnown || chosenIn.current || isImeComposing(event)) return
         event.preventDefault()
         event.stopPropagation()
         setEnteredList(event.currentTarget)

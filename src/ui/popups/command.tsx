@@ -25,6 +25,22 @@ function nameHighlighted(command: HTMLElement | null): (() => void) | undefined 
   return () => observer.disconnect()
 }
 
+/** When several items go at once, the library may lose the highlighted one. Enter would do nothing then. */
+function keepHighlighted(command: HTMLElement | null): (() => void) | undefined {
+  if (!command) return undefined
+  const stopNaming = nameHighlighted(command)
+  const observer = new MutationObserver(() => {
+    const isLost = !command.querySelector('[cmdk-item][aria-selected="true"]')
+    if (!isLost || !command.querySelector('[cmdk-item]:not([aria-disabled="true"])')) return
+    command.dispatchEvent(new KeyboardEvent('keydown', { key: 'Home', bubbles: true, cancelable: true }))
+  })
+  observer.observe(command, { subtree: true, childList: true })
+  return () => {
+    observer.disconnect()
+    stopNaming?.()
+  }
+}
+
 /** The item that is highlighted when the list opens. Callers scroll to it, so it must be there. */
 const StartValueContext = createContext<string | undefined>(undefined)
 
@@ -33,7 +49,8 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
   return (
     <StartValueContext value={props.value ?? props.defaultValue}>
       <BaseCommand
-        ref={nameHighlighted}
+        // Whoever gives the value says which one it is.
+        ref={props.value === undefined ? keepHighlighted : nameHighlighted}
         data-slot="command"
         // The keys of lists are the same everywhere (list-keys.ts); K and J belong to shortcuts and text fields.
         vimBindings={false}
@@ -117,7 +134,14 @@ const itemClasses =
   'data-[selected=true]:bg-selection data-[selected=true]:text-selection-foreground data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-50 active:bg-active'
 
 export function CommandItem({ className, ...props }: ComponentProps<typeof BaseCommand.Item>) {
-  return <BaseCommand.Item className={className ? mergeClassNames(itemClasses, className) : itemClasses} {...props} />
+  return (
+    <BaseCommand.Item
+      // Where the list stays, one types on.
+      onMouseDown={(event) => event.preventDefault()}
+      className={className ? mergeClassNames(itemClasses, className) : itemClasses}
+      {...props}
+    />
+  )
 }
 
 export function CommandSeparator({ className, ...props }: ComponentProps<typeof BaseCommand.Separator>) {

@@ -38,14 +38,14 @@ export function MessageList({ search, state, more, onChoose }: MessageListProps)
           onSelect={(chosen) => onChoose(() => openMessage(search, chosen))}
         />
       ))}
-      {more && <MoreMessagesRow {...more} />}
+      {more && <MoreMessagesRow {...more} value={`${moreMessagesValue}:${state.hits.length}`} />}
     </CommandGroup>
   )
 }
 
-export function MoreMessagesRow({ label, onSelect }: MoreMessages) {
+export function MoreMessagesRow({ label, onSelect, value = moreMessagesValue }: MoreMessages & { value?: string }) {
   return (
-    <CommandItem value={moreMessagesValue} className="text-muted-foreground" onSelect={onSelect}>
+    <CommandItem value={value} className="text-muted-foreground" onSelect={onSelect}>
       <Icon name="search" />
       {label}
     </CommandItem>

@@ -6,6 +6,7 @@ import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { MessageQuery, MessageSearch } from '../../../shell/message-search'
 import { useUIStore } from '../../../shell/ui-store'
 import { CommandList } from '../../../ui/popups/command'
+import { toast } from '../../../ui/toast'
 import { useDebouncedValue } from '../../../ui/use-debounced-value'
 import { FilterBar, type Author, type Scope } from './filter-bar'
 import { MessageList, MessageNotice } from './message-list'
@@ -40,10 +41,10 @@ export function MessageMode({ search, query, onBack, onFirstRow, onChoose }: Mes
     ...describeAuthor(author, hasReasoning),
   })
   const isKnown = searched === query && state.status !== 'loading'
-  const [first] = state.hits
-  const firstRow = first ? messageValue(first) : ''
-  useEffect(() => onFirstRow(firstRow, isKnown), [onFirstRow, firstRow, isKnown])
-  const more = state.next ? { label: t('commandPalette.messages.showMore'), onSelect: loadMore } : undefined
+  const first = state.hits[state.pageStart ?? 0]
+  useEffect(() => onFirstRow(first ? messageValue(first) : '', isKnown))
+  const label = t('commandPalette.messages.showMore')
+  const showMore = () => void loadMore().catch((error: unknown) => toast.failure(label, error))
   return (
     <>
       <FilterBar
@@ -56,7 +57,7 @@ export function MessageMode({ search, query, onBack, onFirstRow, onChoose }: Mes
         onBack={onBack}
       />
       <CommandList label={t('commandPalette.group.messages')}>
-        <MessageList search={search} state={state} more={more} onChoose={onChoose} />
+        <MessageList search={search} state={state} more={state.next ? { label, onSelect: showMore } : undefined} onChoose={onChoose} />
       </CommandList>
       <MessageNotice state={state} />
     </>

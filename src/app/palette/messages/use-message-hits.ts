@@ -7,6 +7,8 @@ export type MessageHits = {
   status: 'idle' | 'too-short' | 'loading' | 'ready' | 'unavailable' | 'error'
   /** While the next search runs, those of the last one. */
   hits: readonly MessageHit[]
+  /** Where those begin that "Show more" has brought. */
+  pageStart?: number
   /** More messages were found than these. */
   next?: string
   /** The server still reads the history. More may come by themselves. */
@@ -60,15 +62,18 @@ export function useMessageHits(search: MessageSearch | null, wanted: Omit<Messag
   const loadMore = async () => {
     if (!search || answer?.key !== key || !answer.next || isLoadingMore.current) return
     isLoadingMore.current = true
-    const page = await search.search({ ...wanted, before: answer.next }).catch(() => null)
-    // Another query has its own answer by now.
-    setAnswer((held) => {
-      if (held?.key !== key || page?.status !== 'ok') return held
-      const hits = [...held.hits, ...page.hits]
-      shown.current = hits.length
-      return { ...held, hits, next: page.next }
-    })
-    isLoadingMore.current = false
+    try {
+      const page = await search.search({ ...wanted, before: answer.next })
+      // Another query has its own answer by now.
+      setAnswer((held) => {
+        if (held?.key !== key || page.status !== 'ok') return held
+        const hits = [...held.hits, ...page.hits]
+        shown.current = hits.length
+        return { ...held, hits, pageStart: held.hits.length, next: page.next }
+      })
+    } finally {
+      isLoadingMore.current = false
+    }
   }
 
   let state: MessageHits = { status: 'loading', hits: answer?.hits ?? nothing }

@@ -1,8 +1,10 @@
+import { useContext } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon } from '../../../ui/icons/icon'
 import { LinkButton } from '../../../ui/link-button'
+import { CanRevertContext } from '../actions/can-revert'
 import type { MessageError } from '../message-error'
 import { ErrorDetails } from '../parts/error-details'
 import { LongErrorText } from '../parts/long-error-text'
@@ -27,6 +29,7 @@ type MessageErrorNoticeProps = { error: MessageError; providerId?: string; isLat
 export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageErrorNoticeProps) {
   const { t } = useI18n()
   const { hasTouchOnlyPointer } = useDeviceInfo()
+  const canSendAgain = useContext(CanRevertContext) && isLatestTurn && error.kind === 'failed' && !error.isSignInRefused
   const { icon, iconColor, frame } = looks[error.kind]
   return (
     <div className={`flex gap-2 text-ui ${frame}`}>
@@ -44,7 +47,7 @@ export function MessageErrorNotice({ error, providerId, isLatestTurn }: MessageE
             {t('chat.message.error.openProvider')}
           </LinkButton>
         )}
-        {isLatestTurn && error.kind === 'failed' && !error.isSignInRefused && (
+        {canSendAgain && (
           <p className="mt-1 text-meta text-muted-foreground">{t(`chat.message.error.sendAgain${hasTouchOnlyPointer ? 'ByTouch' : ''}`)}</p>
         )}
         {error.responseBody && <ErrorDetails body={error.responseBody} className="mt-1" />}
