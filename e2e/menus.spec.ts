@@ -21,6 +21,8 @@ test.describe('menus', () => {
       await press(page, 'Enter')
       await expect(page.locator('html')).toHaveClass(/mv-menu-open/)
       await expect(highlighted(page)).toHaveText('Rename')
+      // The blank in a name that is not there chooses nothing.
+      await page.keyboard.type('x y')
       await press(page, 'Control+n')
       await expect(highlighted(page)).toHaveText('Pin')
       await press(page, 'Control+p', 'm')

@@ -73,6 +73,12 @@ test('the keyboard walks through the list, opens and closes, sorts projects and 
   await page.keyboard.press('Enter')
   await expect(page).toHaveURL(/session=/)
   await expect(page.getByRole('search')).toHaveCount(0)
+  await page.keyboard.press('Control+k')
+  await page.keyboard.press('l')
+  await page.keyboard.type('region setting 1.7')
+  await page.keyboard.press('Enter')
+  await expect(page).toHaveURL(RegExp(`session=${projects[0]!.sessionIds[6]}`))
+  await expect(page.getByRole('search')).toHaveCount(0)
 
   // Another device shows the same order, and the same project collapsed.
   await page.evaluate(() => localStorage.clear())

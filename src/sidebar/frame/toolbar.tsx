@@ -94,9 +94,15 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
   const { mobileVariant } = useSidebarOptions()
   const query = useSidebarViewStore((state) => state.searchQuery)
   const count = useSidebarViewStore((state) => state.searchMatchCount)
+  const openFirstMatch = () => {
+    const first = query.trim() !== '' && count > 0 ? findFirstRow() : null
+    first?.focus()
+    first?.click()
+  }
   const onKeyDown = (event: KeyboardEvent) => {
     if (isPlainEscape(event)) onClose()
     else if (event.key === 'ArrowDown' && !isImeComposing(event)) findFirstRow()?.focus()
+    else if (event.key === 'Enter' && event.target === inputRef.current && !isImeComposing(event)) openFirstMatch()
     else return
     event.preventDefault()
     event.stopPropagation()

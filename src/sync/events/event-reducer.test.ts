@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import type { CompactionMessage, PartRecord, SessionRecord } from '../../runtime/opencode/records'
+import type { CompactionMessage, MessageRecord, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { createChildStore } from '../directories/child-store'
+import { mergeMessagePage } from '../messages/page-merge'
 import { applyDirectoryEvent } from './event-reducer'
 
 test('an archived session that is being read comes back when another device restores it', () => {
@@ -40,13 +41,24 @@ test('a compaction whose events are repeated after its end shows once, as it was
 test.each([
   ['said its last words twice', 'To be or not to be to be', 'To be or not to be', 'To be or not to be'],
   ['knows more than an OpenCode that was cut off', 'To be or not', '', 'To be or not'],
-])('the end of a text settles a copy that %s', (_, held, told, shown) => {
+])('the end of a text, told or read, settles a copy that %s', (_, held, ended, shown) => {
   const state = createChildStore('/project', false).getState()
-  const tell = (text: string, end?: number) => {
-    const part = { id: 'p', sessionID: 's', messageID: 'm', type: 'text', text, time: { start: 1, end } } as PartRecord
+  const partOf = (text: string, end?: number) => {
+    return { id: 'p', sessionID: 's', messageID: 'm', type: 'text', text, time: { start: 1, end } } as PartRecord
+  }
+  const tell = (part: PartRecord) => {
     applyDirectoryEvent(state, { type: 'message.part.updated', properties: { sessionID: 's', part } })
   }
-  tell(held)
-  tell(told, 2)
+  tell(partOf(held))
+  const info = {
+    id: 'm',
+    sessionID: 's',
+    role: 'assistant',
+    time: { created: 1, completed: 2 },
+    error: { type: 'aborted' },
+  } as MessageRecord
+  const read = mergeMessagePage(state, 's', [{ info, parts: [partOf(ended, 2)] }])
+  expect(read.part.m).toMatchObject([{ text: shown }])
+  tell(partOf(ended, 2))
   expect(state.part.m).toMatchObject([{ text: shown }])
 })

@@ -35,10 +35,7 @@ export function mergeUpdatedPart(held: PartRecord, told: PartRecord): { part: Pa
     if (told.time.end === undefined && isBeginning) {
       return { part: held, ahead: held.time.end === undefined ? held.text.slice(told.text.length) : '' }
     }
-    // An OpenCode that died in the midst of a text has forgotten how far it was. Whoever was reading has not, unless what
-    // is left over only says the end once more.
-    const isLonger = isBeginning && !told.text.endsWith(held.text.slice(told.text.length))
-    const text = isLonger ? held.text : told.text
+    const text = chooseEndedText(held.text, told.text)
     return { part: keepIfSame<PartRecord>(held, { ...told, text, time: { ...held.time, ...told.time } }), ahead: '' }
   }
   if (held.type === 'tool' && told.type === 'tool') {
@@ -46,6 +43,15 @@ export function mergeUpdatedPart(held: PartRecord, told: PartRecord): { part: Pa
     return { part: told.state.status === 'pending' ? held : keepIfSame<PartRecord>(held, told), ahead }
   }
   return { part: keepIfSame(held, told), ahead: '' }
+}
+
+/**
+ * An OpenCode that died in the midst of a text has forgotten how far it was. Whoever was reading has not, unless what is left over
+ * only says the end once more.
+ */
+function chooseEndedText(held: string, told: string): string {
+  const isLonger = held.startsWith(told) && !told.endsWith(held.slice(told.length))
+  return isLonger ? held : told
 }
 
 type Reading = {
@@ -65,7 +71,7 @@ export function mergeReadParts(
 ): { parts: PartRecord[]; texts: StreamedTexts } {
   const merged = parts.map((read, index) => {
     const own = held?.find(({ id }) => id === read.id)
-    if (isFinal || isOutdated || streamedText(read) === null) return own ? mergeWholePart(own, read) : read
+    if (isFinal || isOutdated || streamedText(read) === null) return own ? mergeWholePart(own, read, isCutOff) : read
     const told = toldIdOf(read, index)
     const key = !own && texts[read.id] === undefined && texts[told]?.loose !== undefined ? told : read.id
     const { part, ahead } = mergeGrowingPart(own, read, texts[key])
@@ -87,10 +93,11 @@ function isToldIn({ type, text }: TextPart | ReasoningPart, parts: readonly Part
   return parts.some((part) => part.type === type && part.text !== '' && (part.text.startsWith(text) || text.startsWith(part.text)))
 }
 
-function mergeWholePart(held: PartRecord, read: PartRecord): PartRecord {
+function mergeWholePart(held: PartRecord, read: PartRecord, isCutOff: boolean): PartRecord {
   if (held.type === 'tool' && read.type === 'tool') return mergeTools(held, read)
   const [heldText, readText] = [streamedText(held), streamedText(read)]
   if (readText !== null && (heldText === null || heldText.startsWith(readText))) return held
+  if (isCutOff && isStreamed(held) && isStreamed(read)) read = { ...read, text: chooseEndedText(held.text, read.text) }
   // The history gives texts the times of their message; those that the events told are better.
   if (held.type === 'text' && read.type === 'text') return keepIfSame(held, { ...read, time: { ...read.time, ...held.time } })
   return keepIfSame(held, read)

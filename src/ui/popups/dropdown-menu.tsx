@@ -8,6 +8,7 @@ import { Icon } from '../icons/icon'
 import { forwardListKeys } from '../list-keys'
 import { menuContentClasses, menuItemClasses, menuLabelClasses, menuSeparatorClasses, menuSubTriggerClasses } from './menu-classes'
 import { keepFocusAtHighlight } from './menu-focus'
+import { keepNamesWhole } from './menu-typing'
 import { useOpenMenuTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
@@ -53,6 +54,7 @@ export function MenuPopup({ className, style, onKeyDown, children, ...props }: M
       ref={keepFocusAtHighlight}
       className={className ? mergeClassNames(menuContentClasses, className) : menuContentClasses}
       style={{ color: 'var(--surface-elevated-foreground)', ...style }}
+      onKeyDownCapture={keepNamesWhole}
       onKeyDown={(event) => {
         onKeyDown?.(event)
         forwardListKeys(event)
