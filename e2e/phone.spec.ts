@@ -296,9 +296,9 @@ test('held sideways, a request of the agent leaves the button that stops it, and
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
   const ask = (sessionID: string) =>
-    agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
+    agent.client.permission.create({ sessionID, action: 'shell', resources: ['git push'], save: ['git push --force-with-lease'] })
   const requests = [
-    { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow npm *'] },
+    { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow git push --force-with-lease'] },
     {
       ask: (session: string) => agent.show(session, 'websearch'),
       refusals: ['Not now', 'Turn off'],

@@ -129,11 +129,11 @@ function AlwaysButton({
 
 const longestUnbroken = 24
 
-/** A line may end only at a blank, not behind the hyphen of an option. */
+/** A line ends at a blank, not behind the hyphen of an option, unless that alone is longer than the line. */
 function unbroken(text: string): ReactNode[] {
   return text.split(/(\s+)/).map((word, index) => {
     return /-/.test(word) && word.length <= longestUnbroken ? (
-      <span key={index} className="whitespace-nowrap">
+      <span key={index} className="inline-block max-w-full">
         {word}
       </span>
     ) : (
