@@ -542,6 +542,17 @@ test('a tap brings no keyboard over what it leads to', async ({ page }) => {
   const search = page.getByPlaceholder('Search, or name a new branch')
   await expect(search).toBeVisible()
   await expect(search).not.toBeFocused()
+  await page.keyboard.press('Escape')
+
+  // There, too, a name that was given by itself is typed over.
+  const settings = await openSettings(page, 'Snippets')
+  await settings.getByRole('button', { name: 'New snippet' }).first().tap()
+  const name = settings.getByLabel('Name', { exact: true })
+  await expect(name).toHaveValue('new-snippet')
+  await expect(name).not.toBeFocused()
+  await name.tap()
+  await page.keyboard.type('greet')
+  await expect(name).toHaveValue('greet')
 })
 
 test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {
