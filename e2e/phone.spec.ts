@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, openBusyChat, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
@@ -60,6 +60,14 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await back()
   await expect(title).toBeHidden()
   await expect(page.getByRole('banner').getByText('Second')).toBeVisible()
+  expect(await shownSession(page)).toBe(second)
+
+  const search = page.getByRole('textbox', { name: 'Search this session' })
+  await page.keyboard.press('ControlOrMeta+f')
+  await expect(search).toBeFocused()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(search).toBeHidden()
   expect(await shownSession(page)).toBe(second)
 
   // Held sideways the panel lies beside the chat.
@@ -533,8 +541,12 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await expect(model).toBeHidden()
 })
 
-test('a tap brings no keyboard over what it leads to', async ({ page }) => {
-  await openWindow(page)
+test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.getByRole('button', { name: 'Close the search' }).tap()
+  await expect(field).not.toBeFocused()
+
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
   await panels.getByRole('button', { name: /^Git/ }).tap()
