@@ -565,6 +565,16 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
   await name.tap()
   await page.keyboard.type('greet')
   await expect(name).toHaveValue('greet')
+
+  // Nor does an answer on a tablet.
+  await page.goto('about:blank')
+  await page.setViewportSize({ width: 820, height: 1180 })
+  const session = await agent.createSession()
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'] })
+  const tablet = await openChat(page, session)
+  await page.getByRole('button', { name: 'Deny' }).tap()
+  await expect(page.getByRole('dialog', { name: 'Permission needed' })).toHaveCount(0)
+  await expect(tablet.field).not.toBeFocused()
 })
 
 test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {
