@@ -566,7 +566,7 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
   await page.keyboard.type('greet')
   await expect(name).toHaveValue('greet')
 
-  // Nor does an answer on a tablet.
+  // Nor does an answer on a tablet, or a task that is chosen there.
   await page.goto('about:blank')
   await page.setViewportSize({ width: 820, height: 1180 })
   const session = await agent.createSession()
@@ -574,6 +574,10 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
   const tablet = await openChat(page, session)
   await page.getByRole('button', { name: 'Deny' }).tap()
   await expect(page.getByRole('dialog', { name: 'Permission needed' })).toHaveCount(0)
+  await expect(tablet.field).not.toBeFocused()
+  await page.getByRole('button', { name: 'New session' }).first().tap()
+  await page.getByRole('button', { name: 'Explain this project' }).tap()
+  await expect(tablet.prompts).toHaveText(/Show me around/)
   await expect(tablet.field).not.toBeFocused()
 })
 
