@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, openBusyChat, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
@@ -60,6 +60,14 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await back()
   await expect(title).toBeHidden()
   await expect(page.getByRole('banner').getByText('Second')).toBeVisible()
+  expect(await shownSession(page)).toBe(second)
+
+  const search = page.getByRole('textbox', { name: 'Search this session' })
+  await page.keyboard.press('ControlOrMeta+f')
+  await expect(search).toBeFocused()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(search).toBeHidden()
   expect(await shownSession(page)).toBe(second)
 
   // Held sideways the panel lies beside the chat.
@@ -303,9 +311,9 @@ test('held sideways, a request of the agent leaves the button that stops it, and
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
   const ask = (sessionID: string) =>
-    agent.client.permission.create({ sessionID, action: 'shell', resources: ['npm test'], save: ['npm *'] })
+    agent.client.permission.create({ sessionID, action: 'shell', resources: ['git push'], save: ['git push --force-with-lease'] })
   const requests = [
-    { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow npm *'] },
+    { ask, refusals: ['Deny'], others: ['Allow once', 'Always allow git push --force-with-lease'] },
     {
       ask: (session: string) => agent.show(session, 'websearch'),
       refusals: ['Not now', 'Turn off'],
@@ -540,8 +548,12 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await expect(model).toBeHidden()
 })
 
-test('a tap brings no keyboard over what it leads to', async ({ page }) => {
-  await openWindow(page)
+test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.getByRole('button', { name: 'Close the search' }).tap()
+  await expect(field).not.toBeFocused()
+
   const panels = page.getByRole('navigation', { name: 'Panels' })
   const panel = page.getByLabel('Right panel', { exact: true })
   await panels.getByRole('button', { name: /^Git/ }).tap()
@@ -549,6 +561,31 @@ test('a tap brings no keyboard over what it leads to', async ({ page }) => {
   const search = page.getByPlaceholder('Search, or name a new branch')
   await expect(search).toBeVisible()
   await expect(search).not.toBeFocused()
+  await page.keyboard.press('Escape')
+
+  // There, too, a name that was given by itself is typed over.
+  const settings = await openSettings(page, 'Snippets')
+  await settings.getByRole('button', { name: 'New snippet' }).first().tap()
+  const name = settings.getByLabel('Name', { exact: true })
+  await expect(name).toHaveValue('new-snippet')
+  await expect(name).not.toBeFocused()
+  await name.tap()
+  await page.keyboard.type('greet')
+  await expect(name).toHaveValue('greet')
+
+  // Nor does an answer on a tablet, or a task that is chosen there.
+  await page.goto('about:blank')
+  await page.setViewportSize({ width: 820, height: 1180 })
+  const session = await agent.createSession()
+  await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'] })
+  const tablet = await openChat(page, session)
+  await page.getByRole('button', { name: 'Deny' }).tap()
+  await expect(page.getByRole('dialog', { name: 'Permission needed' })).toHaveCount(0)
+  await expect(tablet.field).not.toBeFocused()
+  await page.getByRole('button', { name: 'New session' }).first().tap()
+  await page.getByRole('button', { name: 'Explain this project' }).tap()
+  await expect(tablet.prompts).toHaveText(/Show me around/)
+  await expect(tablet.field).not.toBeFocused()
 })
 
 test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {

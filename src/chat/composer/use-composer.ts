@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
 import { useChatActions, useExpandedInput } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
+import { focusForKeys } from '../../ui/finger-at-work'
 import type { ComposerEditorHandle } from '../../kit/editor/editor-types'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { useReadback } from '../readback/use-readback'
@@ -43,7 +44,8 @@ export function useComposer(
       },
       onSent({ keepsFocus, keepsPlace } = {}) {
         if (useUIStore.getState().isMobile) editor.current?.blur()
-        else if (!keepsFocus) editor.current?.focus()
+        // Whoever has typed is in the field still.
+        else if (!keepsFocus) focusForKeys({ focus: () => editor.current?.focus() })
         if (target.side?.isActive) return
         latest.current.setExpanded(false)
         if (!keepsPlace) latest.current.onMessageSent?.()

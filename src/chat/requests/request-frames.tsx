@@ -6,6 +6,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
@@ -70,7 +71,7 @@ export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelPr
   const handOver = useEffectEvent(() => {
     const hasFocus = mark.current?.closest('[data-request-dock]')?.contains(document.activeElement)
     if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
-    if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusInput())
+    if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: focusInput }))
   })
   useLayoutEffect(() => {
     if (!isPresent) handOver()

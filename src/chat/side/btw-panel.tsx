@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useBtwPanelStore } from '../../sessions/btw-panel-store'
 import { useChatActions } from '../../sessions/chat-scope'
 import { useSessionIdle } from '../../sessions/metadata/session-assist'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -108,7 +109,7 @@ function SessionHeader({ sessionRef, collapsed, onToggle }: { sessionRef: BtwSes
         label={t('chat.btw.destroyAria')}
         disabled={isPromoting}
         onClick={() => {
-          focusInput()
+          focusForKeys({ focus: focusInput })
           void destroyBtwSession(sessionRef).then((isGone) => isGone || toast.error(t('chat.btw.toast.destroyFailed')))
         }}
       />

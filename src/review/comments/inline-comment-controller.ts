@@ -19,6 +19,7 @@ import {
 import { isSentUnchanged, saveOpenComment } from '../../sessions/drafts/save-open-comments'
 import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { toast } from '../../ui/toast'
 
 type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language' | 'provider'>
@@ -111,7 +112,8 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       if (savedText === undefined) foldSideConversation(target.sessionKey)
       if (waysBack.has(id)) goBack(id)
       // A phone's keyboard would cover what is being read.
-      else if (savedText === undefined && !useUIStore.getState().isMobile) requestAnimationFrame(focusNextStep)
+      else if (savedText === undefined && !useUIStore.getState().isMobile)
+        requestAnimationFrame(() => focusForKeys({ focus: focusNextStep }))
     },
     cancel(comment: OpenComment) {
       const text = getOpenCommentText(comment.id).trim()

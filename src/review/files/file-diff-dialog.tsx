@@ -65,7 +65,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
               ariaLabel={t(isStaged ? 'gitView.changes.unstageFileAria' : 'gitView.changes.stageFileAria', { path: viewed.path })}
             />
           )}
-          <DialogTitle className="min-w-0 px-0 text-ui max-sm:flex-[1_1_3.5rem]" title={viewed.path}>
+          <DialogTitle className="min-w-0 px-0 text-ui max-sm:flex-[1_1_50%] max-sm:leading-10" title={viewed.path}>
             <FileNameAndFolder path={viewed.path} />
           </DialogTitle>
           {lines && (
@@ -73,7 +73,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
               <DiffCountsText added={lines.insertions} removed={lines.deletions} />
             </span>
           )}
-          <span className="ms-auto flex shrink-0 items-center sm:gap-2">
+          <span className="ms-auto flex flex-wrap items-center justify-end sm:gap-2">
             {entry && !entry.file.nested && entry.file.working_dir !== 'D' && (
               <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />
             )}

@@ -1,6 +1,7 @@
 import type { PermissionReply } from '@opencode/client'
 import { type ComponentProps, type ReactNode, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { keepOwnOrder } from '../../../i18n/translate-now'
 import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { respondToPermission } from '../../../sessions/sending/answer-requests'
@@ -106,7 +107,7 @@ function AlwaysButton({
 }: Pick<ComponentProps<typeof AnswerButton>, 'isReady' | 'looksReady' | 'onPress'> & { permission: PermissionRequest }) {
   const { t } = useI18n()
   const patterns = alwaysAllowPatterns(permission)
-  const shown = patterns.map(useDisplayPattern()).join(', ')
+  const shown = keepOwnOrder(patterns.map(useDisplayPattern()).join(', '))
   const full = shown ? t('chat.permissionCard.alwaysAllowPatterns', { patterns: shown }) : undefined
   const isNamed = full !== undefined && fitsAlwaysButton(patterns)
   return (
@@ -119,7 +120,7 @@ function AlwaysButton({
       {...press}
     >
       {/* Fingers get no tooltip, and the request names only what the button doesn't: it takes as many lines as it needs. */}
-      <bdi className="truncate text-balance @max-lg:wrap-break-word @max-lg:whitespace-normal">
+      <bdi className="truncate text-balance @max-lg:wrap-anywhere @max-lg:whitespace-normal">
         {isNamed ? unbroken(full) : t('chat.permissionCard.alwaysAllow')}
       </bdi>
       {!isNamed && <KeyHint reply="always" />}
@@ -127,19 +128,9 @@ function AlwaysButton({
   )
 }
 
-const longestUnbroken = 24
-
-/** A line may end only at a blank, not behind the hyphen of an option. */
-function unbroken(text: string): ReactNode[] {
-  return text.split(/(\s+)/).map((word, index) => {
-    return /-/.test(word) && word.length <= longestUnbroken ? (
-      <span key={index} className="whitespace-nowrap">
-        {word}
-      </span>
-    ) : (
-      word
-    )
-  })
+/** A line ends at a blank, not behind the hyphen of an option, unless that alone is longer than the line. */
+function unbroken(text: string): string {
+  return text.replaceAll('-', '-\u2060')
 }
 
 function KeyHint({ reply }: { reply: PermissionReply }) {

@@ -71,10 +71,14 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
 function useFirstFieldFocus(fields: RefObject<HTMLFieldSetElement | null>, isFresh: boolean): void {
   const isWanted = useRef(isFresh)
   useEffect(() => {
-    // On a phone the keyboard would cover the page. And who is writing elsewhere isn't interrupted.
-    if (!isWanted.current || matchMedia('(pointer: coarse)').matches || isTextEntryTarget(document.activeElement)) return
+    if (!isWanted.current) return
     const field = fields.current?.querySelector<HTMLInputElement | HTMLTextAreaElement>('input, textarea')
-    field?.focus({ preventScroll: true })
-    field?.select()
+    // On a phone the keyboard would cover the page, so they begin by a tap.
+    if (matchMedia('(pointer: coarse)').matches) field?.addEventListener('click', () => field.select(), { once: true })
+    else if (!isTextEntryTarget(document.activeElement)) {
+      // Who is writing elsewhere isn't interrupted.
+      field?.focus({ preventScroll: true })
+      field?.select()
+    }
   }, [fields])
 }
