@@ -234,12 +234,16 @@ export async function untilRefreshed(path: string): Promise<void> {
   await Promise.race([refreshes.get(normalizePath(path)), pause(longestWait)])
 }
 
-onGitRefreshHint(({ directory: changed }) => {
+function readConcerned(changed: string): void {
   for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory, changed)) void readWatched(directory)
-})
+}
+
+onGitRefreshHint(({ directory }) => readConcerned(directory))
 
 // Another window has changed something, perhaps on another device. Nothing is read where nobody shows it.
 subscribeAppEvents((event) => {
+  // Somebody may have switched in a terminal: the files there are those of another branch.
+  if (event.type === 'worktree-changed') event.directories.forEach(readConcerned)
   if (event.type !== 'repository-changed' || event.by === changingWindow) return
   const isShown = [...watchers].some(([directory, { length }]) => length > 0 && isConcerned(directory, event.directory))
   if (isShown) requestGitRefresh({ directory: event.directory })
