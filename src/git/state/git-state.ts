@@ -234,16 +234,19 @@ export async function untilRefreshed(path: string): Promise<void> {
   await Promise.race([refreshes.get(normalizePath(path)), pause(longestWait)])
 }
 
-function readConcerned(changed: string): void {
+onGitRefreshHint(({ directory: changed }) => {
   for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory, changed)) void readWatched(directory)
-}
+})
 
-onGitRefreshHint(({ directory }) => readConcerned(directory))
+// Somebody has switched in a terminal: the files there are those of another branch.
+useGitStore.subscribe(({ directories }, former) => {
+  for (const [directory, { branch, status }] of directories) {
+    if (branch && branch !== former.directories.get(directory)?.branch && status && branch !== status.current) void readWatched(directory)
+  }
+})
 
 // Another window has changed something, perhaps on another device. Nothing is read where nobody shows it.
 subscribeAppEvents((event) => {
-  // Somebody may have switched in a terminal: the files there are those of another branch.
-  if (event.type === 'worktree-changed') event.directories.forEach(readConcerned)
   if (event.type !== 'repository-changed' || event.by === changingWindow) return
   const isShown = [...watchers].some(([directory, { length }]) => length > 0 && isConcerned(directory, event.directory))
   if (isShown) requestGitRefresh({ directory: event.directory })
