@@ -191,6 +191,12 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
 
   await page.reload()
   await expect(message(page)).toHaveValue('Begin again')
+  await writeFile(hook, '#!/bin/sh\nsleep 1\nexit 1\n')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  // Whoever has left the panel by then hears of it, too.
+  await togglePanel(page, 'Git')
+  await expect(page.getByText('Nothing was committed to main')).toBeVisible()
+  await togglePanel(page, 'Git')
   await writeFile(hook, '#!/bin/sh\nsleep 3\n')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(page.getByRole('button', { name: 'Committing…' })).toBeVisible()

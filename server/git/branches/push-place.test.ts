@@ -181,4 +181,7 @@ test('a new worktree begins with the place that its branch will go to', async ()
   const make = { mode: 'new', branchName: 'idea', worktreeName: 'idea', setUpstream: true, upstreamBranch: 'idea' }
   await room.call('POST', '/api/git/worktrees', { directory: room.project }, make)
   expect(git('config', 'branch.idea.remote')).toBe('fork')
+  // Somebody else's may be there under the same name.
+  await room.call('POST', '/api/git/worktrees', { directory: room.project }, { ...make, branchName: 'earlier', upstreamBranch: 'earlier' })
+  expect(git('config', 'branch.earlier-2.merge')).toBe('refs/heads/earlier-2')
 })

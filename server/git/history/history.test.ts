@@ -208,6 +208,22 @@ test('a conflict that is resolved as it was leaves nothing to commit, and the op
   expect((await post<MergeResult>('merge', { branch: 'topic' })).body.isUnchanged).toBe(true)
 })
 
+test('a revert that changes nothing ends, too, whatever else has changed there', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n', 'b.txt': 'one\n' })
+  commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+  const [mine, again] = [git('rev-parse', 'HEAD~1'), git('rev-parse', 'HEAD')]
+  for (const [name, content] of Object.entries({ 'new.txt': 'new\n', 'b.txt': 'two\n' })) {
+    expect((await post<MergeResult>('revert-commit', { hash: mine })).body.conflict).toBe(true)
+    git('checkout', 'HEAD', '--', '.')
+    put({ [name]: content })
+    expect((await post<MergeResult>('operation/continue', { operation: 'revert' })).body.conflict).toBe(false)
+    expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  }
+  expect([text('new.txt'), text('b.txt')]).toEqual(['new\n', 'two\n'])
+  await post('revert-commit', { hash: again })
+  expect((await post<MergeResult>('revert-commit', { hash: again })).body.isUnchanged).toBe(true)
+})
+
 test('a stash is known by its commit, whatever number it has by now, and comes back as it was staged', async () => {
   put({ 'a.txt': 'staged\n', 'new.txt': 'new\n' })
   git('add', 'a.txt')

@@ -109,6 +109,9 @@ export function requireNoUnfinishedWork({ ownData }: Checkout): void {
 
 export const stashConflict = 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.'
 
+/** Of a commit without changes. Git words it by what else has changed there, or is new. */
+const wordsForEmpty = /nothing (added )?to commit|no changes added to commit|is now empty/
+
 async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
   const { root, ownData } = checkout
   const result = await tryChange(root, args, { signal })
@@ -116,10 +119,13 @@ async function follow(checkout: Checkout, operation: GitOperation, args: string[
   const isInConflict = /Applying autostash resulted in conflicts/.test(`${result.messages}\n${result.output}`)
   const restoreFailure = isInConflict ? stashConflict : undefined
   if (result.isFine) return { conflict: false, conflictFiles: [], restoreFailure }
-  if (signal.aborted || findUnfinishedWork(ownData) !== operation) throw gitFailure(result, signal)
+  const isEmpty = wordsForEmpty.test(`${result.messages}\n${result.output}`)
+  const unfinished = findUnfinishedWork(ownData)
+  // Git forgets a revert that changes nothing.
+  if (!signal.aborted && isEmpty && operation === 'revert' && !unfinished) return { conflict: false, conflictFiles: [] }
+  if (signal.aborted || unfinished !== operation) throw gitFailure(result, signal)
   const conflictFiles = await findUnmergedFiles(root)
   if (conflictFiles.length > 0) return { conflict: true, conflictFiles }
-  const isEmpty = /nothing to commit|is now empty/.test(`${result.messages}\n${result.output}`)
   if (!isEmpty || operation === 'merge') throw gitFailure(result, signal)
   // The changes of this commit are here already.
   return follow(checkout, operation, [operation, '--skip'], signal)

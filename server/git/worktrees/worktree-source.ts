@@ -8,7 +8,7 @@ import type { Checkout } from '../checkout'
 import { credentialVariables, type Credentials } from '../network/remote-credentials'
 import { listRemoteNames, neverAsks } from '../network/remotes'
 import { findCommit, listWorktrees } from '../repository'
-import { remoteFailureOf, runGit, tryGit } from '../run/run-git'
+import { askGit, remoteFailureOf, runGit, tryGit } from '../run/run-git'
 import { choosePullSource } from './pull-source'
 
 // Which branch a new worktree gets, and where that begins.
@@ -47,11 +47,13 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   const { all, branches, current } = await readBranches(root, { onlyLocal: true })
 
   if (request.mode === 'new') {
-    const branch = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
+    const free = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
     const { setUpstream, upstreamBranch } = request
+    const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, free))
+    // Under the name of a branch that is there it would be synced with somebody else's work.
+    const branch = place ? freeBranchName(free, [...all, ...(await listBranchesOf(root, place.remote))]) : free
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
-    const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, branch))
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
     const createdFrom = remoteBranch || all.includes(from) ? from : undefined
     return { ...found, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
@@ -71,6 +73,11 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   const branchBackup = freeBranchName(`${branch}-backup`, all)
   await runGit(root, ['branch', '--move', branch, branchBackup])
   return { ...source, start, branchBackup }
+}
+
+async function listBranchesOf(root: string, remote: string): Promise<string[]> {
+  const place = `refs/remotes/${remote}/`
+  return (await askGit(root, ['for-each-ref', '--format=%(refname)', place])).split('\n').map((ref) => ref.slice(place.length))
 }
 
 export async function findRemoteBranch(root: string, name: string): Promise<RemoteBranch | null> {

@@ -13,3 +13,8 @@ export function normalizeBranchName(text: string): string {
     .join('/')
   return name === '@' || name === 'HEAD' ? '' : name
 }
+
+/** Branches of remotes are listed as "remotes/<remote>/<branch>". */
+export function branchLabel(name: string): string {
+  return name.replace(/^remotes\//, '')
+}

@@ -15,10 +15,9 @@ import { Spinner } from '../../ui/spinner'
 import { getUnpushedCounts } from '../api/branches-api'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { normalizeBranchName } from './branch-name'
+import { branchLabel, normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
-import { branchLabel } from './branch-select'
 import { changeBranchSwitch, nameTarget, useBranchSwitchStore, type BranchSwitch } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
 import { createAndSwitch, switchBranch } from './switch-branch'
@@ -62,7 +61,8 @@ function BranchSwitcher({ directory, branch, underWay, isMobile }: BranchSwitche
   useEffect(() => {
     if (branch && branch !== 'HEAD') noteRecentBranch(directory, branch)
   }, [directory, branch])
-  const shown = underWay && !underWay.isBlocked ? nameTarget(underWay).replace(/^remotes\/[^/]+\//, '') : branch
+  const shown =
+    underWay && !underWay.isBlocked ? nameTarget({ ...underWay, target: underWay.target.replace(/^remotes\/[^/]+\//, '') }) : branch
   const name = !shown || shown === 'HEAD' ? t('gitView.branch.detachedHead') : shown
   const title = t('gitView.branch.currentBranchTooltip')
   const trigger = (

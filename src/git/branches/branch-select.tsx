@@ -7,6 +7,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
 import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { useGitStore } from '../state/git-store'
+import { branchLabel } from './branch-name'
 import { UnknownBranches } from './unknown-branches'
 
 type BranchSelectProps = {
@@ -111,8 +112,4 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose, onS
       </CommandList>
     </Command>
   )
-}
-
-export function branchLabel(name: string): string {
-  return name.replace(/^remotes\//, '')
 }

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { branchLabel } from './branch-name'
 
 export type BranchSwitch = {
   /** Shows as the current branch while git is still at it. */
@@ -13,7 +14,7 @@ export type BranchSwitch = {
 }
 
 export function nameTarget({ target, isCommit }: Pick<BranchSwitch, 'target' | 'isCommit'>): string {
-  return isCommit ? target.slice(0, 8) : target
+  return isCommit ? target.slice(0, 8) : branchLabel(target)
 }
 
 /** By folder. */

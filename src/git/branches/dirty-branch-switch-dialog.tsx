@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react'
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
-import { byCount } from '../../i18n/plural-forms'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
@@ -94,7 +93,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
       if (!reverted) return null
       paths = reverted.map(({ path }) => path)
       return {
-        title: t(byCount(reverted.length, 'gitView.changes.revertFileDialogTitle', 'gitView.changes.revertAllDialogTitle')),
+        title: t('gitView.dirtySwitch.revertAndSwitch'),
         message: describeLoss(reverted, 'all'),
         action: t('gitView.dirtySwitch.revertAndSwitch'),
         destructive: true,

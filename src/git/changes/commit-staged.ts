@@ -7,7 +7,7 @@ import { describeFailure } from '../../sessions/describe-failure'
 import { toast } from '../../ui/toast'
 import { getGitLog } from '../api/branches-api'
 import { createGitCommit } from '../api/changes-api'
-import { isRepositoryShown } from '../state/git-state'
+import { isGitViewShown } from '../network/run-transfer'
 import { useGitStore } from '../state/git-store'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { filesToCommit } from './changes-rows'
@@ -36,8 +36,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
     endSentMessage(key)
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
     changeCommitWork(key, { running: null, success })
-    // The new commit heads the history there, and a toast would lie over the button that pushes it.
-    if (!isRepositoryShown(directory)) toast.success(success)
+    if (!isGitViewShown(directory)) toast.success(success)
     tellRestoreFailure({ restoreFailure })
     return commit
   } catch (error) {
@@ -45,6 +44,10 @@ export async function commitStaged(directory: string): Promise<string | null> {
     const code = isRefused ? gitFailureCodes.find((known) => known === error.code) : undefined
     // Where only the answer was lost the commit may still be made.
     changeCommitWork(key, { running: null, failure: { text: describe(error), code }, ...(isRefused && { sent: null }) })
+    // A hook may take long enough for its user to go elsewhere.
+    if (isRefused && !isGitViewShown(directory)) {
+      toast.failure(translateNow('gitView.commit.notDone', { branch: status.current }), error)
+    }
     return null
   }
 }

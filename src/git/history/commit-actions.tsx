@@ -41,7 +41,6 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     const status = state.directories.get(directory)?.status
     return status?.commit === hash && !status.attentionReason
   })
-  const branch = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const [running, setRunning] = useState<Action | 'createBranch' | null>(null)
   const isCommitting = useCommitWork(directory).running === 'commit'
   /** Null: nobody is naming a branch. */
@@ -59,7 +58,7 @@ export function CommitActions({ directory, commit: { hash, subject } }: { direct
     if (running) return
     const question = {
       title: t(`gitView.history.actions.${action === 'checkout' || action in operations ? (action as 'checkout') : 'reset'}`),
-      message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch })}`,
+      message: `${shortHash} ${subject}\n\n${t(`gitView.history.actions.${action}Confirm`, { hash: shortHash, branch: current })}`,
       action: t(`gitView.history.actions.${action in modes ? 'reset' : (action as 'checkout')}`),
       destructive: action === 'resetHard',
     }

@@ -10,7 +10,8 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { Icon } from '../../ui/icons/icon'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
-import { branchLabel, BranchSelect } from '../branches/branch-select'
+import { branchLabel } from '../branches/branch-name'
+import { BranchSelect } from '../branches/branch-select'
 import { readRecentBranches } from '../branches/recent-branches'
 import { useBaseBranch } from '../branches/use-base-branch'
 import { stopGitChange } from '../changes/stop-change'
@@ -81,7 +82,6 @@ function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, o
   const target = chosen ?? (news || base.ref || last || (tracking ? `remotes/${tracking}` : ''))
   useEffect(() => void fetchBranches(directory), [directory])
 
-  const shownCurrent = current === 'HEAD' ? t('gitView.branch.detachedHead') : current
   const label = branchLabel(target)
   const remote = useTransfersStore((state) => state.remotes.get(directory))?.find(({ name }) => target.startsWith(`remotes/${name}/`))
   const log = useOperationSteps()
@@ -121,7 +121,7 @@ function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, o
     const goesOn = await fetchFirst()
     log.end(useTransfersStore.getState().transfers.get(directory)?.transfer?.error?.message)
     if (!goesOn) return setRunning(false)
-    log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current: shownCurrent }))
+    log.begin(t(`gitView.branch.step.${kind}`, { branch: label, current }))
     const begin = (stash?: string) =>
       (kind === 'merge' ? mergeBranch : rebaseOnto)(directory, target, { stash, current, isStopped: () => isStopped.current })
     const name = t(`gitView.operation.of.${kind}`, { name: label })
@@ -136,7 +136,7 @@ function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, o
     <>
       <DialogHeader>
         <DialogTitle>{t('gitView.branch.updateTitle')}</DialogTitle>
-        <DialogDescription>{t('gitView.branch.updateDescription', { branch: shownCurrent })}</DialogDescription>
+        <DialogDescription>{t('gitView.branch.updateDescription', { branch: current })}</DialogDescription>
       </DialogHeader>
       <div role="radiogroup" aria-label={t('gitView.branch.operation')} className="grid gap-2 sm:grid-cols-2">
         {kinds.map(({ kind: option, icon }) => (

@@ -132,7 +132,6 @@ async function untilEnded(directory: string, known: Transfer, onLost: () => void
   }
 }
 
-/** Folders whose git view shows. It tells by itself how things end; a toast would lie over its buttons. */
 const watched = new Map<string, number>()
 
 export function watchTransfers(directory: string): () => void {
@@ -141,11 +140,16 @@ export function watchTransfers(directory: string): () => void {
   return () => void change(-1)
 }
 
+/** Whether the git view of this folder shows. It tells by itself how things end; a toast would lie over its buttons. */
+export function isGitViewShown(directory: string): boolean {
+  return Boolean(watched.get(directory))
+}
+
 const successTime = 3_000
 
 function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
   const { state, operationId, target, error } = ended
-  const isSeen = Boolean(watched.get(directory))
+  const isSeen = isGitViewShown(directory)
   settled.add(operationId)
   showTransfer(directory, state === 'cancelled' ? null : { target, transfer: ended })
   if (state === 'succeeded') {

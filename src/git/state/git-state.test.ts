@@ -70,6 +70,17 @@ test('why the changes of a repository cannot be read is still known when its bra
   expect(useGitStore.getState().directories.get('/broken')).toMatchObject({ branch: 'main', statusError: 'The index is damaged.' })
 })
 
+test('another branch is known to all projects in its checkout', async () => {
+  const projects = ['/fleet/apps/web', '/fleet/apps/api']
+  const repository = { branch: 'idea', projectDirectory: '/fleet', worktreeRoot: '/fleet', worktrees: [] }
+  vi.stubGlobal('fetch', async () => Response.json({ projects: projects.map((directory) => ({ directory, repository })) }))
+  for (const project of projects) useGitStore.getState().changeDirectory(project, { isGitRepo: true, branch: 'main' })
+  dispatchAppEvent({ type: 'morvalen:worktree-changed', properties: { directories: ['/fleet'], at: Date.now() } })
+  await vi.waitFor(() =>
+    expect(projects.map((project) => useGitStore.getState().directories.get(project)?.branch)).toEqual(['idea', 'idea']),
+  )
+})
+
 test('files that have not changed stay the same objects, whatever comes and goes around them', async () => {
   const shown = () => useGitStore.getState().directories.get('/files')!.status!.files
   const read = async (changes: Record<string, string>) => {

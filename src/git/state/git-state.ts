@@ -1,7 +1,7 @@
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { hasSameItems } from '../../lib/collections'
 import { compareNames } from '../../lib/compare-names'
-import { isPathWithin, normalizePath } from '../../lib/paths'
+import { normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -17,7 +17,7 @@ import { getGitStatus } from '../api/repository-api'
 import { moveFiles, type MoveDirection } from '../changes/moved-files'
 import { getRepositoryIdentity } from '../identities/identities-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
-import { isBeingMade, refreshGitState } from './read-branch'
+import { isBeingMade, isConcerned, refreshGitState } from './read-branch'
 import { beginReading, outdatedSince, outdateReadings, type Reading } from './readings'
 
 // Keeps the git store up to date for the git panel. Nothing here rejects: what can't be read stays as it was last known.
@@ -234,10 +234,15 @@ export async function untilRefreshed(path: string): Promise<void> {
   await Promise.race([refreshes.get(normalizePath(path)), pause(longestWait)])
 }
 
-const isConcerned = (directory: string, changed: string) => isPathWithin(changed, directory) || isPathWithin(directory, changed)
-
 onGitRefreshHint(({ directory: changed }) => {
   for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory, changed)) void readWatched(directory)
+})
+
+// Somebody has switched in a terminal: the files there are those of another branch.
+useGitStore.subscribe(({ directories }, former) => {
+  for (const [directory, { branch, status }] of directories) {
+    if (branch && branch !== former.directories.get(directory)?.branch && status && branch !== status.current) void readWatched(directory)
+  }
 })
 
 // Another window has changed something, perhaps on another device. Nothing is read where nobody shows it.

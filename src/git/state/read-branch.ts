@@ -41,15 +41,21 @@ export async function readCurrentBranchName(directory: string): Promise<string |
   return currentBranchOf(useGitStore.getState().directories.get(normalizePath(directory)))
 }
 
+/** A project may be a folder of the checkout that has changed. */
+export const isConcerned = (directory: string, changed: string) => isPathWithin(changed, directory) || isPathWithin(directory, changed)
+
+function refreshConcerned(...changed: string[]): void {
+  for (const directory of useGitStore.getState().directories.keys()) {
+    if (changed.some((path) => isConcerned(directory, path))) void refreshGitState(directory)
+  }
+}
+
 // Somebody may have switched in a terminal.
 subscribeAppEvents((event) => {
-  if (event.type !== 'worktree-changed') return
-  const isConcerned = (directory: string) => event.directories.some((changed) => isPathWithin(normalizePath(changed), directory))
-  for (const directory of useGitStore.getState().directories.keys()) if (isConcerned(directory)) void refreshGitState(directory)
+  if (event.type === 'worktree-changed') refreshConcerned(...event.directories)
 })
 
-onGitRefreshHint(({ directory: changed, paths }) => {
+onGitRefreshHint(({ directory, paths }) => {
   // An edited file changes neither.
-  if (paths) return
-  for (const directory of useGitStore.getState().directories.keys()) if (isPathWithin(changed, directory)) void refreshGitState(directory)
+  if (!paths) refreshConcerned(directory)
 })

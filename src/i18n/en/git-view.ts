@@ -126,6 +126,7 @@ export const gitView = {
   'gitView.commit.stop': 'Stop',
   'gitView.commit.done': 'Committed to {branch}',
   'gitView.commit.doneDetached': 'Committed',
+  'gitView.commit.notDone': 'Nothing was committed to {branch}',
   'gitView.commit.generate': 'Write the message',
   'gitView.commit.generating': 'Writing the message…',
   'gitView.commit.generateFailedIn': 'No message was written for “{folder}”',

@@ -144,7 +144,7 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
         {!place.isOfOthers && (
           <Button variant="outline" size="sm" onClick={() => setNewWanted(true)}>
             <Icon name="add" />
-            {t('gitView.pr.new')}
+            {t('gitView.pr.new', { provider: place.context.provider })}
           </Button>
         )}
       </>
