@@ -66,8 +66,10 @@ test('the pull request of a branch is read, answered and merged beside the chat'
 
   await panel.getByRole('button', { name: 'Change labels' }).click()
   await page.getByRole('option', { name: 'help wanted' }).click()
+  await page.keyboard.type('bug')
+  await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
-  await expect.poll(() => pull.labels).toEqual(['bug', 'help wanted'])
+  await expect.poll(() => pull.labels).toEqual(['help wanted'])
 
   // What is written survives a look elsewhere.
   const reply = panel.getByRole('textbox', { name: 'Comment' })
@@ -276,7 +278,9 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
   await expect(board.getByRole('option')).toHaveCount(3)
   await expect(board.getByRole('searchbox')).toBeFocused()
-  await page.keyboard.press('ArrowDown')
+  // A click in the list leaves the keys to the search.
+  await board.getByRole('option', { name: /The crane squeaks/ }).click()
+  await page.keyboard.press('ArrowUp')
   await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
   expect(await findBarriers(page)).toEqual([])
 

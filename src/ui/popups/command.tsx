@@ -117,7 +117,14 @@ const itemClasses =
   'data-[selected=true]:bg-selection data-[selected=true]:text-selection-foreground data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-50 active:bg-active'
 
 export function CommandItem({ className, ...props }: ComponentProps<typeof BaseCommand.Item>) {
-  return <BaseCommand.Item className={className ? mergeClassNames(itemClasses, className) : itemClasses} {...props} />
+  return (
+    <BaseCommand.Item
+      className={className ? mergeClassNames(itemClasses, className) : itemClasses}
+      // In a list of ticks, which stays open, whoever clicks types on in the search field.
+      onMouseDown={(event) => event.preventDefault()}
+      {...props}
+    />
+  )
 }
 
 export function CommandSeparator({ className, ...props }: ComponentProps<typeof BaseCommand.Separator>) {
