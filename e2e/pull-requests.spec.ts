@@ -422,6 +422,27 @@ test('the field in which somebody writes stays where it is while others answer a
   await expect(panel.getByRole('textbox', { name: 'Write a reply' })).toHaveValue('For the night')
 })
 
+test('what is being read stays in its place, also where the browser leaves that to the page', async ({ page, workspace, host }) => {
+  // As in Safari.
+  await page.addInitScript(() => {
+    const supports = CSS.supports.bind(CSS) as (...question: string[]) => boolean
+    CSS.supports = (...question: string[]) => question[0] !== 'overflow-anchor' && supports(...question)
+  })
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
+  for (let lamp = 1; lamp < 20; lamp += 1) pull.comments.push(host.data.comment('ben', `Lamp ${lamp}.`))
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  await page.addStyleTag({ content: '* { overflow-anchor: none !important }' })
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const read = panel.getByText('Lamp 12.')
+  await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  const { y } = (await read.boundingBox())!
+  pull.body = 'It is dark.\n\n'.repeat(9)
+  await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
+  await expect(panel.getByText('It is dark.')).toHaveCount(9)
+  expect((await read.boundingBox())!.y).toBeCloseTo(y, -1)
+})
+
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {
   const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
   await connectAccount(workspace, undefined, 'ben')
