@@ -5,7 +5,7 @@ import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, git } from './workspace'
+import { expect, git, openWindow } from './workspace'
 
 /** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
 test.beforeEach(async ({ workspace, host }) => {
@@ -441,6 +441,26 @@ test('what is being read stays in its place, also where the browser leaves that 
   await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
   await expect(panel.getByText('It is dark.')).toHaveCount(9)
   expect((await read.boundingBox())!.y).toBeCloseTo(y, -1)
+})
+
+test('whoever signs in over the board leaves the settings with Escape, and not the board too', async ({ page, host, expectedErrors }) => {
+  expectedErrors.push(/source-control/)
+  host.refusedTokens.add('token-ada')
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await board.getByRole('button', { name: 'Connect an account' }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: /^Sign in again/ }).click()
+  await expect(settings.getByRole('textbox', { name: 'Access token' })).toBeFocused()
+  await page.keyboard.type('token-ada-new')
+  await page.keyboard.press('Enter')
+  // As in Firefox and Safari, where a field takes the focus with it when it goes.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await expect(page.getByPlaceholder('Search, or paste a number or link')).toBeAttached()
+  await page.keyboard.press('Escape')
+  await expect(settings).toBeHidden()
+  await expect(board).toBeVisible()
 })
 
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {

@@ -1,8 +1,10 @@
 /** For a search field that may come late: what lies over its page by then keeps the focus. The next letters replace older words. */
 export function focusInFront(field: HTMLInputElement | null): void {
   const layerOf = (element: Element | null | undefined) => element?.closest('[role="dialog"]') ?? null
-  const active = layerOf(document.activeElement)
-  if (!field || (active && active !== layerOf(field))) return
+  const own = layerOf(field)
+  // A dialog stays in front also when what had the focus in it has gone.
+  const front = layerOf(document.activeElement) ?? (own ? null : document.querySelector('[data-slot="dialog-content"]:not([data-closed])'))
+  if (!field || (front && front !== own)) return
   field.focus()
   field.select()
 }
