@@ -285,8 +285,11 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   expect(await findBarriers(page)).toEqual([])
 
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('issues and pull')
+  await page.keyboard.press('Enter')
   await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
+  await expect(board.getByRole('searchbox')).toBeFocused()
   await board.getByRole('button', { name: 'More' }).click()
   await page.getByRole('menuitem', { name: 'Close #2' }).click()
   await expect.poll(() => host.data.find('harbor/quay')!.items[1]!.state).toBe('closed')
