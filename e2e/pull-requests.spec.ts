@@ -5,7 +5,7 @@ import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, git } from './workspace'
+import { expect, git, openWindow } from './workspace'
 
 /** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
 test.beforeEach(async ({ workspace, host }) => {
@@ -68,8 +68,9 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await page.getByRole('option', { name: 'help wanted' }).click()
   await page.keyboard.type('bug')
   await expect(page.getByRole('option')).toHaveText(['bug'])
+  await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
-  await expect.poll(() => pull.labels).toEqual(['bug', 'help wanted'])
+  await expect.poll(() => pull.labels).toEqual(['help wanted'])
 
   // What is written survives a look elsewhere.
   const reply = panel.getByRole('textbox', { name: 'Comment' })
@@ -293,13 +294,18 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
   await expect(board.getByRole('option')).toHaveCount(3)
   await expect(board.getByRole('searchbox')).toBeFocused()
-  await page.keyboard.press('ArrowDown')
+  // A click in the list leaves the keys to the search.
+  await board.getByRole('option', { name: /The crane squeaks/ }).click()
+  await page.keyboard.press('ArrowUp')
   await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
   expect(await findBarriers(page)).toEqual([])
 
   await page.keyboard.press('Escape')
-  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('issues and pull')
+  await page.keyboard.press('Enter')
   await expect(board.getByRole('heading', { name: 'The gulls are loud' })).toBeVisible()
+  await expect(board.getByRole('searchbox')).toBeFocused()
   await board.getByRole('button', { name: 'More' }).click()
   await page.getByRole('menuitem', { name: 'Close #2' }).click()
   await expect.poll(() => host.data.find('harbor/quay')!.items[1]!.state).toBe('closed')
@@ -433,6 +439,47 @@ test('the field in which somebody writes stays where it is while others answer a
   await expect(panel.getByRole('button', { name: 'Open again' })).toBeVisible()
   await page.keyboard.type(' the night')
   await expect(panel.getByRole('textbox', { name: 'Write a reply' })).toHaveValue('For the night')
+})
+
+test('what is being read stays in its place, also where the browser leaves that to the page', async ({ page, workspace, host }) => {
+  // As in Safari.
+  await page.addInitScript(() => {
+    const supports = CSS.supports.bind(CSS) as (...question: string[]) => boolean
+    CSS.supports = (...question: string[]) => question[0] !== 'overflow-anchor' && supports(...question)
+  })
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Keep the lights on', head: 'lights' })
+  for (let lamp = 1; lamp < 20; lamp += 1) pull.comments.push(host.data.comment('ben', `Lamp ${lamp}.`))
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  await page.addStyleTag({ content: '* { overflow-anchor: none !important }' })
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  const read = panel.getByText('Lamp 12.')
+  await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  const { y } = (await read.boundingBox())!
+  pull.body = 'It is dark.\n\n'.repeat(9)
+  await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
+  await expect(panel.getByText('It is dark.')).toHaveCount(9)
+  expect((await read.boundingBox())!.y).toBeCloseTo(y, -1)
+})
+
+test('whoever signs in over the board leaves the settings with Escape, and not the board too', async ({ page, host, expectedErrors }) => {
+  expectedErrors.push(/source-control/)
+  host.refusedTokens.add('token-ada')
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await board.getByRole('button', { name: 'Connect an account' }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.getByRole('button', { name: /^Sign in again/ }).click()
+  await expect(settings.getByRole('textbox', { name: 'Access token' })).toBeFocused()
+  await page.keyboard.type('token-ada-new')
+  await page.keyboard.press('Enter')
+  // As in Firefox and Safari, where a field takes the focus with it when it goes.
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await expect(page.getByPlaceholder('Search, or paste a number or link')).toBeAttached()
+  await page.keyboard.press('Escape')
+  await expect(settings).toBeHidden()
+  await expect(board).toBeVisible()
 })
 
 test('who changes the account writes under the new name, however long its host takes', async ({ page, workspace, host }) => {

@@ -162,8 +162,8 @@ function answerRest(data: TestHostData, origin: string, { method, path, query, j
     }
   const isSearched = (name: string) => name.includes(query.get('search') ?? '')
   if (kind === 'labels') return page(repository.labels.filter(isSearched).map((name) => ({ name, color: `#${labelColors[name]}` })))
-  if (kind === 'repository/branches') return page(repository.branches.filter(isSearched).map((name) => ({ name })))
-  if (kind === 'members/all')
+  if (kind === 'repository' && part === 'branches') return page(repository.branches.filter(isSearched).map((name) => ({ name })))
+  if (kind === 'members')
     return page(
       Object.keys(userIds)
         .filter((name) => name.includes(query.get('query') ?? ''))

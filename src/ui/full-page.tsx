@@ -1,4 +1,5 @@
 import { useEffect, type KeyboardEvent, type ReactNode } from 'react'
+import { isFingerAtWork } from './finger-at-work'
 import { IconButton } from './icon-button'
 import { isPlainEscape } from './list-keys'
 import { useToastPlace } from './toast-place'
@@ -19,7 +20,13 @@ type FullPageProps = {
 }
 
 const focusAtFirst = (page: HTMLElement | null) => {
-  if (!page?.contains(document.activeElement)) page?.focus()
+  if (!page || page.contains(document.activeElement)) return
+  page.focus()
+  // It asked for the focus in vain while the palette that led here was still open.
+  const search = page.querySelector<HTMLInputElement>('[role="searchbox"]')
+  if (!search || isFingerAtWork()) return
+  search.focus()
+  search.select()
 }
 
 /** A page in the place of the chat. Escape leaves it. What stands in its column has `px-page`, inside of what scrolls. */

@@ -141,6 +141,8 @@ test('merge requests are listed, found and read in the form of pull requests', a
     diff: 'diff --git a/lamp.ts b/lamp.ts\n--- a/lamp.ts\n+++ b/lamp.ts\n@@ -1 +1 @@\n-dark\n+bright\n',
   })
   expect(await read<RepositoryFacts>('repository')).toMatchObject({ upstream: { owner: 'lights' }, mergeMethods: ['merge', 'squash'] })
+  expect(await read('reviewers', { query: 'be' })).toMatchObject({ reviewers: [{ id: '2', login: 'ben' }] })
+  expect(await read('branches', { query: 'mai' })).toEqual({ branches: ['main'] })
 })
 
 test('a file is read as it is at a commit', async () => {

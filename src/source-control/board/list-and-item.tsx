@@ -25,6 +25,7 @@ type ListAndItemProps<Item extends object> = Pick<ItemListProps<Item>, 'browser'
 export function ListAndItem<Item extends object>({ browser, describe, emptyText, head, backLabel, children }: ListAndItemProps<Item>) {
   const { t } = useI18n()
   const listWidth = useBoardStore((state) => state.listWidth)
+  const headRef = useRef<HTMLDivElement>(null)
   const listRef = useRef<HTMLDivElement>(null)
   /** Where there is room for one of both. */
   const [isItemOpen, setItemOpen] = useState(false)
@@ -60,7 +61,7 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
   }
   return (
     <>
-      <div className={`border-b px-4 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>
+      <div ref={headRef} className={`border-b px-4 pb-3 ${isItemOpen ? '@max-3xl:hidden' : ''}`} onKeyDown={onKeyDown}>
         {head}
       </div>
       <div className="flex min-h-0 flex-1">
@@ -69,7 +70,7 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
           style={{ width: listWidth }}
           className={`relative max-w-[60%] shrink-0 border-e @max-3xl:w-full! @max-3xl:max-w-none @max-3xl:border-e-0 ${isItemOpen ? '@max-3xl:hidden' : ''}`}
         >
-          <ItemList {...{ browser, describe, emptyText }} label={t('sourceBoard.title')} onShow={showItem} />
+          <ItemList {...{ browser, describe, emptyText }} label={t('sourceBoard.title')} onShow={showItem} head={headRef} />
           <ResizeHandle
             label={t('sourceBoard.listWidth')}
             edge="end"

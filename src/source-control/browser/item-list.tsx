@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
+import { type FocusEvent, type ReactNode, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { FailureLine, LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
@@ -30,6 +31,8 @@ export type ItemListProps<Item extends object> = {
   onActivate?: (item: Item) => void
   /** A row was pressed. */
   onShow?: () => void
+  /** Where its search field is: all keys are for that one, also after a click in the list. */
+  head: RefObject<HTMLElement | null>
 }
 
 export function ItemList<Item extends object>({
@@ -41,6 +44,7 @@ export function ItemList<Item extends object>({
   onToggle,
   onActivate,
   onShow,
+  head,
 }: ItemListProps<Item>) {
   const { t } = useI18n()
   const { items, highlighted, list, keyOf, query } = browser
@@ -66,10 +70,14 @@ export function ItemList<Item extends object>({
       </LoadFailure>
     )
   if (!value) return <Placeholder isBusy title={t('references.picker.loading')} />
+  const passKeysOn = ({ target, currentTarget }: FocusEvent) => {
+    const field = head.current?.querySelector('input')
+    if (field && target === currentTarget) focusForKeys(field)
+  }
   // Without options it would be no list to a screen reader.
   const role = count > 0 ? { role: 'listbox', 'aria-label': label, 'aria-multiselectable': ticked !== undefined } : undefined
   return (
-    <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll tabIndex={-1} {...role}>
+    <ScrollableOverlay outerClassName="h-full min-h-0" disableHorizontal preventOverscroll tabIndex={-1} onFocus={passKeysOn} {...role}>
       {failure && (
         <FailureLine className="border-b p-3" onTryAgain={reload}>
           {t('references.picker.error.refresh', { error: failure })}

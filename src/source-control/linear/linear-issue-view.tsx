@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { LinearIssue, LinearIssueSummary, LinearState } from '../../contract/linear'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
@@ -20,6 +20,7 @@ import { toast } from '../../ui/toast'
 import { TextPlace } from '../items/host-pictures'
 import { HostText } from '../items/host-text'
 import { ItemField, ItemTime, LabelChips, Person } from '../items/item-parts'
+import { useHeldField } from '../items/use-held-field'
 import { setLinearState, useLinearIssue, useLinearStates } from './linear-issues'
 import { looks, priorityKey } from './linear-looks'
 import { LinearWork } from './linear-work'
@@ -49,6 +50,8 @@ export function LinearIssueView({ issue, url: address, workspaceId, isVisible, u
   const { value: detail, failure, isLoading, reload } = useLinearIssue({ workspaceId, identifier }, isVisible)
   const place = useMemo(() => ({ provider: 'linear' as const, workspaceId }), [workspaceId])
   const known = detail ?? ('title' in issue ? issue : null)
+  const view = useRef<HTMLElement>(null)
+  useHeldField(view, known !== null)
   if (!known)
     return failure ? (
       <div className="flex flex-col gap-3 p-4">
@@ -66,7 +69,7 @@ export function LinearIssueView({ issue, url: address, workspaceId, isVisible, u
     )
   const { title, url, state, priority, assignee, team, labels, parent, updatedAt } = known
   return (
-    <article className="flex flex-col gap-5 p-4">
+    <article ref={view} className="flex flex-col gap-5 p-4">
       <header className="flex flex-col gap-2">
         <div className="flex items-center gap-2">
           {onChanged ? <StateControl {...{ workspaceId, identifier, onChanged }} issue={known} /> : <StatePill state={state} />}

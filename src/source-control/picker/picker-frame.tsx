@@ -36,6 +36,7 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
   const { highlighted, isSettled, items, keyOf } = browser
   const [picked, setPicked] = useState<ReadonlyMap<string, Item>>(new Map())
   const [isPreviewOpen, setPreviewOpen] = useState(false)
+  const headRef = useRef<HTMLDivElement>(null)
   // A phone's way back leads to the list first.
   const isInFront = isMobile && isPreviewOpen
   useEffect(() => (isInFront ? enterOverlayStack(() => setPreviewOpen(false)) : undefined), [isInFront])
@@ -98,6 +99,7 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
       onToggle={toggle}
       onActivate={attach}
       onShow={() => setPreviewOpen(true)}
+      head={headRef}
     />
   )
   // What a phone shows in place of the list is meant, too. Beside the list it is only being read.
@@ -124,7 +126,9 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
               </>
             ) : (
               <>
-                <div onKeyDown={onKeyDown}>{head}</div>
+                <div ref={headRef} onKeyDown={onKeyDown}>
+                  {head}
+                </div>
                 <div className="min-h-0 flex-1">{list}</div>
               </>
             ))}
@@ -150,7 +154,11 @@ export function PickerFrame<Item extends object>(props: PickerFrameProps<Item>) 
       >
         <header className="flex flex-col gap-3 border-b p-4">
           <DialogTitle>{title}</DialogTitle>
-          {!obstacle && <div onKeyDown={onKeyDown}>{head}</div>}
+          {!obstacle && (
+            <div ref={headRef} onKeyDown={onKeyDown}>
+              {head}
+            </div>
+          )}
         </header>
         {obstacle ?? (
           <>
