@@ -43,7 +43,7 @@ export function createChatInputRedirect() {
   let ownField: Element | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
-  const isFieldLost = () => ownField !== null && (!ownField.isConnected || ownField.closest('[inert]') !== null)
+  const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
 
   /** What had the focus there may be gone, such as the card of a note that was opened. What is typed next is still no message. */
   function isForNotes(): boolean {
