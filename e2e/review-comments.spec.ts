@@ -157,9 +157,11 @@ test('a comment takes every key while its file changes, and none goes to the age
   for (; !(await moved.isVisible()); text += 'x') await page.keyboard.type('x', { delay: 20 })
   await expect(moved).toHaveText(text)
 
+  await page.keyboard.press('ControlOrMeta+End')
   await panelOf(page).hover()
   await page.mouse.wheel(0, 7_000)
   await expect(moved).toBeHidden()
+  await expect(page.locator('body')).toBeFocused()
   await page.keyboard.type('more')
   await chatOf(page).expectEmpty()
 })
