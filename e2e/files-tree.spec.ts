@@ -29,6 +29,7 @@ test('follows other programs, and opens again as it was left', async ({ page, wo
 
   await writeFile(join(project, 'src/deep/new.ts'), '')
   await expect(row(page, 'new.ts')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Git, 2 changed files' })).toBeVisible()
   await rename(join(project, 'src/deep/new.ts'), join(project, 'src/other.ts'))
   await expect(row(page, 'new.ts')).toBeHidden()
   await page.reload()

@@ -138,6 +138,34 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 
+test('a comment takes every key while its file changes, and none goes to the agent once it is out of sight', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  const file = join(project, 'boats.ts')
+  const boats = Array.from({ length: 400 }, (_, boat) => `export const boat${boat} = ${boat}\n`)
+  await writeFile(file, boats.join(''))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Add boats')
+  await writeFile(file, boats.with(50, 'ferry\n').join(''))
+  await writeFile(join(project, 'harbors.ts'), boats.join(''))
+  await openChanges(page, await agent.createSession())
+  await numberOf(page, 'boats.ts', 51).click()
+  await writeFile(file, `// first\n${boats.with(50, 'ferry\n').join('')}`)
+  const moved = fieldFor(page, 'Line 52')
+  let text = ''
+  for (; !(await moved.isVisible()); text += 'x') await page.keyboard.type('x', { delay: 20 })
+  await expect(moved).toHaveText(text)
+
+  await page.keyboard.press('ControlOrMeta+End')
+  await panelOf(page).hover()
+  await page.mouse.wheel(0, 7_000)
+  await expect(moved).toBeHidden()
+  await expect(page.locator('body')).toBeFocused()
+  await page.keyboard.type('more')
+  await chatOf(page).expectEmpty()
+})
+
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({
   page,
   workspace: { project, agent },

@@ -159,6 +159,7 @@ test('a new terminal reaches the other window, and closing one asks about what r
   await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.type('echo one > one.txt\n')
   await expect.poll(() => contentOf(join(project, 'one.txt'))).toBe('one\n')
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
   const other = await context.newPage()
   await openWindow(other, session)
 

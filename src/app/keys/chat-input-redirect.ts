@@ -27,6 +27,9 @@ const notesPanel = '[data-notes-panel]'
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
 
+/** With Control, Command or Alt they edit and save: whoever writes goes on. */
+const editingKeys = /^([acsvxyz]|Arrow\w+|Backspace|Delete|Home|End)$/i
+
 /** The main message is none: typing goes there anyway. */
 function isOwnField(target: EventTarget | null): target is Element {
   return isTextEntryTarget(target) && (closest(target, '[data-chat-input="true"]') === null || closest(target, pinnedColumn) !== null)
@@ -43,7 +46,7 @@ export function createChatInputRedirect() {
   let ownField: Element | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
-  const isFieldLost = () => ownField !== null && (!ownField.isConnected || ownField.closest('[inert]') !== null)
+  const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
 
   /** What had the focus there may be gone, such as the card of a note that was opened. What is typed next is still no message. */
   function isForNotes(): boolean {
@@ -76,7 +79,9 @@ export function createChatInputRedirect() {
       // A terminal gets them like letters. Whoever ends a line that came too late for their field goes on with the next one.
       const isWritten = isInTerminal(event) || (key === 'Enter' && isFieldLost())
       // What is pasted once the field is gone was meant for it, too.
-      if ((leavingKeys.has(key) && !isWritten) || ((ctrlKey || metaKey || altKey) && !isFieldLost())) ownField = null
+      const isCommand = ctrlKey || metaKey
+      const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
+      if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
     },
 

@@ -84,10 +84,10 @@ export function WindowControls({ visible, position }: WindowControlsProps) {
           return (
             <button key={action} {...button} className="grid w-6 place-items-center active:brightness-90">
               <span
-                className="grid size-3.5 place-items-center rounded-full inset-ring inset-ring-black/15"
+                className="grid size-3.5 place-items-center rounded-full inset-ring inset-ring-[rgb(0_0_0/0.15)]"
                 style={{ background: lights[action].color }}
               >
-                <Icon name={lights[action].icon} className="size-2.5 text-black/70 opacity-0 group-hover/controls:opacity-100" />
+                <Icon name={lights[action].icon} className="size-2.5 text-[rgb(0_0_0/0.7)] opacity-0 group-hover/controls:opacity-100" />
               </span>
             </button>
           )

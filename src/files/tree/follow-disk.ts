@@ -3,7 +3,7 @@ import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isStillSpace } from '../../sessions/spaces/session-spaces'
-import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { onGitRefreshHint, requestGitRefresh } from '../../sync/events/git-refresh'
 import { getFolders, listFolder, type TreeScope } from './folder-listings'
 
 /** A folder's time changes with its entries, whoever changes them: asking for it costs the server next to nothing. */
@@ -53,7 +53,8 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     await Promise.all(outdated.map((path) => listFolder(scope, path)))
     const hasChanged = paths.some((path) => seen.has(path) && seen.get(path) !== times.get(path))
     seen = times
-    if (hasChanged) onChange()
+    // Whatever else shows the state of git learns it here, too. The answer comes back as a hint.
+    if (hasChanged) requestGitRefresh({ directory: scope.root })
   }
 
   const lookNow = () => {

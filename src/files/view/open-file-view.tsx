@@ -149,7 +149,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         editors={editors}
         editorId={otherEditor?.id ?? null}
         onEditorChange={(id) => void changeEditor(id)}
-        onModeChange={changeMode}
+        onModeChange={(next) => {
+          changeMode(next)
+          if (next === 'edit') useUIStore.getState().setPendingFileNavigation({ path })
+        }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}
         onQuote={quotable?.quote ?? null}

@@ -110,6 +110,7 @@ export function DiffFileViewer({
       tokenizeMaxLength: longestColoredFile,
       ...commenting.options,
       onPostRender: (element) => {
+        placeNotes(element, renderer.current?.shows(fileDiff))
         keepPlaces(element, hasEvenRows)
         improveAccess(element)
         if (hasActions) setDrawnNotes(listDrawnNotes(element).join(' '))
@@ -154,6 +155,7 @@ export function DiffFileViewer({
     lineWindow,
     steadyScroll,
   ])
+  useLayoutEffect(() => placeNotes(container, renderer.current?.shows(fileDiff)))
   useMarkedLines({ container, renderer, comments }, fileDiff)
   useEffect(() => (hasActions ? followPointedHunk(container, fileDiff) : undefined), [hasActions, container, fileDiff])
 
@@ -180,7 +182,7 @@ export function DiffFileViewer({
         )}
       {notes.map(({ id, content, ...line }) =>
         createPortal(
-          <div slot={slotOf(line)} className="mv-diff-comment">
+          <div data-place={slotOf(line)} className="mv-diff-comment">
             {content}
           </div>,
           container,
@@ -195,6 +197,13 @@ export function DiffFileViewer({
 /** Where the component shows what belongs to a line. */
 function slotOf({ side, lineNumber }: { side: DiffSide; lineNumber: number }): string {
   return `annotation-${side}-${lineNumber}`
+}
+
+/** Until a changed file is drawn, notes stay at their former lines. Without one they'd vanish, and the focus with them. */
+function placeNotes(container: HTMLElement, isDrawn = false): void {
+  for (const note of container.querySelectorAll<HTMLElement>(':scope > [data-place]')) {
+    if (isDrawn || !note.slot) note.slot = note.dataset.place!
+  }
 }
 
 function createDiffContainer(): HTMLElement {

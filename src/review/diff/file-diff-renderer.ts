@@ -32,7 +32,12 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     return renderer
   }
 
-  /** Since it was last asked. New colours take a moment: until they are there, the former diff stays. */
+  /** New colours take a moment: until they are there, the former diff stays. */
+  shows(diff: ParsedFileDiff): boolean {
+    return this.getRenderedDiff() === diff
+  }
+
+  /** Since it was last asked. */
   showsOtherDiff(): boolean {
     const shown = this.getRenderedDiff()
     const isOther = shown !== this.#known

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
+import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { changeTab, endOf, type TerminalTab } from '../sessions/terminal-store'
@@ -8,6 +9,9 @@ import { showMessage } from './show-message'
 import type { TerminalScreen } from '../viewport/viewport-props'
 
 type Size = { cols: number; rows: number }
+
+/** In milliseconds. A command that prints nothing for so long has probably ended. */
+const silence = 1_000
 
 /** Connects a view with the terminal of its tab. While nobody sees it, only what the program signals counts. */
 export function useTerminal(
@@ -22,17 +26,28 @@ export function useTerminal(
   /** What is typed before the shell is there. Null: it is. */
   const early = useRef<string | null>('')
 
+  const lastEntered = useRef(-Infinity)
+  const untilSilent = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** Commands change files, and commit them. What runs for hours, such as a server, is hardly ever silent for long enough. */
+  const noteOutput = () => {
+    clearTimeout(untilSilent.current)
+    const duration = performance.now() - lastEntered.current
+    if (duration < Infinity) untilSilent.current = setTimeout(() => requestGitRefresh({ directory }), Math.max(silence, duration / 5))
+  }
+
   /** Two windows may show the same terminal. It has the size of the one that somebody uses. */
   const announceSize = () => {
     if (terminalId && isVisible && document.hasFocus()) terminalSocket().send({ t: 'resize', s: terminalId, ...size.current })
   }
   const write = (text: string) => {
     if (useTerminalConnection.getState().isLost) return
+    if (text.includes('\r')) lastEntered.current = performance.now()
     if (early.current !== null) early.current += text
     else if (terminalId) terminalSocket().send({ t: 'write', s: terminalId, d: text, ...size.current })
   }
 
   const take = useEffectEvent((message: TerminalMessage) => {
+    if (message.t === 'output') noteOutput()
     if (message.t === 'snapshot' || message.t === 'output') {
       const signals = readSignals(message.t === 'output' ? message.d : message.history)
       if (signals.title !== undefined && signals.title !== title) changeTab(directory, tabId, { title: signals.title })

@@ -76,7 +76,7 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
             title={t('contextPanel.browser.frameTitle')}
             src={address}
             sandbox={sandboxFor(address)}
-            className="size-full border-0 bg-white"
+            className="size-full border-0 bg-[Canvas]"
           />
         )}
       </div>

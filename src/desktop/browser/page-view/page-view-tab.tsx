@@ -154,7 +154,7 @@ function PageFrame({ tab, viewport, isShown, onScale }: PageFrameProps) {
   }, [viewport, onScale])
   return (
     <div ref={room} className={`absolute inset-0 overflow-hidden ${viewport ? 'bg-active' : ''} ${isShown ? '' : 'invisible'}`}>
-      <div ref={frame} className="absolute top-0 bg-white" />
+      <div ref={frame} className="absolute top-0 bg-[Canvas]" />
     </div>
   )
 }
