@@ -14,7 +14,9 @@ test.each([
 test.each([
   ['0,7', 0.1, 0.7],
   ['0.7', 0.1, 0.7],
-  ['1,500', 1, null],
+  ['1,500,000', 50_000, 1_500_000],
+  ['300.000', 50_000, 300_000],
+  ['1,5', 1, null],
   [' ', 1, null],
 ])('“%s” in steps of %d is read as %s', (text, step, expected) => {
   expect(readNumber(text, step)).toBe(expected)

@@ -166,9 +166,9 @@ function writeNumber(value: number | null): string {
   return value === null ? '' : String(value)
 }
 
-/** Much of the world writes "0,5". In whole numbers a comma would rather part the thousands. */
+/** Dot and comma part decimals or thousands, as people write them in their country. Where `step` is whole, there are no decimals. */
 export function readNumber(text: string, step: number): number | null {
-  const number = Number(Number.isInteger(step) ? text : text.replace(',', '.'))
+  const number = Number(Number.isInteger(step) ? text.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : text.replace(',', '.'))
   return text.trim() !== '' && Number.isFinite(number) ? number : null
 }
 
