@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { allowClipboard } from './engine'
 import { openSettings } from './panels-and-settings'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
 
@@ -173,4 +174,29 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
       return answer.json()
     })
     .toEqual({ text: 'In plain words.' })
+})
+
+test('words typed for a command that somebody else deletes wait until the user has taken them', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/status of 40[49]/, /Failed to update command/)
+  await allowClipboard(context)
+  await page.clock.install()
+  await put(workspace, 'commands/tide.md', 'Look at the tide')
+  await openWindow(page)
+  const settings = await openSettings(page, 'Commands')
+  await settings.getByRole('button', { name: /^\/tide/ }).click()
+  const prompt = settings.getByRole('textbox', { name: 'Prompt' })
+  await prompt.fill('Look at the tide, and at the wind')
+  await page.request.delete(`${workspace.address}/api/config/commands/tide?directory=${encodeURIComponent(workspace.project)}`)
+  const copy = page.getByRole('button', { name: 'Copy what you wrote' })
+  await expect(copy).toBeVisible()
+  await expect(prompt).toBeHidden()
+  // The notice has to be there before its time can run out.
+  for (const time of [1_000, 60_000]) await page.clock.runFor(time)
+  await copy.click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Look at the tide, and at the wind')
 })

@@ -147,9 +147,10 @@ test('a checkbox in a row that can be pressed toggles only itself', async ({ pag
 
 test('a toast takes the place of the one with its id, and its action is reached by keyboard', async ({ page, openGallery }) => {
   await openGallery({ page: 'notices' })
-  await page.getByRole('button', { name: 'Loading' }).click()
-  await page.getByRole('button', { name: 'Done' }).click()
   const toasts = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')
+  await page.getByRole('button', { name: 'Loading' }).click()
+  await expect(toasts).toContainText('Two commits')
+  await page.getByRole('button', { name: 'Done' }).click()
   await expect(toasts).toHaveText(['Pushed'])
   await page.getByRole('button', { name: 'Message' }).click()
   await toasts.getByRole('button', { name: 'Undo' }).press('Enter')

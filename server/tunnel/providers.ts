@@ -21,12 +21,15 @@ type Provider = {
 
 const isStanding = /Registered tunnel connection/
 
+/** For Linux there is only the program itself: few distributions have a package. */
+const linuxProgram = `cloudflared-linux-${process.arch === 'x64' ? 'amd64' : process.arch}`
+
 const cloudflare: Provider = {
   program: 'cloudflared',
   installCommands: {
     win32: 'winget install --id Cloudflare.cloudflared',
     darwin: 'brew install cloudflared',
-    linux: 'Download it from https://github.com/cloudflare/cloudflared/releases',
+    linux: `sudo curl -fLo /usr/local/bin/cloudflared https://github.com/cloudflare/cloudflared/releases/latest/download/${linuxProgram} && sudo chmod +x /usr/local/bin/cloudflared`,
   },
   command({ mode, localPort, token, configPath }) {
     // What stands in a configuration of the user's own would take the requests elsewhere.

@@ -37,7 +37,7 @@ export type AppEvents = {
     status: 'running' | 'success' | 'error'
     sessionId?: string
   }
-  /** A window made, edited, switched or deleted one. */
+  /** A window made, edited, switched or deleted one, or a run that was due could not begin. */
   'morvalen:scheduled-tasks-changed': { projectId: string }
   /** A window, or the server itself, changed these settings. The values don't travel along. */
   'morvalen:settings-changed': { keys: string[] }

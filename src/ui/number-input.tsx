@@ -59,12 +59,12 @@ export function NumberInput(props: NumberInputProps) {
 
   const type = (typed: string) => {
     setText(typed)
-    const number = readNumber(typed)
+    const number = readNumber(typed, step)
     if (typed.trim() === '') onClear?.()
     else if (number !== null && !isDeferred) commit(number)
   }
   const settle = () => {
-    const number = readNumber(text)
+    const number = readNumber(text, step)
     if (number !== null) setText(writeNumber(commit(number)))
     else if (text.trim() !== '' || !onClear) setText(writeNumber(shown))
   }
@@ -166,8 +166,9 @@ function writeNumber(value: number | null): string {
   return value === null ? '' : String(value)
 }
 
-function readNumber(text: string): number | null {
-  const number = Number(text)
+/** Dot and comma part decimals or thousands, as people write them in their country. Where `step` is whole, there are no decimals. */
+export function readNumber(text: string, step: number): number | null {
+  const number = Number(Number.isInteger(step) ? text.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : text.replace(',', '.'))
   return text.trim() !== '' && Number.isFinite(number) ? number : null
 }
 

@@ -31,6 +31,16 @@ type Waiting = { id: ToastId; text: string; show(sonner: Sonner): unknown }
 /** What is said before the list of toasts is there waits for it. */
 const useWaiting = create<{ toasts: Waiting[] }>(() => ({ toasts: [] }))
 let connected: Sonner | null = null
+/** What a toast leaves out, the library would take from the one whose place it takes: its reason, its buttons. */
+const blank = {
+  description: undefined,
+  duration: undefined,
+  action: undefined,
+  cancel: undefined,
+  position: undefined,
+  className: undefined,
+  onDismiss: undefined,
+} satisfies ToastOptions
 let count = 0
 
 function connect(sonner: Sonner): () => void {
@@ -42,20 +52,22 @@ function connect(sonner: Sonner): () => void {
 
 function say(text: string, options: ToastOptions | undefined, draw: (sonner: Sonner, options: ToastOptions) => unknown): ToastId {
   const id = options?.id ?? `toast-${++count}`
-  const said: Waiting = { id, text, show: (sonner) => draw(sonner, { ...options, id }) }
+  const said: Waiting = { id, text, show: (sonner) => draw(sonner, { ...blank, ...options, id }) }
   if (connected) said.show(connected)
   else useWaiting.setState(({ toasts }) => ({ toasts: [...toasts.filter((other) => other.id !== id), said] }))
   return id
 }
 
-/** Failures are read, and so is what can be done, such as to take something back. All else is only noticed. */
-const timeToRead = { duration: 8000 }
+/** In milliseconds. Failures are read, and so is what can be done, such as to take something back. All else is only noticed. */
+const timeToRead = 8000
 
 function show(kind: 'success' | 'error' | 'warning' | 'info' | 'message' | 'loading', text: string, options?: ToastOptions): ToastId {
   // The library has another name for a toast whose time is up.
   const said = keepForeignOrder(text)
   const ordered = options?.description ? { ...options, description: keepForeignOrder(options.description) } : options
-  return say(said, ordered, (sonner, all) => sonner[kind](said, { ...(all.action && timeToRead), ...all, onAutoClose: all.onDismiss }))
+  return say(said, ordered, (sonner, all) =>
+    sonner[kind](said, { ...all, duration: all.duration ?? (all.action && timeToRead), onAutoClose: all.onDismiss }),
+  )
 }
 
 function dismiss(id?: ToastId): void {
@@ -68,10 +80,10 @@ function dismiss(id?: ToastId): void {
 /** Says something in a corner of the window for a moment. Texts are translated already. Each answers the toast's id. */
 export const toast = {
   success: (text: string, options?: ToastOptions): ToastId => show('success', text, options),
-  error: (text: string, options?: ToastOptions): ToastId => show('error', text, { ...timeToRead, ...options }),
+  error: (text: string, options?: ToastOptions): ToastId => show('error', text, { duration: timeToRead, ...options }),
   /** An error, and below the text why it came about. */
   failure: (text: string, error: unknown): ToastId => toast.error(text, { description: wordsForFailure(error) }),
-  warning: (text: string, options?: ToastOptions): ToastId => show('warning', text, { ...timeToRead, ...options }),
+  warning: (text: string, options?: ToastOptions): ToastId => show('warning', text, { duration: timeToRead, ...options }),
   info: (text: string, options?: ToastOptions): ToastId => show('info', text, options),
   /** Without an icon. */
   message: (text: string, options?: ToastOptions): ToastId => show('message', text, options),

@@ -171,6 +171,7 @@ export class Scheduler {
     const error = wordError(reason)
     if (task.state.lastError === error.lastError) return
     await this.store.change(task, (held) => ({ ...held, state: { ...held.state, ...error } }))
+    this.#announceChange(task)
     notifyOfTask(this.services, task, work, 'error', reason)
   }
 
@@ -186,7 +187,13 @@ export class Scheduler {
       state: { ...held.state, ...wordError(reason) },
       run: held.run && { ...held.run, hasToldOfDelay: needsUser || held.run.hasToldOfDelay },
     }))
+    this.#announceChange(task)
     if (needsUser && !run.hasToldOfDelay) notifyOfTask(this.services, task, work, 'error', reason, run)
+  }
+
+  /** Open pages show the next run and why the last one didn't begin. */
+  #announceChange({ projectId }: StoredTask): void {
+    this.services.notices.publish('morvalen:scheduled-tasks-changed', { projectId })
   }
 
   async #skip(task: StoredTask, work: TaskWork, reason: ServerText, lastStatus: 'skipped' | 'failed' = 'skipped'): Promise<void> {

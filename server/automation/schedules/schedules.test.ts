@@ -521,8 +521,14 @@ test.each([
   await eventually(async () => expect(await statusOf('Lasts')).toBe('running'))
   const sessionID = (await named('Lasts')).state.lastSessionId!
   await eventually(async () => expect(await server.services.activity.stateOf(sessionID)).toBe(state))
-  for (const day of [1, 2]) await setClock(nextRunAt! + day * 24 * 60 * minute)
+  const publish = vi.spyOn(server.services.notices, 'publish')
+  onTestFinished(() => publish.mockRestore())
+  const days = [1, 2]
+  for (const day of days) await setClock(nextRunAt! + day * 24 * 60 * minute)
   await eventually(async () => expect((await named('Lasts')).state.lastError).toContain(reason))
+  // Each look at the clock announces one change itself.
+  const changes = () => publish.mock.calls.filter(([type]) => type === 'morvalen:scheduled-tasks-changed')
+  await eventually(() => expect(changes().length).toBeGreaterThan(days.length))
   const told = () => notices.filter(({ body }) => body?.includes(reason))
   await eventually(() => expect(told()).toHaveLength(1))
   await client.session.interrupt({ sessionID })

@@ -36,7 +36,7 @@ function Toasts() {
         ['Warning', () => toast.warning('The agent has used most of its context')],
         ['Info', () => toast.info('A new version is ready', { duration: Infinity, action: { label: 'Restart', onClick: () => {} } })],
         ['Message', () => toast.message('Deleted “Rename the region setting”', { action: undo })],
-        ['Loading', () => toast.loading('Pushing', { id: 'push' })],
+        ['Loading', () => toast.loading('Pushing', { id: 'push', description: 'Two commits', action: undo })],
         ['Done', () => toast.success('Pushed', { id: 'push' })],
       ].map(([name, show]) => (
         <Button key={String(name)} variant="outline" size="sm" onClick={show as () => void}>

@@ -74,8 +74,7 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
   let notice = prepare()
   if (failure) toast.dismiss(failure)
   failure = null
-  // After an interruption there may be a description.
-  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, description: undefined, ...control })
+  const onSound = () => toast.message(translateNow('chat.messageBody.tts.reading'), { id: notice, ...control })
   const onInterruption = async (error?: Error) => {
     await new Promise<void>((resolve, reject) => {
       signal.addEventListener('abort', reject)
@@ -83,7 +82,6 @@ export async function readAloud(request: ReadingRequest, player: HTMLAudioElemen
       toast.error(translateNow('chat.messageBody.tts.interrupted'), {
         id: notice,
         ...place,
-        className: '',
         description: error && explainFailure(error),
         action,
       })

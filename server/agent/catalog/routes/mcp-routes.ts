@@ -23,8 +23,7 @@ const server = z.object({
 /** What was decided since the start: servers added or removed, connected or disconnected. */
 type Decisions = Map<string, 'on' | 'off' | 'removed'>
 
-const noConnection =
-  'The demonstration agent connects only to remote MCP servers that are added while it runs. Connect OpenCode to use this one.'
+const noConnection = 'The demonstration agent does not connect to MCP servers that you set up. Connect OpenCode to use them.'
 
 export const mcpRoutes: RouteGroup = (routes, kernel) => {
   const decisions = new Map<string, Decisions>()

@@ -80,6 +80,7 @@ export function useItemEdits<Values extends object>({
   const parts = JSON.stringify(of)
   const key = useMemo(() => itemEditsKey(JSON.parse(parts) as (string | null)[]), [parts])
   const edits = useItemEditsStore((all) => all[key] ?? noEdits)
+  const noticeId = `unsaved-${key}`
 
   useEffect(() =>
     setEditedItem(key, {
@@ -95,11 +96,20 @@ export function useItemEdits<Values extends object>({
           if (await copyText(texts.join('\n\n'))) toast.success(t('common.copy.done'))
         }
         const action = { label: t('settings.item.copyTyped'), onClick: () => void copy() }
-        toast.error(t('settings.item.leftUnsaved', { name }), { description: reason, ...(texts.length > 0 && { action }) })
+        toast.error(t('settings.item.leftUnsaved', { name }), {
+          id: noticeId,
+          description: reason,
+          // Without its page, this is the only way to the words.
+          ...(texts.length > 0 && { action, duration: Infinity }),
+        })
       },
     }),
   )
-  useEffect(() => () => leaveItem(key), [key])
+  useEffect(() => {
+    // Here the words can be seen again.
+    toast.dismiss(noticeId)
+    return () => leaveItem(key)
+  }, [key, noticeId])
 
   const values = useMemo(() => {
     const edited = Object.entries(edits.fields).map(([field, { value }]) => [field, value])
