@@ -208,8 +208,19 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
   await expect(fieldFor(page, 'Line 4')).toBeFocused()
+  // Not even for a moment does it lose the focus: the next key may come just then.
+  const losses = await page.evaluateHandle(() => {
+    const seen: number[] = []
+    const look = (time: number) => {
+      if (document.activeElement === document.body) seen.push(time)
+      requestAnimationFrame(look)
+    }
+    requestAnimationFrame(look)
+    return seen
+  })
   await writeFile(join(project, 'list.txt'), `first\n${numbered({ 2: 'two', 3: 'three', 4: 'four' })}`)
   await expect(page.locator('.cm-line', { hasText: 'three' })).toBeVisible()
+  expect(await losses.jsonValue()).toEqual([])
   await page.keyboard.type(' either')
   await page.keyboard.press('Enter')
   await expect(cardFor(page, 'Line 4')).toContainText('Not this one either')
