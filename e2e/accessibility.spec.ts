@@ -252,6 +252,16 @@ test.describe('on a phone', () => {
     await expect.poll(async () => (await always.boundingBox())!.height).toBeLessThan(70)
   })
 
+  test('with large letters there is room for what is searched in a document', async ({ page, workspace: { agent } }) => {
+    await openWithLargeLetters(page, await agent.createSession())
+    await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Dateien' }).tap()
+    await page.getByRole('treeitem', { name: 'README.md' }).tap()
+    await page.getByRole('button', { name: 'Suchen' }).tap()
+    const field = page.getByRole('search').getByRole('textbox')
+    await expect(field).toBeInViewport({ ratio: 1 })
+    expect((await field.boundingBox())!.width).toBeGreaterThan(200)
+  })
+
   test('fingers hit what can be done with changes', async ({ page, workspace }) => {
     await writeFile(join(workspace.project, 'README.md'), '# Changed\n')
     await openWindow(page, await workspace.agent.createSession())

@@ -167,7 +167,8 @@ test('changes are read on where they were left for a look at something else, and
   await expect.poll(topOf).toBe(place)
 
   // So they are after a look at the whole file, from where Back leads to them.
-  await panel.getByRole('button', { name: 'Open the file at its first change' }).tap()
+  // A tap that has to wait scrolls the list first.
+  await panel.getByRole('button', { name: 'Open the file at its first change' }).dispatchEvent('click')
   await expect(line).toBeHidden()
   await page.waitForFunction(() => history.state?.layers === 2)
   await page.evaluate(() => history.back())

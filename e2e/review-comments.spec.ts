@@ -217,9 +217,11 @@ test('comments go out in the order of their lines, and name the right ones altho
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {
   await writeFile(join(project, 'list.txt'), numbered())
   await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
-  await openWindow(page, await agent.createSession())
+  // These stay behind the file, and draw its comments, too.
+  await openChanges(page, await agent.createSession())
+  await numberOf(page, 'list.txt', 3).waitFor()
   await togglePanel(page, 'Files')
-  await page.getByText('list.txt').first().click()
+  await page.getByRole('treeitem', { name: 'list.txt' }).click()
   const number = (line: number) => page.locator('.cm-lineNumbers').getByText(String(line), { exact: true })
   await number(3).click()
   await number(5).click({ modifiers: ['Shift'] })
@@ -236,19 +238,30 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
   await expect(fieldFor(page, 'Line 4')).toBeFocused()
+  // Not even for a moment does it lose the focus: the next key may come just then.
+  const losses = await page.evaluateHandle(() => {
+    const seen: number[] = []
+    const look = (time: number) => {
+      if (document.activeElement === document.body) seen.push(time)
+      requestAnimationFrame(look)
+    }
+    requestAnimationFrame(look)
+    return seen
+  })
   await writeFile(join(project, 'list.txt'), `first\n${numbered({ 2: 'two', 3: 'three', 4: 'four' })}`)
   await expect(page.locator('.cm-line', { hasText: 'three' })).toBeVisible()
+  expect(await losses.jsonValue()).toEqual([])
   await page.keyboard.type(' either')
   await page.keyboard.press('Enter')
   await expect(cardFor(page, 'Line 4')).toContainText('Not this one either')
 
-  await page.getByText('plan.md').first().click()
-  await page.getByText('First the').click({ clickCount: 3 })
+  await page.getByRole('treeitem', { name: 'plan.md' }).click()
+  await page.getByRole('paragraph').getByText('First the').click({ clickCount: 3 })
   await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
   await page.keyboard.type('And then?')
   await page.keyboard.press('Enter')
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
-  await page.getByText('First the').click()
+  await page.getByRole('paragraph').getByText('First the').click()
   await expect(cardFor(page, 'Line 3')).toContainText('And then?')
 })
 

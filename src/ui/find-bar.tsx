@@ -25,7 +25,7 @@ type FindBarProps = {
   onClose(): void
 }
 
-/** A small search field that floats over what is searched, and steps through the matches. */
+/** A small search field that floats over what is searched, and steps through the matches. Around it is a `@container` as wide as there is room. */
 export function FindBar(props: FindBarProps) {
   const {
     query,
@@ -59,8 +59,8 @@ export function FindBar(props: FindBarProps) {
   return (
     <div
       role="search"
-      // With large letters on a phone the field has a row of its own.
-      className="mv-touch-buttons pointer-events-auto flex min-h-9 max-w-full items-center justify-end gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup max-[20rem]:flex-wrap pointer-coarse:min-h-11"
+      // With large letters on a phone, or in a small panel, the field has a row of its own.
+      className="mv-touch-buttons pointer-events-auto flex min-h-9 max-w-full items-center justify-end gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup @max-[20rem]:flex-wrap pointer-coarse:min-h-11"
       onMouseDown={keepFocusInside}
       onKeyDown={onKeyDown}
     >
@@ -72,7 +72,7 @@ export function FindBar(props: FindBarProps) {
         placeholder={placeholder}
         aria-label={placeholder}
         spellCheck={false}
-        className="h-9 w-48 min-w-0 bg-transparent px-1.5 text-ui outline-none max-[20rem]:w-auto max-[20rem]:grow max-[20rem]:basis-4/5 pointer-coarse:h-11"
+        className="h-9 w-48 min-w-0 bg-transparent px-1.5 text-ui outline-none @max-[20rem]:w-auto @max-[20rem]:grow @max-[20rem]:basis-4/5 pointer-coarse:h-11"
         onChange={(event) => onQueryChange(event.target.value)}
       />
       {isSearching && <Spinner className="size-3.5" />}

@@ -193,6 +193,15 @@ test('commits that were rewritten are not merged back in, either, where others h
   expect(tip(remote)).toBe(their)
 })
 
+test('a commit that was amended while it was being pushed is not merged back in, either', async () => {
+  share()
+  const former = commit(room.project, 'b.txt', 'draft\n')
+  const hook = join(room.project, '.git/hooks/pre-push')
+  writeFileSync(hook, '#!/bin/sh\nGIT_COMMITTER_DATE=2020-01-01T00:00:00Z git commit --amend --message=Better\n', { mode: 0o755 })
+  expect(await run('push')).toMatchObject({ state: 'succeeded' })
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REWRITTEN', remoteCommit: former } })
+})
+
 test('commits that somebody else has taken off the remote are not published again', async () => {
   share()
   theyPush('b.txt', 'a secret\n')

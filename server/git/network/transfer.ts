@@ -190,10 +190,12 @@ async function refuseFormer(root: string, branch: string, remote: RemoteBranch):
   const [here, there] = [await listStands(root, `refs/heads/${branch}`), await listStands(root, trackingRef(remote))]
   const isFormer = async (commit: string) => {
     if (!here.some((stand) => stand.commit === commit)) return false
-    const arrival = there.findLast((stand) => stand.commit === commit)?.since
-    if (arrival === undefined) return commit === last || commit === here.at(-1)!.commit
+    const arrival = there.findLast((stand) => stand.commit === commit)
+    if (!arrival) return commit === last || commit === here.at(-1)!.commit
+    // Git notes a push at its end: it may have been amended meanwhile.
+    if (arrival.isPushed) return true
     // What had left this branch for another one by then has come to the remote from there.
-    const since = here.filter((_, index) => index === 0 || here[index - 1]!.since >= arrival)
+    const since = here.filter((_, index) => index === 0 || here[index - 1]!.since >= arrival.since)
     return (await listLines(root, 'rev-list', '--max-count=1', commit, ...since.map((stand) => `^${stand.commit}`))).length === 0
   }
   const place = `${remote.remote}/${remote.branch}`
@@ -214,10 +216,16 @@ async function listLines(root: string, ...args: string[]): Promise<string[]> {
   return (await tryAskGit(root, [...args, '--'])).output.split('\n').filter(Boolean)
 }
 
-/** The commits at which a branch has stood, the latest first, and since which second. */
-async function listStands(root: string, ref: string): Promise<{ commit: string; since: number }[]> {
-  const lines = await listLines(root, 'log', '--walk-reflogs', '--date=unix', '--format=%H %gd', ref)
-  return lines.map((line) => ({ commit: line.split(' ', 1)[0]!, since: Number(/(\d+)\}$/.exec(line)?.[1]) }))
+const pushNote = 'update by push'
+
+/** The commits at which a branch has stood, the latest first, since which second, and whether a push from here brought it there. */
+async function listStands(root: string, ref: string): Promise<{ commit: string; since: number; isPushed: boolean }[]> {
+  const lines = await listLines(root, 'log', '--walk-reflogs', '--date=unix', '--format=%H %gd %gs', ref)
+  return lines.map((line) => ({
+    commit: line.split(' ', 1)[0]!,
+    since: Number(/@\{(\d+)\}/.exec(line)?.[1]),
+    isPushed: line.endsWith(` ${pushNote}`),
+  }))
 }
 
 async function fetchMissingParts({ credentials, checkout, watch }: Task, remote: string): Promise<void> {
@@ -308,7 +316,7 @@ async function hasArrived(place: Place, to: RemoteBranch, commit: string): Promi
   if (tip === undefined) return undefined
   const isThere = tip === commit || (tip !== null && (await tryAskGit(root, ['merge-base', '--is-ancestor', commit, tip])).isFine)
   // Git notes what it pushed only when it has seen the end of it.
-  if (isThere) await tryGit(root, ['update-ref', trackingRef(to), tip!])
+  if (isThere) await tryGit(root, ['update-ref', '-m', pushNote, trackingRef(to), tip!])
   return isThere
 }
 

@@ -54,7 +54,7 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
     focusForKeys({ focus: focusInput })
   }
   return (
-    <div className="pointer-events-none absolute inset-x-4 top-2 z-20 flex justify-end">
+    <div className="@container pointer-events-none absolute inset-x-4 top-2 z-20 flex justify-end">
       <ChatSearchBar sessionId={sessionId} scrollNode={scrollNode} focusRequest={openings} onClose={close} />
     </div>
   )

@@ -97,11 +97,12 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       // A field without a word would close with the click that is still on its way.
       if (!getOpenCommentText(id).trim()) return begin(place, { goBack: waysBack.get(id) })
       moveOpenComment(target, id, place)
-      requestAnimationFrame(() => findField(id)?.focus({ preventScroll: true }))
+      // The field loses the focus when it moves to another line.
+      requestAnimationFrame(() => focusIn(`[data-comment-id="${CSS.escape(id)}"]`, '[role="textbox"]'))
     },
     startEdit(draft: InlineCommentDraft) {
       openSavedComment(target, draft)
-      waysBack.set(draft.id, () => requestAnimationFrame(() => findCard(draft.id)?.querySelector('button')?.focus({ preventScroll: true })))
+      waysBack.set(draft.id, () => requestAnimationFrame(() => focusIn(`[data-comment-card="${CSS.escape(draft.id)}"]`, 'button')))
     },
     saveComment(comment: OpenComment, written: string) {
       const text = written.trim()
@@ -142,13 +143,9 @@ function focusNextStep(): void {
   if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-write-message]')?.focus()
 }
 
-function findCard(id: string): Element | null {
-  return document.querySelector(`[data-comment-card="${CSS.escape(id)}"]`)
-}
-
-/** The field loses the focus when it moves to another line. */
-function findField(id: string): HTMLElement | null {
-  return document.querySelector(`[data-comment-id="${CSS.escape(id)}"] [role="textbox"]`)
+/** Panels out of sight may show the same comment, but take no focus. */
+function focusIn(comment: string, control: string): void {
+  for (const shown of document.querySelectorAll(comment)) shown.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
 }
 
 function offerUndo(text: 'inlineComment.toast.discarded' | 'inlineComment.toast.removed', undo: () => void): void {

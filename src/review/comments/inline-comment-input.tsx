@@ -38,11 +38,14 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const isEmpty = !text.trim()
   const range = formatCommentRange(comment, t)
 
+  // A panel out of sight may draw the same comment.
+  const takesFocus = () => isCommentWanted(id) && formRef.current!.checkVisibility({ visibilityProperty: true })
   const keepFocus = useKeptFocus(formRef, () => isCommentOpen(id) && wantComment(id))
   useEffect(() => {
-    if (!isCommentWanted(id)) return
+    if (!takesFocus()) return
     noteCommentFocused(id)
     if (formRef.current) bringIntoView(formRef.current, 'nearest')
+    // oxlint-disable-next-line react/exhaustive-deps -- only as it appears
   }, [id])
 
   // The buttons of the form stay in sight when the keyboard of a phone opens, and as the text grows towards it.
@@ -94,7 +97,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
         identity={identity}
         value={text}
         enterSubmits={(key) => !isMobile || isHardwareKey(key)}
-        takesFocus={() => isCommentWanted(id)}
+        takesFocus={takesFocus}
         imagePaste={imagePaste}
         placeholder={placeholder}
         aria-label={t('inlineComment.input.label', { lines: range })}

@@ -15,13 +15,12 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
   const lastPress = useRef(-Infinity)
   const tellGone = useEffectEvent(onGone)
   const comeBack = (frames = 0) => {
-    requestAnimationFrame(() => {
-      if (!field.current || !document.hasFocus() || document.activeElement !== document.body) return
-      if (ref.current && ref.current.getClientRects().length > 0) field.current.focus({ preventScroll: true })
-      else if (frames < mostFrames) comeBack(frames + 1)
-    })
+    if (!field.current || !document.hasFocus() || document.activeElement !== document.body) return
+    if (ref.current && ref.current.getClientRects().length > 0) field.current.focus({ preventScroll: true })
+    else if (frames < mostFrames) requestAnimationFrame(() => comeBack(frames + 1))
   }
 
+  // Mostly it is back by then, and the next key must not find it without the focus.
   const noticeRemoval = useEffectEvent((changes: MutationRecord[]) => {
     if (changes.some(({ removedNodes }) => [...removedNodes].some((node) => node.contains(field.current)))) comeBack()
   })
@@ -44,7 +43,7 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
       // Nobody has pressed anything, and nothing else has the focus: the field itself was moved. Of that Safari doesn't tell, but the
       // key that puts an iPhone's keyboard away looks like it.
       if (relatedTarget || performance.now() - lastPress.current < pressTime || operatingSystem() === 'ios') field.current = null
-      else comeBack()
+      else requestAnimationFrame(() => comeBack())
     },
   }
 }

@@ -41,7 +41,7 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
 
   return (
     // Below the name of the file that is read.
-    <div className="pointer-events-none absolute end-4 top-11 z-30 max-w-[calc(100%-2rem)]">
+    <div className="@container pointer-events-none absolute inset-x-4 top-11 z-30 flex justify-end">
       <FindBar
         query={text}
         placeholder={t('diffView.search.placeholder')}

@@ -41,10 +41,13 @@ function saveComments(place: ContentPlace, comments: readonly OpenComment[]): vo
   for (const comment of comments) saveOpenComment(place.contextTarget, comment, getOpenCommentText(comment.id).trim())
 }
 
-/** The panel in which it was begun may have been closed, or show something else. On phones it never stands beside the composer. */
+/**
+ * The panel in which it was begun may have been closed, or show something else, and another one may have the same comment. On phones
+ * it never stands beside the composer.
+ */
 function isInSight({ id }: OpenComment): boolean {
-  const field = document.querySelector(`[data-comment-id="${CSS.escape(id)}"]`)
-  return !useUIStore.getState().isMobile && field !== null && field.checkVisibility({ visibilityProperty: true })
+  const fields = document.querySelectorAll(`[data-comment-id="${CSS.escape(id)}"]`)
+  return !useUIStore.getState().isMobile && [...fields].some((field) => field.checkVisibility({ visibilityProperty: true }))
 }
 
 function listWritten(target: ContextDraftTarget): OpenComment[] {

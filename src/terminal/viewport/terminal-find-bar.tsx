@@ -19,7 +19,7 @@ export function TerminalFindBar({ surface, focusRequest, onClose }: TerminalFind
   useEffect(() => () => surface.endFind(), [surface])
   const find = (wanted: string, step: -1 | 0 | 1) => setFound(surface.find(wanted, step))
   return (
-    <div className="pointer-events-none absolute end-4 top-1 z-20 max-w-[calc(100%-2rem)]">
+    <div className="@container pointer-events-none absolute inset-x-4 top-1 z-20 flex justify-end">
       <FindBar
         query={text}
         placeholder={t('terminalView.find.placeholder')}

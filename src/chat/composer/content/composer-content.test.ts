@@ -124,8 +124,10 @@ test('what stands in open comment fields goes along with a message as far as it 
   const page = await openPage()
   const hidden = new Set<string>()
   vi.stubGlobal('CSS', { escape: String })
-  const findField = (selector: string) => ({ checkVisibility: () => ![...hidden].some((id) => selector.includes(id)) })
-  Object.assign(document, { querySelector: findField })
+  const isSeen = (selector: string) => ![...hidden].some((id) => selector.includes(id))
+  // A panel behind the one in front has the same comments.
+  const findFields = (selector: string) => [false, isSeen(selector)].map((isVisible) => ({ checkVisibility: () => isVisible }))
+  Object.assign(document, { querySelectorAll: findFields })
   const { contextTarget: target } = place
   const { openNewComment, openSavedComment, writeOpenComment } = await import('../../../sessions/drafts/open-comments-store')
   const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
