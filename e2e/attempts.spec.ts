@@ -57,7 +57,7 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
 
   await page.getByRole('button', { name: 'Show the attempts' }).click()
   await page
-    .getByRole('button', { name: /Swift · / })
+    .getByRole('button', { name: /Instant #1 · / })
     .first()
     .click()
   await page.getByRole('button', { name: 'Compare', exact: true }).click()
@@ -83,7 +83,10 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await cardOf(page, 'Swift').last().getByRole('button', { name: 'Keep' }).click()
   await page.getByRole('button', { name: 'Keep this one' }).click()
   // Three sessions and their worktrees go, one after another.
-  await expect(page.getByText('Kept “Swift”')).toBeVisible({ timeout: 40_000 })
+  const notice = page.locator('[data-sonner-toast]', { hasText: 'Kept “Swift”' })
+  await expect(notice).toBeVisible({ timeout: 40_000 })
+  // It is on screen, as the attempt that was there before is archived.
+  await expect(notice.getByRole('button', { name: 'Open' })).toHaveCount(0)
   expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
   const branches = (await git(project, 'branch', '--format=%(refname:short)')).split('\n')
   expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
@@ -165,9 +168,10 @@ test('two wordings are compared, and one result is made of both without being as
 
   const texts = async () => {
     const { data } = await agent.client.session.list({ order: 'asc' })
-    return (await Promise.all(data.map(({ id }) => readPromptTexts(agent, id)))).flat()
+    // Of two worktrees either may be ready first.
+    return (await Promise.all(data.map(({ id }) => readPromptTexts(agent, id)))).flat().sort()
   }
-  await expect.poll(texts, { timeout: 40_000 }).toEqual(['What is flour?', 'Explain flour', 'Combine the attempts into one result.'])
+  await expect.poll(texts, { timeout: 40_000 }).toEqual(['Combine the attempts into one result.', 'Explain flour', 'What is flour?'])
   await expect(page.getByRole('heading', { name: 'One result of all' })).toBeVisible()
   await expect(page.getByRole('heading', { name: 'Prompt B' })).toBeVisible()
 

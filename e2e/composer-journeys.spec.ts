@@ -272,7 +272,12 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   expect(await git(project, 'worktree', 'list')).toContain(directory)
 
   await agent.idle(third)
+  await agent.prompt(third, 'Not this')
+  await agent.idle(third)
+  await chat.send('/undo ')
+  await expect(chat.field).toHaveText('Not this')
   await chat.send('/compact ')
+  await expect(page.getByText('Conversation summed up')).toBeVisible()
   await expect
     .poll(async () => (await agent.client.message.list({ sessionID: third })).data.map(({ type }) => type))
     .toContain('compaction')

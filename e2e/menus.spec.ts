@@ -107,6 +107,7 @@ test.describe('selects', () => {
     await expect(highlighted(page)).toHaveText('Plan')
     await press(page, 'a')
     await expect(highlighted(page)).toHaveText('Ask without changing anything')
+    await page.keyboard.type('x y')
     await press(page, 'Escape')
     await expect(select).toHaveText('Build')
     await expect(select).toBeFocused()

@@ -76,7 +76,7 @@ test('keys rename, pin, file, archive, undo and delete; the focus stays in the l
   const releaseFrames = await holdFrames(page)
   await keyboard.press('Shift+F10')
   await expect(item(page, 'Rename')).toBeVisible()
-  for (const key of ['ArrowUp', 'ArrowDown', 'Enter']) await keyboard.press(key)
+  for (const key of ['ArrowUp', 'Control+n', 'Space']) await keyboard.press(key)
   await releaseFrames()
   await keyboard.type('First of all')
   await keyboard.press('Enter')

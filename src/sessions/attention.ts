@@ -1,6 +1,7 @@
 import { translateNow } from '../i18n/translate-now'
 import { captureRuntime, type RuntimeGuard } from '../runtime/runtime-guard'
 import { openInChat } from '../shell/show-chat'
+import { isSessionInSight } from '../sync/activity/viewed-sessions'
 import { openSession } from '../sync/toasts'
 import { isTerminalElement } from '../ui/terminal-element'
 import { toast } from '../ui/toast'
@@ -62,6 +63,8 @@ export function openSessionFor(attention: Attention, session: { id: string; dire
     open()
     return void toast.success(text)
   }
+  // The window may have gone there by itself, from a session that is archived now.
+  if (runtime.isCurrent() && isSessionInSight(session.directory ?? '', session.id)) return void toast.success(text)
   const onClick = () => {
     if (runtime.isCurrent()) void openInChat(open)
     else openSession(session.id, session.directory ?? '', runtime.runtimeKey)

@@ -59,7 +59,7 @@ export const multirun = {
   'multirun.overview.cancel': 'Cancel',
   'multirun.overview.keep.title': 'Keep “{name}”?',
   'multirun.overview.keep.message':
-    '{count, plural, one {The other attempt is} other {The # other attempts are}} archived, and the worktrees that were made for them are removed.',
+    '{count, plural, one {The other attempt is archived, and the worktree that was made for it is removed.} other {The # other attempts are archived, and the worktrees that were made for them are removed.}}',
   'multirun.overview.keep.confirm': 'Keep this one',
   'multirun.overview.keep.underWay': 'Cleaning up after the comparison',
   'multirun.overview.keep.done': 'Kept “{name}”',

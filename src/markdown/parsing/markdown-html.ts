@@ -26,9 +26,12 @@ export type RenderedMarkdownBlock = {
   patchFrom?(earlierId: string): FencePatch | null
 }
 
-/** The whole text in one go, for the clipboard. */
+/** A link to a file, or to a place in the text. */
+const ownLink = /<a href="(?![a-z][a-z\d+.-]*:)[^"]*"[^>]*>(.*?)<\/a>/gis
+
+/** The whole text in one go, for the clipboard. Where it is pasted, links to files would lead to the address of this application. */
 export function renderMarkdownSync(text: string): string {
-  return parseSafely(text, 'inline', 'escape')
+  return parseSafely(text, 'inline', 'escape').replace(ownLink, '$1')
 }
 
 /** What can be shown without waiting. */

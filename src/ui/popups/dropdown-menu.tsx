@@ -56,8 +56,9 @@ export function MenuPopup({ className, style, onKeyDown, children, ...props }: M
       style={{ color: 'var(--surface-elevated-foreground)', ...style }}
       onKeyDownCapture={keepNamesWhole}
       onKeyDown={(event) => {
-        onKeyDown?.(event)
+        // The menu of a row or tab keeps its keys to itself.
         forwardListKeys(event)
+        onKeyDown?.(event)
       }}
       {...props}
     >

@@ -11,7 +11,8 @@ let lastLetterAt = -Infinity
  * that is highlighted: the menu closed, and the rest of the name went into the message.
  */
 export function keepNamesWhole(event: KeyboardEvent): void {
-  if (isTextEntryTarget(event.target) || [...event.key].length !== 1) return
+  const isShortcut = event.ctrlKey || event.metaKey || event.altKey
+  if (isTextEntryTarget(event.target) || [...event.key].length !== 1 || isShortcut) return
   const isInName = event.timeStamp - lastLetterAt < longestPause
   if (event.key !== ' ' || isInName) lastLetterAt = event.timeStamp
   if (event.key === ' ' && isInName) event.preventDefault()

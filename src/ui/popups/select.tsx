@@ -7,6 +7,7 @@ import { GradualChildren } from '../gradual-children'
 import { Icon } from '../icons/icon'
 import { forwardListKeys } from '../list-keys'
 import { menuItemClasses, menuLabelClasses, menuSeparatorClasses } from './menu-classes'
+import { keepNamesWhole } from './menu-typing'
 import { usePopupActions, usePopupOpenState } from './popup-open-state'
 import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type PopupPlacement } from './popup-placement'
 import './popups.css'
@@ -159,6 +160,7 @@ function Content(props: SelectContentProps) {
             !fitContent && 'min-w-32',
             className,
           )}
+          onKeyDownCapture={keepNamesWhole}
           onKeyDown={(event) => {
             onKeyDown?.(event)
             forwardListKeys(event)

@@ -4,6 +4,7 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
+import { readRevertMarker } from '../../../sessions/sending/revert-marker'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
@@ -50,6 +51,8 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
     else {
       await awaitOpenCodeConnection()
       const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
+      // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
+      if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
       await opencodeClient.compactSession(sessionId, directory)
       // The transcript shows it only when it begins.
       if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
