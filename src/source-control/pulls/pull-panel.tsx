@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode, type RefObject } from 'react'
 import { useFolderWith } from '../../accounts/repository-bindings'
+import type { GitStatus } from '../../contract/git'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { switchBranch } from '../../git/branches/switch-branch'
 import { RepositorySelect } from '../../git/view/repository-discovery'
@@ -18,6 +19,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Placeholder } from '../../ui/placeholder'
 import { recoverFocus } from '../../ui/row-focus'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
 import { holdsItem, type ItemLink, readItemLink, readLinearLink } from '../items/item-links'
@@ -79,7 +81,9 @@ function LinkedItem({ around, usual, url, link, visible }: LinkedItemProps) {
 
 function BranchPanel({ directory, visible, onCommit }: { directory: string; visible: boolean; onCommit(): void }) {
   const { t } = useI18n()
-  const { status, statusError, branches } = useRepository(directory, visible)
+  const { status: current, statusError, branches } = useRepository(directory, visible)
+  const box = useRef<HTMLDivElement>(null)
+  const { status, noteWriting } = useStatusOfWriting(box, current)
   const branch = status && status.current !== 'HEAD' ? status.current : null
   const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
@@ -93,7 +97,6 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   const isMerged = pull?.state === 'merged'
   useEffect(() => void (isMerged && fetchBranches(directory)), [isMerged, directory])
   // What was just created takes the place of its form, and the focus with it.
-  const box = useRef<HTMLDivElement>(null)
   const isAwaited = useRef(false)
   const url = pull?.url
   useEffect(() => {
@@ -165,7 +168,29 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   }
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
-      <div ref={box}>{content}</div>
+      <div ref={box} onFocus={noteWriting}>
+        {content}
+      </div>
     </ScrollableOverlay>
   )
+}
+
+/** In milliseconds. */
+const lookingAgain = 500
+
+/** Whoever writes about a branch goes on there, though the agent switches to another one, until the focus has left the panel. */
+function useStatusOfWriting(box: RefObject<HTMLElement | null>, current: GitStatus | undefined) {
+  const [written, setWritten] = useState<GitStatus>()
+  const isHeld = written !== undefined && current !== undefined && written.current !== current.current
+  useLayoutEffect(() => {
+    if (!isHeld) return undefined
+    const hasFocus = () => box.current?.contains(document.activeElement) ?? false
+    const follow = (isWriting: boolean) => void (isWriting || setWritten(undefined))
+    follow(hasFocus() && isTextEntryTarget(document.activeElement))
+    // A field that goes with the focus in it tells nobody.
+    const timer = setInterval(() => follow(hasFocus()), lookingAgain)
+    return () => clearInterval(timer)
+  }, [isHeld, box])
+  const noteWriting = ({ target }: FocusEvent) => void (isTextEntryTarget(target) && !isHeld && setWritten(current))
+  return { status: isHeld ? written : current, noteWriting }
 }
