@@ -49,14 +49,14 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   if (request.mode === 'new') {
     const free = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
     const { setUpstream, upstreamBranch } = request
-    const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, free))
+    const place = await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, free)
     // Under the name of a branch that is there it would be synced with somebody else's work.
     const branch = place ? freeBranchName(free, [...all, ...(await listBranchesOf(root, place.remote))]) : free
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
     const createdFrom = remoteBranch || all.includes(from) ? from : undefined
-    return { ...found, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
+    return { ...found, branch, start, createdFrom, upstream: setUpstream && place ? { remote: place.remote, branch: followed } : undefined }
   }
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
