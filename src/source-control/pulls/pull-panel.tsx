@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode } from 'react'
 import { useFolderWith } from '../../accounts/repository-bindings'
 import type { GitStatus } from '../../contract/git'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
@@ -82,8 +82,7 @@ function LinkedItem({ around, usual, url, link, visible }: LinkedItemProps) {
 function BranchPanel({ directory, visible, onCommit }: { directory: string; visible: boolean; onCommit(): void }) {
   const { t } = useI18n()
   const { status: current, statusError, branches } = useRepository(directory, visible)
-  const box = useRef<HTMLDivElement>(null)
-  const { status, noteWriting } = useStatusOfWriting(box, current)
+  const { status, noteFocus } = useStatusOfWriting(current)
   const branch = status && status.current !== 'HEAD' ? status.current : null
   const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
@@ -97,6 +96,7 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   const isMerged = pull?.state === 'merged'
   useEffect(() => void (isMerged && fetchBranches(directory)), [isMerged, directory])
   // What was just created takes the place of its form, and the focus with it.
+  const box = useRef<HTMLDivElement>(null)
   const isAwaited = useRef(false)
   const url = pull?.url
   useEffect(() => {
@@ -168,7 +168,7 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   }
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
-      <div ref={box} onFocus={noteWriting}>
+      <div ref={box} onFocus={noteFocus}>
         {content}
       </div>
     </ScrollableOverlay>
@@ -179,18 +179,23 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
 const lookingAgain = 500
 
 /** Whoever writes about a branch goes on there, though the agent switches to another one, until the focus has left the panel. */
-function useStatusOfWriting(box: RefObject<HTMLElement | null>, current: GitStatus | undefined) {
+function useStatusOfWriting(current: GitStatus | undefined) {
   const [written, setWritten] = useState<GitStatus>()
+  /** React also tells of lists that the panel has opened over the page. */
+  const focused = useRef<EventTarget>(null)
   const isHeld = written !== undefined && current !== undefined && written.current !== current.current
   useLayoutEffect(() => {
     if (!isHeld) return undefined
-    const hasFocus = () => box.current?.contains(document.activeElement) ?? false
+    const hasFocus = () => focused.current === document.activeElement
     const follow = (isWriting: boolean) => void (isWriting || setWritten(undefined))
     follow(hasFocus() && isTextEntryTarget(document.activeElement))
     // A field that goes with the focus in it tells nobody.
     const timer = setInterval(() => follow(hasFocus()), lookingAgain)
     return () => clearInterval(timer)
-  }, [isHeld, box])
-  const noteWriting = ({ target }: FocusEvent) => void (isTextEntryTarget(target) && !isHeld && setWritten(current))
-  return { status: isHeld ? written : current, noteWriting }
+  }, [isHeld])
+  const noteFocus = ({ target }: FocusEvent) => {
+    focused.current = target
+    if (isTextEntryTarget(target) && !isHeld) setWritten(current)
+  }
+  return { status: isHeld ? written : current, noteFocus }
 }
