@@ -43,14 +43,24 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   expectedErrors.push(/\/api\/git\/merge/)
   const { project } = workspace
   await openGit(page, workspace)
-  const merge = async () => {
+  const merge = async (isChosen = async () => {}) => {
     await openFromMenu(page, /Update this branch/)
     await page.getByRole('button', { name: /Choose a branch/ }).click()
     await page.getByRole('option', { name: 'river' }).click()
     await expect(page.getByPlaceholder('Search branches')).toHaveCount(0)
     expect(await findBarriers(page)).toEqual([])
+    await isChosen()
     await page.getByRole('button', { name: 'Merge', exact: true }).click()
   }
+  // It was chosen for "main", and an agent goes on with another branch.
+  const switchTo = async (name: string, ...options: string[]) => {
+    await git(project, 'switch', ...options, name)
+    await expect(page.getByRole('button', { name: /^Branch:/, includeHidden: true })).toHaveText(name)
+  }
+  await merge(() => switchTo('delta', '--create'))
+  await expect(page.getByRole('dialog', { name: 'Update this branch' })).toContainText('This has changed meanwhile')
+  await page.keyboard.press('Escape')
+  await switchTo('main')
   await merge()
   await expect(page.getByRole('dialog', { name: 'Merge stopped on conflicts' })).toContainText('water.txt')
   expect(await findBarriers(page)).toEqual([])

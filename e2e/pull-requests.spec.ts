@@ -412,7 +412,7 @@ test('the field in which somebody writes stays where it is while others answer a
   const item = { number: 12, title: 'Keep the lights on', head: 'lights', threads: [thread] }
   const { comments } = host.data.addItem('harbor/quay', { kind: 'pull', ...item })
   for (let lamp = 1; lamp < 12; lamp += 1) comments.push(say(`Lamp ${lamp}`))
-  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  const chat = await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
   const reply = panel.getByRole('textbox', { name: 'Comment' })
@@ -438,7 +438,16 @@ test('the field in which somebody writes stays where it is while others answer a
   await panel.getByRole('button', { name: 'Refresh' }).dispatchEvent('click')
   await expect(panel.getByRole('button', { name: 'Open again' })).toBeVisible()
   await page.keyboard.type(' the night')
-  await expect(panel.getByRole('textbox', { name: 'Write a reply' })).toHaveValue('For the night')
+  const answer = panel.getByRole('textbox', { name: 'Write a reply' })
+  await expect(answer).toHaveValue('For the night')
+  // The agent goes on with something else, and the panel follows once nobody writes there.
+  const isKnown = page.waitForResponse(async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes('"cranes"'))
+  await git(workspace.project, 'switch', '-q', '--create=cranes')
+  await isKnown
+  await page.keyboard.type(' only')
+  await expect(answer).toHaveValue('For the night only')
+  await chat.field.click()
+  await expect(panel.getByRole('heading', { name: 'New pull request' })).toBeVisible()
 })
 
 test('what is being read stays in its place, also where the browser leaves that to the page', async ({ page, workspace, host }) => {

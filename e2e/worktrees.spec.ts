@@ -186,6 +186,11 @@ test('conflicts of commits for another branch are settled by key, also in submod
   await panelOf(page).getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Add commits to another branch' }).click()
   const dialog = page.getByRole('dialog', { name: 'Add commits to another branch' })
+  await expect(dialog.getByRole('button', { name: 'Add 1 commit' })).toBeVisible()
+  // An agent goes on with another branch.
+  await git(topic, 'switch', '--create=elsewhere')
+  await expect(page.getByRole('button', { name: 'Branch: elsewhere', includeHidden: true })).toBeAttached()
+  await expect(dialog).toContainText('topic stays as it is')
   await dialog.getByRole('button', { name: 'Add 1 commit' }).click()
 
   await dialog.getByRole('checkbox', { name: /library/ }).focus()

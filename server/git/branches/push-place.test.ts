@@ -184,4 +184,11 @@ test('a new worktree begins with the place that its branch will go to', async ()
   // Somebody else's may be there under the same name.
   await room.call('POST', '/api/git/worktrees', { directory: room.project }, { ...make, branchName: 'earlier', upstreamBranch: 'earlier' })
   expect(git('config', 'branch.earlier-2.merge')).toBe('refs/heads/earlier-2')
+  await room.call(
+    'POST',
+    '/api/git/worktrees',
+    { directory: room.project },
+    { mode: 'new', branchName: 'earlier', worktreeName: 'earlier' },
+  )
+  expect(git('branch', '--list', 'earlier*', '--format=%(refname:short)').split('\n')).toEqual(['earlier-2', 'earlier-3'])
 })

@@ -27,7 +27,9 @@ type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'so
 
 type RemoteBranch = { remote: string; branch: string }
 
+/** In milliseconds. Without the news a worktree begins at what is known: nobody waits long for a remote that doesn't say a word. */
 const longestFetch = 60_000
+const longestSilence = 10_000
 
 export async function chooseSource(credentials: Credentials, checkout: Checkout, request: CreateWorktreeRequest): Promise<WorktreeSource> {
   if (request.pull) return choosePullSource(credentials, checkout, request.pull)
@@ -49,14 +51,14 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   if (request.mode === 'new') {
     const free = freeBranchName(await requireBranchName(root, request.branchName || request.worktreeName), all)
     const { setUpstream, upstreamBranch } = request
-    const place = setUpstream && (await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, free))
+    const place = await findPushPlace(checkout, (await credentials.bindings.read(checkout)).remotes, free)
     // Under the name of a branch that is there it would be synced with somebody else's work.
     const branch = place ? freeBranchName(free, [...all, ...(await listBranchesOf(root, place.remote))]) : free
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
     const createdFrom = remoteBranch || all.includes(from) ? from : undefined
-    return { ...found, branch, start, createdFrom, upstream: place ? { remote: place.remote, branch: followed } : undefined }
+    return { ...found, branch, start, createdFrom, upstream: setUpstream && place ? { remote: place.remote, branch: followed } : undefined }
   }
 
   const branch = await requireBranchName(root, remoteBranch?.branch ?? named)
@@ -91,10 +93,15 @@ async function fetchBranch(
   checkout: Checkout,
   { remote, branch }: RemoteBranch,
 ): Promise<Partial<WorktreeSource>> {
-  const args = ['fetch', '--no-tags', '--', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`]
+  const args = ['fetch', '--progress', '--no-tags', '--', remote, `+refs/heads/${branch}:refs/remotes/${remote}/${branch}`]
   const variables = await credentialVariables(credentials, checkout, remote).catch(() => null)
   if (!variables) return { sourceFetchFailed: true, sourceFetchReason: 'access' }
-  const options = { signal: AbortSignal.timeout(longestFetch), variables: { ...neverAsks(), ...variables } }
-  const { isFine, messages } = await tryGit(checkout.root, args, options)
+  const silence = new AbortController()
+  const timer = setTimeout(() => silence.abort(), longestSilence)
+  const { isFine, messages } = await tryGit(checkout.root, args, {
+    signal: AbortSignal.any([silence.signal, AbortSignal.timeout(longestFetch)]),
+    onMessage: () => void timer.refresh(),
+    variables: { ...neverAsks(), ...variables },
+  }).finally(() => clearTimeout(timer))
   return isFine ? {} : { sourceFetchFailed: true, sourceFetchReason: remoteFailureOf(messages) ?? 'network' }
 }

@@ -55,7 +55,8 @@ type Run = (work: () => Promise<IntegrationResult | void>, failureText?: Transla
 function IntegrateCommits({ directory, onDone }: { directory: string; onDone: () => void }) {
   const { t } = useI18n()
   const known = useGitStore((state) => state.directories.get(directory))
-  const sourceBranch = known?.branch ?? ''
+  // An agent may switch meanwhile. What it takes next has other commits.
+  const [sourceBranch] = useState(known?.branch ?? '')
   const base = useBaseBranch(directory)
   const [chosen, setChosen] = useState<string | null>(null)
   const targetBranch = chosen ?? base.name

@@ -68,7 +68,8 @@ type PanelProps = {
 function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, onDone }: PanelProps) {
   const { t } = useI18n()
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
-  const current = useGitStore((state) => state.directories.get(directory)?.branch) ?? ''
+  // An agent may switch meanwhile. What was chosen here isn't for the branch that it takes next.
+  const [current] = useState(() => useGitStore.getState().directories.get(directory)?.branch ?? '')
   const [kind, setKind] = useState<'merge' | 'rebase'>('merge')
   const [chosen, setChosen] = useState<string | null>(null)
   const base = useBaseBranch(directory)

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode } from 'react'
 import { useFolderWith } from '../../accounts/repository-bindings'
+import type { GitStatus } from '../../contract/git'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { switchBranch } from '../../git/branches/switch-branch'
 import { RepositorySelect } from '../../git/view/repository-discovery'
@@ -18,6 +19,7 @@ import { Icon } from '../../ui/icons/icon'
 import { Placeholder } from '../../ui/placeholder'
 import { recoverFocus } from '../../ui/row-focus'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { HostObstacle } from '../data/host-obstacle'
 import { placeOfItem, useHostPlace } from '../data/host-place'
 import { holdsItem, type ItemLink, readItemLink, readLinearLink } from '../items/item-links'
@@ -79,7 +81,8 @@ function LinkedItem({ around, usual, url, link, visible }: LinkedItemProps) {
 
 function BranchPanel({ directory, visible, onCommit }: { directory: string; visible: boolean; onCommit(): void }) {
   const { t } = useI18n()
-  const { status, statusError, branches } = useRepository(directory, visible)
+  const { status: current, statusError, branches } = useRepository(directory, visible)
+  const { status, noteFocus } = useStatusOfWriting(current)
   const branch = status && status.current !== 'HEAD' ? status.current : null
   const place = useBranchPlace(directory, branch)
   const [isNewWanted, setNewWanted] = useState(false)
@@ -165,7 +168,34 @@ function BranchPanel({ directory, visible, onCommit }: { directory: string; visi
   }
   return (
     <ScrollableOverlay outerClassName="h-full min-h-0" preventOverscroll disableHorizontal>
-      <div ref={box}>{content}</div>
+      <div ref={box} onFocus={noteFocus}>
+        {content}
+      </div>
     </ScrollableOverlay>
   )
+}
+
+/** In milliseconds. */
+const lookingAgain = 500
+
+/** Whoever writes about a branch goes on there, though the agent switches to another one, until the focus has left the panel. */
+function useStatusOfWriting(current: GitStatus | undefined) {
+  const [written, setWritten] = useState<GitStatus>()
+  /** React also tells of lists that the panel has opened over the page. */
+  const focused = useRef<EventTarget>(null)
+  const isHeld = written !== undefined && current !== undefined && written.current !== current.current
+  useLayoutEffect(() => {
+    if (!isHeld) return undefined
+    const hasFocus = () => focused.current === document.activeElement
+    const follow = (isWriting: boolean) => void (isWriting || setWritten(undefined))
+    follow(hasFocus() && isTextEntryTarget(document.activeElement))
+    // A field that goes with the focus in it tells nobody.
+    const timer = setInterval(() => follow(hasFocus()), lookingAgain)
+    return () => clearInterval(timer)
+  }, [isHeld])
+  const noteFocus = ({ target }: FocusEvent) => {
+    focused.current = target
+    if (isTextEntryTarget(target) && !isHeld) setWritten(current)
+  }
+  return { status: isHeld ? written : current, noteFocus }
 }
