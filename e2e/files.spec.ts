@@ -279,7 +279,8 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   const text = `# Guide\n\nSee [the boats](boats.ts). Boats again. ${pictures}\n`
   await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')
   await writeFile(join(project, 'guide.md'), text)
-  await writeFile(join(project, 'boats.ts'), 'export function sail() {}\n')
+  const functions = [...Array.from({ length: 40 }, (_, index) => `row${index}`), 'sail']
+  await writeFile(join(project, 'boats.ts'), functions.map((name) => `export function ${name}() {}\n`).join(''))
   const requests: string[] = []
   page.on('request', (request) => requests.push(new URL(request.url()).hostname))
   await openFiles(page, workspace)
@@ -293,7 +294,13 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await page.getByRole('link', { name: 'the boats' }).click()
   await editorOf(page, 'boats.ts').click()
   await page.keyboard.press('ControlOrMeta+Shift+o')
-  await expect(page.getByRole('option', { name: /sail/ })).toBeVisible()
+  await page.keyboard.type('sail')
+  await expect(page.getByRole('option')).toHaveText([/sail/])
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('Backspace')
+  // What Enter leads to is in sight.
+  await expect(page.getByRole('option')).toHaveCount(functions.length)
+  await expect(page.getByRole('option', { selected: true })).toBeInViewport()
   await page.keyboard.press('Enter')
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
   await page.getByRole('tab', { name: 'guide.md' }).click()

@@ -102,7 +102,8 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   await expect.poll(async () => (await call('GET')).todos.length).toBe(3)
   await call('POST', '/todos', { id: 'other', text: 'Feed the cat' })
   await expect(rows).toHaveCount(4)
-  await panel.getByRole('checkbox', { name: 'Done: Paint the boat' }).click()
+  // A double click means one of them.
+  await panel.getByRole('checkbox', { name: 'Done: Paint the boat' }).dblclick()
   await expect(rows).toHaveText(['Mend the net', 'Buy rope', 'Feed the cat', 'Paint the boat'])
   await rows.nth(1).hover()
   await panel.getByRole('button', { name: 'Move “Buy rope”' }).press('Alt+Shift+ArrowUp')

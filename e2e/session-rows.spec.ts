@@ -177,6 +177,14 @@ test('several are selected, filed and archived; what the server refuses stays as
   await page.keyboard.press('Enter')
   await expect(page.getByText('The session could not be renamed')).toBeVisible()
   await expect(row(page, 'Alpha')).toBeVisible()
+
+  // The second half of a double click means nothing to the row that moves up.
+  const [, top] = await createSessions(workspace, 'Next', 'Top')
+  await row(page, 'Top').hover()
+  await rowOf(page, top!).getByRole('button', { name: 'Archive' }).dblclick()
+  await expect(row(page, 'Top')).toBeHidden()
+  await expect(row(page, 'Next')).toBeVisible()
+  await expect(row(page, 'Next')).not.toHaveAttribute('aria-current')
 })
 
 test('rows tell who asks and who has answered; an answer is exported, named and opened at the side', async ({ page, workspace }) => {

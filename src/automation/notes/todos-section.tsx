@@ -153,7 +153,11 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
   return (
     <div role="listitem" data-sortable={id} className="group/entry flex items-start gap-1 rounded-md py-0.5 hover:bg-hover">
       <SortHandle label={t('rightSidebar.contextNotesTodo.todo.actions.reorder', { text })} className={`mt-0.5 ${shownWithEntry}`} />
-      <span className="mt-1.5 flex h-4 items-center pointer-coarse:mt-4">
+      <span
+        className="mt-1.5 flex h-4 items-center pointer-coarse:mt-4"
+        // What is done moves down, and the second half of a double click would meet the next one.
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+      >
         <Checkbox
           checked={completed}
           ariaLabel={t('rightSidebar.contextNotesTodo.todo.actions.markComplete', { text })}

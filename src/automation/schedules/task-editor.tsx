@@ -41,7 +41,10 @@ export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps)
   const { t } = useI18n()
   const [isChanged, setChanged] = useState(false)
   const formId = JSON.stringify([getRuntimeKey(), 'scheduled-task', project.id, task?.id, task?.version])
+  /** Then nobody has to say any more whether the form may go. */
+  const [closed] = useState(() => new AbortController())
   const close = () => {
+    closed.abort()
     keepForm(formId, null)
     onClose()
   }
@@ -51,7 +54,7 @@ export function TaskEditor({ project, task, onSaved, onClose }: TaskEditorProps)
       action: t('sessions.scheduledTasks.editor.discard.action'),
       destructive: true,
     }
-    if (!isChanged || (await confirmQuestion.ask(question))) close()
+    if (!isChanged || (await confirmQuestion.ask(question, closed.signal))) close()
   }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && void leave()}>

@@ -90,8 +90,7 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose, onS
     >
       {/* On a phone the keys would cover the list. */}
       <CommandInput value={query} onValueChange={search} placeholder={t('gitView.branch.search')} autoFocus={!isMobile} />
-      {/* Another list for another query: it begins at its top. */}
-      <CommandList key={query} label={label}>
+      <CommandList label={label}>
         <UnknownBranches directory={directory} />
         {isKnown && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
         {groups.map(

@@ -103,6 +103,18 @@ test('what is taken back during a save is a change to what that save wrote', asy
   expect([stateOf(), disk.read(path)]).toEqual([['text', 'one\n', null, 'saved'], 'one\r\n'])
 })
 
+test('what is typed during a save is saved after it when the user turns away meanwhile', async () => {
+  file.type('mine\n')
+  disk.whileWriting = () => {
+    disk.whileWriting = () => {}
+    file.type('mine, too\n')
+    void file.saveUnasked()
+  }
+  await file.save()
+  await expect.poll(stateOf).toEqual(['text', 'mine, too\n', null, 'saved'])
+  expect(disk.read(path)).toBe('mine, too\r\n')
+})
+
 test('a save whose answer was lost is tried once more by itself', async () => {
   file.type('mine\n')
   disk.whileWriting = () => {

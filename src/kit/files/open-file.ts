@@ -93,6 +93,8 @@ export function createOpenFile(directory: string, path: string): OpenFile {
   /** A save has failed, perhaps only because the server was away. */
   let isWorthAnotherTry = false
   let savings = 0
+  /** The user has turned away during a save, which may lack what they typed last. */
+  let isLeftWhileSaving = false
 
   async function load(): Promise<void> {
     const reading = (newestReading = {})
@@ -238,6 +240,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     const isKnown = disk.text !== null
     if (overwrite && isKnown && draft) setFileDraft(path, { ...draft, base: disk.text ?? undefined, version: disk.version })
     savings += 1
+    isLeftWhileSaving = false
     set({ isSaving: true })
     const outcome = await saveFileDraft(directory, path, { overwrite: overwrite && !isKnown })
     savings -= 1
@@ -246,6 +249,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     if (status === 'saved') {
       disk = outcome
       set({ version: outcome.version, isUtf8: true, obstacle: null, clashes: [], isSaving })
+      if (isLeftWhileSaving) void saveUnasked()
       return true
     }
     isWorthAnotherTry = status === 'failed'
@@ -257,6 +261,7 @@ export function createOpenFile(directory: string, path: string): OpenFile {
 
   async function saveUnasked(): Promise<boolean> {
     const { obstacle, isSaving } = store.getState()
+    isLeftWhileSaving = isSaving
     const mustDecide = obstacle !== null && obstacle.status !== 'failed'
     const isAllowed = runtime.isCurrent() && useUIStore.getState().autoSaveEnabled && !isSavedByCommandOnly(path)
     return isAllowed && !mustDecide && !isSaving && getFileDraft(path) !== undefined && (await save())

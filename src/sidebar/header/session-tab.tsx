@@ -95,7 +95,8 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
     <TabShape
       isActive={isCurrent}
       data-controls-open={menuPlace !== null}
-      onClick={() => showSession(session)}
+      // After a double click that closes a tab its second half meets the next one.
+      onClick={({ detail }) => detail < 2 && showSession(session)}
       onDoubleClick={pin}
       // The middle button would begin to scroll, or paste.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}

@@ -45,8 +45,9 @@ export function useRowGestures(row: SessionRow, { startRename, openMenu, findFoc
   }
 
   return {
-    onClick: activate,
-    onDoubleClick: () => !isSelecting() && startRename(),
+    // The second half of a double click may meet a row that has moved up, as after one on the button that archives.
+    onClick: (event: MouseEvent<HTMLElement>) => (event.detail < 2 || isSelecting() || isCurrent()) && activate(event),
+    onDoubleClick: () => !isSelecting() && isCurrent() && startRename(),
 
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       const { key, shiftKey } = event

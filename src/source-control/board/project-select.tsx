@@ -47,7 +47,7 @@ export function ProjectSelect({ label, project, onChoose }: ProjectSelectProps) 
           placeholder={t('chat.chatInput.draftPicker.searchProjects')}
           autoFocus={!isMobile}
         />
-        <CommandList key={query} label={label}>
+        <CommandList label={label}>
           <CommandEmpty>{t('chat.chatInput.draftPicker.noProjectsFound')}</CommandEmpty>
           {fuzzyFilter(projects, query, (each) => [projectName(each), each.path]).map((each) => (
             <CommandItem

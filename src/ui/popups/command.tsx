@@ -9,26 +9,29 @@ import { forwardListKeys } from '../list-keys'
 import { ScrollableOverlay, type ScrollableOverlayOptions } from '../scrolling/scroll-area'
 
 /**
- * The library names the highlighted item to assistive technology only once an arrow key was pressed. But Enter runs it from the
- * start.
+ * The library names the highlighted item to assistive technology only once an arrow key was pressed, and after each letter it
+ * scrolls to the one from before. But Enter runs the highlighted one, from the start.
  */
-function nameHighlighted(command: HTMLElement | null): (() => void) | undefined {
+function followHighlighted(command: HTMLElement | null): (() => void) | undefined {
   if (!command) return undefined
-  const name = () => {
-    const id = command.querySelector('[cmdk-item][aria-selected="true"]')?.id
+  const follow = () => {
+    const item = command.querySelector('[cmdk-item][aria-selected="true"]')
     const field = command.querySelector('[cmdk-input]')
-    if (id && field?.getAttribute('aria-activedescendant') !== id) field?.setAttribute('aria-activedescendant', id)
+    if (!item || field?.getAttribute('aria-activedescendant') === item.id) return
+    field?.setAttribute('aria-activedescendant', item.id)
+    // Nothing moves under the mouse.
+    if (!item.matches(':hover')) item.scrollIntoView({ block: 'nearest' })
   }
-  const observer = new MutationObserver(name)
+  const observer = new MutationObserver(follow)
   observer.observe(command, { subtree: true, childList: true, attributeFilter: ['aria-selected', 'aria-activedescendant'] })
-  name()
+  follow()
   return () => observer.disconnect()
 }
 
 /** When several items go at once, the library may lose the highlighted one. Enter would do nothing then. */
 function keepHighlighted(command: HTMLElement | null): (() => void) | undefined {
   if (!command) return undefined
-  const stopNaming = nameHighlighted(command)
+  const stopFollowing = followHighlighted(command)
   const observer = new MutationObserver(() => {
     const isLost = !command.querySelector('[cmdk-item][aria-selected="true"]')
     if (!isLost || !command.querySelector('[cmdk-item]:not([aria-disabled="true"])')) return
@@ -37,7 +40,7 @@ function keepHighlighted(command: HTMLElement | null): (() => void) | undefined 
   observer.observe(command, { subtree: true, childList: true })
   return () => {
     observer.disconnect()
-    stopNaming?.()
+    stopFollowing?.()
   }
 }
 
@@ -50,7 +53,7 @@ export function Command({ className, style, ...props }: ComponentProps<typeof Ba
     <StartValueContext value={props.value ?? props.defaultValue}>
       <BaseCommand
         // Whoever gives the value says which one it is.
-        ref={props.value === undefined ? keepHighlighted : nameHighlighted}
+        ref={props.value === undefined ? keepHighlighted : followHighlighted}
         data-slot="command"
         // The keys of lists are the same everywhere (list-keys.ts); K and J belong to shortcuts and text fields.
         vimBindings={false}
@@ -130,7 +133,7 @@ export function CommandGroup({ className, children, ...props }: ComponentProps<t
 }
 
 const itemClasses =
-  'flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none pointer-coarse:min-h-touch ' +
+  'flex min-h-7 cursor-default items-center gap-2 rounded-sm px-2 py-1 outline-none select-none first:scroll-mt-8 pointer-coarse:min-h-touch ' +
   'data-[selected=true]:bg-selection data-[selected=true]:text-selection-foreground data-[disabled=true]:pointer-events-none data-[disabled=true]:opacity-50 active:bg-active'
 
 export function CommandItem({ className, ...props }: ComponentProps<typeof BaseCommand.Item>) {
