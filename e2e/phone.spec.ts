@@ -7,7 +7,7 @@ import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
-import { expect, openWindow, test } from './workspace'
+import { expect, git, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
@@ -693,8 +693,13 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(searchOfSettings).toBeVisible()
 })
 
-test('fingers find everything large enough, and eyes the names of panels', async ({ page, context, workspace: { agent, project } }) => {
+test('fingers find everything large enough, and eyes the names of panels and branches', async ({
+  page,
+  context,
+  workspace: { agent, project },
+}) => {
   await writeFile(join(project, 'README.md'), '# Port\n')
+  await git(project, 'branch', 'renovate/every-package-of-the-harbor-office-and-its-boats-7.0.1')
   const session = await agent.createSession({ title: 'Tidy up' })
   await agent.prompt(session, 'read README.md')
   await agent.idle(session)
@@ -726,6 +731,13 @@ test('fingers find everything large enough, and eyes the names of panels', async
     await expectRoomForFingers(page, name)
   }
   await expectNoBarriers(panels)
+
+  // Those of branches often differ at their ends only.
+  await panels.getByRole('button', { name: /^Git/ }).tap()
+  await panel.getByRole('button', { name: /^Branch/ }).tap()
+  const branch = page.getByRole('option', { name: /^renovate/ }).getByText(/7.0.1$/)
+  await expect.poll(() => branch.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await page.keyboard.press('Escape')
 
   const tablet = await context.newPage()
   await tablet.setViewportSize({ width: 820, height: 1180 })
