@@ -81,6 +81,14 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   expect(await shownSession(page)).toBe(second)
   await back()
   await expect.poll(() => shownSession(page)).toBe(first)
+
+  await page.setViewportSize({ width: 390, height: 800 })
+  const settings = await openSettings(page, 'Providers')
+  await settings.getByRole('button', { name: /^Connect a provider/ }).tap()
+  await expect(settings.getByRole('heading', { name: 'Connect a provider' })).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(settings.getByRole('heading', { name: 'Providers' })).toBeVisible()
 })
 
 test('a panel over the chat does not hide that the agent asks there', async ({ page, workspace: { agent } }) => {
