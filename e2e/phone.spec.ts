@@ -609,6 +609,27 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
   await expect(field).toHaveValue('Paint the fence')
 })
 
+test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
+  const lines = Array.from({ length: 60 }, (_, line) => (line % 20 === 10 ? `Lantern ${line}` : `Line ${line}`))
+  await writeFile(join(project, 'README.md'), lines.join('\n\n'))
+  await openWindow(page)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()
+  const panel = page.getByLabel('Right panel', { exact: true })
+  await panel.getByRole('treeitem', { name: 'README.md' }).tap()
+  await panel.getByRole('button', { name: 'Find', exact: true }).tap()
+  const bar = panel.getByRole('search')
+  await bar.getByRole('textbox').fill('lantern')
+  await expect(bar).toContainText('1/3')
+  await expect(bar).toBeInViewport({ ratio: 1 })
+  const back = bar.getByRole('button', { name: 'Previous match' })
+  await back.tap()
+  await expect(panel.getByText('Lantern 50')).toBeInViewport()
+  await back.tap()
+  const found = panel.getByText('Lantern 30')
+  await expect(found).toBeInViewport()
+  expect((await found.boundingBox())!.y).toBeGreaterThan((await bar.boundingBox())!.y + 40)
+})
+
 test('phones open the palette by a button', async ({ page }) => {
   await openWindow(page)
   const sessions = page.getByRole('dialog', { name: 'Sessions', includeHidden: true })

@@ -31,7 +31,7 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
     container.querySelector<HTMLElement>('[role="region"][tabindex="0"]')?.focus({ preventScroll: true })
   }
   return (
-    <div className="pointer-events-none absolute end-4 top-2 z-20">
+    <div className="pointer-events-none absolute end-4 top-2 z-20 max-w-[calc(100%-2rem)]">
       <FindBar
         query={text}
         placeholder={t('filesView.preview.find.placeholder')}
