@@ -7,7 +7,7 @@ import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
-import { expect, openWindow, test } from './workspace'
+import { expect, git, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
@@ -81,6 +81,14 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   expect(await shownSession(page)).toBe(second)
   await back()
   await expect.poll(() => shownSession(page)).toBe(first)
+
+  await page.setViewportSize({ width: 390, height: 800 })
+  const settings = await openSettings(page, 'Providers')
+  await settings.getByRole('button', { name: /^Connect a provider/ }).tap()
+  await expect(settings.getByRole('heading', { name: 'Connect a provider' })).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(settings.getByRole('heading', { name: 'Providers' })).toBeVisible()
 })
 
 test('a panel over the chat does not hide that the agent asks there', async ({ page, workspace: { agent } }) => {
@@ -602,6 +610,27 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
   await expect(field).toHaveValue('Paint the fence')
 })
 
+test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
+  const lines = Array.from({ length: 60 }, (_, line) => (line % 20 === 10 ? `Lantern ${line}` : `Line ${line}`))
+  await writeFile(join(project, 'README.md'), lines.join('\n\n'))
+  await openWindow(page)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()
+  const panel = page.getByLabel('Right panel', { exact: true })
+  await panel.getByRole('treeitem', { name: 'README.md' }).tap()
+  await panel.getByRole('button', { name: 'Find', exact: true }).tap()
+  const bar = panel.getByRole('search')
+  await bar.getByRole('textbox').fill('lantern')
+  await expect(bar).toContainText('1/3')
+  await expect(bar).toBeInViewport({ ratio: 1 })
+  const back = bar.getByRole('button', { name: 'Previous match' })
+  await back.tap()
+  await expect(panel.getByText('Lantern 50')).toBeInViewport()
+  await back.tap()
+  const found = panel.getByText('Lantern 30')
+  await expect(found).toBeInViewport()
+  expect((await found.boundingBox())!.y).toBeGreaterThan((await bar.boundingBox())!.y + 40)
+})
+
 test('phones open the palette by a button', async ({ page }) => {
   await openWindow(page)
   const sessions = page.getByRole('dialog', { name: 'Sessions', includeHidden: true })
@@ -694,8 +723,13 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await expect(searchOfSettings).toBeVisible()
 })
 
-test('fingers find everything large enough, and eyes the names of panels', async ({ page, context, workspace: { agent, project } }) => {
+test('fingers find everything large enough, and eyes the names of panels and branches', async ({
+  page,
+  context,
+  workspace: { agent, project },
+}) => {
   await writeFile(join(project, 'README.md'), '# Port\n')
+  await git(project, 'branch', 'renovate/every-package-of-the-harbor-office-and-its-boats-7.0.1')
   const session = await agent.createSession({ title: 'Tidy up' })
   await agent.prompt(session, 'read README.md')
   await agent.idle(session)
@@ -727,6 +761,13 @@ test('fingers find everything large enough, and eyes the names of panels', async
     await expectRoomForFingers(page, name)
   }
   await expectNoBarriers(panels)
+
+  // Those of branches often differ at their ends only.
+  await panels.getByRole('button', { name: /^Git/ }).tap()
+  await panel.getByRole('button', { name: /^Branch/ }).tap()
+  const branch = page.getByRole('option', { name: /^renovate/ }).getByText(/7.0.1$/)
+  await expect.poll(() => branch.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await page.keyboard.press('Escape')
 
   const tablet = await context.newPage()
   await tablet.setViewportSize({ width: 820, height: 1180 })

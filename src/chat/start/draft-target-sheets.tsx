@@ -52,7 +52,8 @@ export function DraftTargetSheets({ view, openPicker, onClose }: DraftTargetShee
       () => handleDraftDirectoryChange(value),
       <>
         {spaceIdOfDirectory(value) !== null && <Icon name="box-3" />}
-        <bdi className="truncate">{label}</bdi>
+        {/* Long names often differ at their ends only. */}
+        <bdi className="line-clamp-2 text-start wrap-anywhere whitespace-normal">{label}</bdi>
       </>,
     )
   }

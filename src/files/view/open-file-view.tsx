@@ -191,7 +191,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       {isText && mode === 'preview' && form && !otherEditor && (
         <div className="relative flex min-h-0 grow flex-col">
           {isReadable && preview && visible && <PreviewComments container={preview} path={path} file={file} />}
-          <div ref={setPreview} className="flex min-h-0 grow flex-col">
+          {/* What is found comes to rest below the bar. */}
+          <div ref={setPreview} className={`flex min-h-0 grow flex-col ${aid === 'find' ? '**:scroll-mt-16' : ''}`}>
             {/* The scripts of a page would run on. */}
             {(visible || form !== 'page') && <TextPreview readOnly={!isUtf8 || isReadOnly} {...{ form, path, directory, file, version }} />}
           </div>

@@ -18,6 +18,7 @@ import { useGitStore } from '../state/git-store'
 import { branchLabel, normalizeBranchName } from './branch-name'
 import { BranchRenameControl } from './branch-rename-control'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
+import { BranchName } from './branch-select'
 import { changeBranchSwitch, nameTarget, useBranchSwitchStore, type BranchSwitch } from './branch-switch-store'
 import { noteRecentBranch, readRecentBranches } from './recent-branches'
 import { createAndSwitch, switchBranch } from './switch-branch'
@@ -135,9 +136,7 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
               <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
                 {names.map((name) => (
                   <CommandItem key={name} value={`${id} ${name}`} disabled={isElsewhere(name)} onSelect={() => choose(name)}>
-                    <bdi className="min-w-0 flex-1 truncate" title={name}>
-                      {branchLabel(name)}
-                    </bdi>
+                    <BranchName name={name} />
                     {isElsewhere(name) && (
                       <span className="max-w-1/2 shrink-0 truncate text-meta">
                         {t('gitView.branch.elsewhere', { folder: pathBaseName(branches!.branches[name]!.worktree!) })}

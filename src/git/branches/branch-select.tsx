@@ -99,9 +99,7 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose, onS
               <CommandGroup key={id} heading={t(`gitView.branch.${id}`)}>
                 {names.map((name) => (
                   <CommandItem key={name} value={name} onSelect={() => onChoose(name)}>
-                    <bdi className="min-w-0 flex-1 truncate" title={name}>
-                      {branchLabel(name)}
-                    </bdi>
+                    <BranchName name={name} />
                     {name === value && <Icon name="check" className="shrink-0" />}
                   </CommandItem>
                 ))}
@@ -110,5 +108,14 @@ function BranchList({ directory, branches, value, label, isMobile, onChoose, onS
         )}
       </CommandList>
     </Command>
+  )
+}
+
+/** In a list. Fingers get no tooltip, and long names often differ at their ends only. */
+export function BranchName({ name }: { name: string }) {
+  return (
+    <bdi className="min-w-0 flex-1 truncate pointer-coarse:wrap-anywhere pointer-coarse:whitespace-normal" title={name}>
+      {branchLabel(name)}
+    </bdi>
   )
 }

@@ -1,4 +1,5 @@
 import { createContext, useContext, useEffect, useEffectEvent } from 'react'
+import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 
 export type PageBack = { label: string; go: () => void }
 
@@ -10,8 +11,14 @@ export function useBackInHeader(label: string, onBack: () => void): boolean {
   const offer = useContext(PageBackContext)
   const go = useEffectEvent(onBack)
   useEffect(() => {
-    offer?.({ label, go: () => go() })
-    return () => offer?.(null)
+    if (!offer) return undefined
+    offer({ label, go: () => go() })
+    // Else a phone's Back would leave the whole page.
+    const leaveOverlays = enterOverlayStack(() => go())
+    return () => {
+      leaveOverlays()
+      offer(null)
+    }
   }, [offer, label])
   return offer !== null
 }

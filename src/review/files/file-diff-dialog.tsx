@@ -55,7 +55,7 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="h-[85dvh] max-w-4xl gap-0 overflow-hidden p-0" onKeyDown={onKeyDown}>
-        <header className="mv-touch-buttons flex min-h-13 shrink-0 flex-wrap items-center gap-x-2 border-b py-1.5 ps-4 pe-12">
+        <header className="mv-touch-buttons flex min-h-13 shrink-0 items-center gap-x-2 border-b py-1.5 ps-4 pe-12 max-sm:flex-wrap">
           {entry && (
             <Checkbox
               checked={isStaged}
@@ -69,11 +69,11 @@ export function FileDiffDialog({ directory, status, changedLines, viewed, onView
             <FileNameAndFolder path={viewed.path} />
           </DialogTitle>
           {lines && (
-            <span className="max-sm:hidden">
+            <span className="shrink-0 max-sm:hidden">
               <DiffCountsText added={lines.insertions} removed={lines.deletions} />
             </span>
           )}
-          <span className="ms-auto flex flex-wrap items-center justify-end sm:gap-2">
+          <span className="ms-auto flex items-center justify-end max-sm:flex-wrap sm:gap-2">
             {entry && !entry.file.nested && entry.file.working_dir !== 'D' && (
               <IconButton icon="file-edit" label={t('gitView.diff.editFile')} onClick={() => void edit()} />
             )}

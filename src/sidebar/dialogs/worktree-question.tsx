@@ -69,7 +69,7 @@ export function WorktreeQuestion({ question, isOpen }: QuestionProps<'worktree'>
       <div className="flex flex-col gap-1 rounded-lg border p-3">
         <p className="flex items-center gap-2 font-medium">
           <Icon name="git-branch" />
-          <bdi className="truncate">{branch || worktree.label || t(`${texts}.worktree.label`)}</bdi>
+          <bdi className="min-w-0 wrap-anywhere">{branch || worktree.label || t(`${texts}.worktree.label`)}</bdi>
         </p>
         <p className="font-mono text-meta break-all text-muted-foreground">
           <bdi>{formatPathForDisplay(worktree.path, home)}</bdi>

@@ -122,10 +122,10 @@ function WorktreeRow({ worktree }: { worktree: WorktreeRecord }) {
       )}
       <div className="min-w-0 flex-1">
         <p className="flex min-w-0 gap-2">
-          <bdi className="truncate font-medium">{label || branch || t('worktree.page.detachedHead')}</bdi>
+          <bdi className="min-w-0 font-medium wrap-anywhere">{label || branch || t('worktree.page.detachedHead')}</bdi>
           {state !== 'ready' && <span className="shrink-0 text-muted-foreground">{t(`worktree.page.${state}`)}</span>}
         </p>
-        <bdi dir="ltr" title={path} className="block truncate font-mono text-meta text-muted-foreground">
+        <bdi dir="ltr" title={path} className="block font-mono text-meta break-all text-muted-foreground">
           {formatPathForDisplay(path, home)}
         </bdi>
       </div>
