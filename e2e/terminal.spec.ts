@@ -316,6 +316,7 @@ test('an action that fails out of sight says so, and leads to its terminal', asy
   await expect(panel(page)).toBeHidden()
   await writeFile(join(project, 'go'), '')
   await page.getByText('“Check” failed with code 3').waitFor()
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })
