@@ -49,6 +49,15 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   await expect.poll(() => readRow(page, 0)).toBe('first line')
   await page.keyboard.type(':wq\n')
   await expect.poll(() => contentOf(join(project, 'notes.txt'))).toBe('first line\n')
+
+  // Moved with the mouse, it keeps the keys, too.
+  await page.keyboard.type('cat > moved.txt\n')
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true }).hover()
+  await page.mouse.down()
+  await page.mouse.move(700, 850, { steps: 8 })
+  await page.mouse.up()
+  await page.keyboard.type(' still here\n')
+  await expect.poll(() => contentOf(join(project, 'moved.txt'))).toBe(' still here\n')
 })
 
 test('a terminal that is still coming gets pastes and arrows, too', async ({ page, workspace }) => {
