@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
+import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
@@ -351,4 +352,17 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await chat.drop(Array.from({ length: 200 }, (_, index) => `frame-${index}.png`))
   await expect(page.getByText('Left out 151 of 200 files')).toBeVisible()
   await expect(chat.attachments).toHaveCount(50)
+})
+
+test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {
+  const chat = await openChat(page, await agent.createSession())
+  const devtools = await openDevtools(page)
+  const data = { items: [], files: [join(project, 'README.md')], dragOperationsMask: 1 }
+  for (const place of [page.getByRole('region', { name: 'Conversation' }), chat.card]) {
+    const { x, y, width, height } = (await place.boundingBox())!
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await devtools.send('Input.dispatchDragEvent', { type, x: x + width / 2, y: y + height / 2, data })
+    }
+  }
+  await expect(chat.attachments).toHaveCount(1)
 })

@@ -49,6 +49,15 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   await expect.poll(() => readRow(page, 0)).toBe('first line')
   await page.keyboard.type(':wq\n')
   await expect.poll(() => contentOf(join(project, 'notes.txt'))).toBe('first line\n')
+
+  // Moved with the mouse, it keeps the keys, too.
+  await page.keyboard.type('cat > moved.txt\n')
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true }).hover()
+  await page.mouse.down()
+  await page.mouse.move(700, 850, { steps: 8 })
+  await page.mouse.up()
+  await page.keyboard.type(' still here\n')
+  await expect.poll(() => contentOf(join(project, 'moved.txt'))).toBe(' still here\n')
 })
 
 test('a terminal that is still coming gets pastes and arrows, too', async ({ page, workspace }) => {
@@ -316,6 +325,7 @@ test('an action that fails out of sight says so, and leads to its terminal', asy
   await expect(panel(page)).toBeHidden()
   await writeFile(join(project, 'go'), '')
   await page.getByText('“Check” failed with code 3').waitFor()
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })

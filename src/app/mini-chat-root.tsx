@@ -23,6 +23,7 @@ import { BackgroundWorkHost } from './effects/background-work-host'
 import { useHostSessionStatusReconcile } from './effects/follow-session-statuses'
 import { useRootScrollLock } from './effects/root-scroll-lock'
 import { SessionListSync } from './effects/session-list-sync'
+import { useStrayFiles } from './effects/stray-files'
 import { useWindowControlsOverlay } from './effects/window-controls-overlay'
 import { useWindowTitle } from './effects/window-title'
 import { openNewChat } from './keys/window-actions'
@@ -93,6 +94,7 @@ function Effects() {
   useAppFontEffects()
   useWindowTitle()
   useRootScrollLock()
+  useStrayFiles()
   useHostSessionStatusReconcile(0)
   useShortcutActions({ new_chat: openNewChat })
   useEffect(listenToWindowKeys, [])

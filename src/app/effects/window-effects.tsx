@@ -15,6 +15,7 @@ import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
 import { useHostSessionStatusReconcile } from './follow-session-statuses'
 import { useRootScrollLock } from './root-scroll-lock'
+import { useStrayFiles } from './stray-files'
 import { useWindowTitle } from './window-title'
 
 const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
@@ -37,6 +38,7 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useDeepLinkRouting()
   useHostMenus()
   useRootScrollLock()
+  useStrayFiles()
   useEffect(syncContextSurfaceZonesFromStorage, [])
   useSpokenSessions()
   useDiagnostics()

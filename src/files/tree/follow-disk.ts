@@ -23,7 +23,9 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   const { signal } = stopped
   let timer: ReturnType<typeof setTimeout> | undefined
   let isLooking = false
-  let seen: ReadonlyMap<string, number> = new Map()
+  /** The next hint is its own. Looking at once again would never end while files come and go. */
+  let hasTold = false
+  let seen: ReadonlyMap<string, number | undefined> = new Map()
 
   async function look(): Promise<void> {
     if (isLooking || document.hidden || signal.aborted || !runtime.isCurrent()) return
@@ -50,11 +52,17 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
       const isThere = times.has(path) || path === scope.root
       return isThere && folders.has(path) && folders.get(path)!.mtimeMs !== times.get(path)
     })
+    const hasChanged = paths.some((path) => {
+      // One that has only just been opened was listed a moment ago.
+      const before = seen.has(path) ? seen.get(path) : folders.get(path)?.mtimeMs
+      return before !== undefined && before !== times.get(path)
+    })
+    seen = new Map(paths.map((path) => [path, times.get(path)]))
     await Promise.all(outdated.map((path) => listFolder(scope, path)))
-    const hasChanged = paths.some((path) => seen.has(path) && seen.get(path) !== times.get(path))
-    seen = times
+    if (!hasChanged) return
     // Whatever else shows the state of git learns it here, too. The answer comes back as a hint.
-    if (hasChanged) requestGitRefresh({ directory: scope.root })
+    hasTold = true
+    requestGitRefresh({ directory: scope.root })
   }
 
   const lookNow = () => {
@@ -67,7 +75,9 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     if (paths?.some((path) => path.endsWith('.gitignore'))) for (const path of getPaths()) void listFolder(scope, path, { isChanged: true })
     // What could not be read may be there by now, as when an isolated space has started.
     for (const path of getPaths()) if (getFolders(scope).get(path)?.error !== undefined) void listFolder(scope, path)
-    lookNow()
+    if (hasTold) onChange()
+    else lookNow()
+    hasTold = false
   })
   document.addEventListener('visibilitychange', lookNow, { signal })
   window.addEventListener('focus', lookNow, { signal })

@@ -48,6 +48,7 @@ export function useTerminal(
 
   const take = useEffectEvent((message: TerminalMessage) => {
     if (message.t === 'output') noteOutput()
+    else if (message.t === 'exit') requestGitRefresh({ directory })
     if (message.t === 'snapshot' || message.t === 'output') {
       const signals = readSignals(message.t === 'output' ? message.d : message.history)
       if (signals.title !== undefined && signals.title !== title) changeTab(directory, tabId, { title: signals.title })

@@ -1,3 +1,4 @@
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
 import type { SurfaceDrag } from '../../../shell/context-panel/context-surface-views'
 import { contextZones, type ContextZone } from '../../../shell/context-panel/context-surfaces'
@@ -68,5 +69,8 @@ function finishSurfaceDrop(directory: string): boolean {
 async function dropOn(zone: ContextZone, { mode, from }: DraggedSurface, directory: string): Promise<void> {
   const isThere = zone === from || (await dockSurface(mode, zone))
   const key = contextPanelDirectoryKey(directory)
-  if (isThere && key) useUIStore.getState().showContextSurface(key, mode)
+  if (!isThere || !key) return
+  useUIStore.getState().showContextSurface(key, mode)
+  // It was taken by its button, which would get the next keys: a blank closes a terminal there.
+  askForFocusAfterPress(mode)
 }

@@ -35,6 +35,8 @@ function partitionOfServer(): string {
 export function createPageView(): PageView {
   const view = document.createElement('webview') as PageView
   view.setAttribute('partition', partitionOfServer())
+  // Pages without a background of their own would stand on that of the window, with black text on black in a dark theme.
+  view.setAttribute('webpreferences', 'transparent=no')
   view.className = 'flex size-full'
   return view
 }
