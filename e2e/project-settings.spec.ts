@@ -32,7 +32,15 @@ test('a name goes to the project it was typed for, however soon another one is c
   await page.keyboard.press('Escape')
   await expect(settings).toBeHidden()
   await page.reload()
-  for (const project of ['Port', 'Tower']) await expect(page.getByRole('button', { name: project, exact: true }).first()).toBeVisible()
+  const renamed = (project: string) => page.getByRole('button', { name: project, exact: true }).first()
+  for (const project of ['Port', 'Tower']) await expect(renamed(project)).toBeVisible()
+
+  // Nor does it get lost with the page.
+  await page.keyboard.press('ControlOrMeta+,')
+  await settings.getByRole('button', { name: 'Projects' }).click()
+  await name.fill('Pier')
+  await page.reload()
+  await expect(renamed('Pier')).toBeVisible()
 })
 
 test('what comes with a project runs only once it was read, and no change loses or trusts another command', async ({ page, workspace }) => {

@@ -235,6 +235,24 @@ test('a setting that could not be saved says so until it is, and half-typed text
       await expect(page).toHaveURL(/settings=general/)
     })
   }
+
+  await test.step('a reload', async () => {
+    await value.press('End')
+    const [asked] = await Promise.all([page.waitForEvent('dialog'), page.evaluate(() => setTimeout(() => location.reload()))])
+    await asked.dismiss()
+    await page.keyboard.type('-typed')
+    await expect(value).toHaveValue('half-typed')
+  })
+})
+
+test('what is saved when its field is left outlives a reload while somebody is in it', async ({ page }) => {
+  await page.goto('/?settings=voice')
+  const settings = settingsOf(page)
+  await settings.getByText('A service', { exact: true }).click()
+  const address = settings.getByRole('textbox', { name: 'Address of the speech service' })
+  await address.fill('https://speech.example/v1')
+  await page.reload()
+  await expect(address).toHaveValue('https://speech.example/v1')
 })
 
 test('closed settings leave nothing behind that Back would lead into', async ({ page, workspace }) => {

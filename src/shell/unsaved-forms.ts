@@ -18,6 +18,14 @@ export async function leaveForms(leave: () => void): Promise<boolean> {
   return true
 }
 
+// The window may go, too. For a form the browser asks then, and the user may stay and type on.
+globalThis.window?.addEventListener('beforeunload', (event) => {
+  if (document.querySelector(unsavedForms)) event.preventDefault()
+  const field = document.querySelector<HTMLElement>(focusedField)
+  field?.blur()
+  field?.focus()
+})
+
 /** Asks where something is typed and not saved. If that is saved after all while the question is open, there is nothing left to ask. */
 export async function mayLoseText(isUnsaved: () => boolean): Promise<boolean> {
   if (!isUnsaved()) return true

@@ -17,12 +17,10 @@ export function PlansFolderRow({ project }: { project: ProjectRecord }) {
   const stored = setup?.shared.plansDir ?? ''
   const save = async () => {
     const plansDir = draft?.trim() ?? stored
-    if (plansDir !== stored) {
-      setSaving(true)
-      await change(() => [{ scope: 'shared', lists: { plansDir: plansDir || null } }])
-      setSaving(false)
-    }
-    setDraft(null)
+    if (plansDir === stored) return setDraft(null)
+    setSaving(true)
+    if (await change(() => [{ scope: 'shared', lists: { plansDir: plansDir || null } }])) setDraft(null)
+    setSaving(false)
   }
   return (
     <SettingsCardRow

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerPageHideFlush } from '../../runtime/storage'
 import { resolveProjectColor } from '../../sessions/projects/project-appearance'
 import { ProjectColorChoices, ProjectImageChoice, ProjectSymbolChoices } from '../../sessions/projects/project-look-choices'
 import { projectName, type ProjectRecord } from '../../sessions/projects/project-records'
@@ -105,8 +106,14 @@ function NameField({ project }: ProjectProps) {
     const timer = setTimeout(saveTyped, pause)
     return () => clearTimeout(timer)
   }, [draft])
-  // The settings may be closed within the pause.
-  useEffect(() => () => saveTyped(), [])
+  // Within the pause the settings may be closed, or the window.
+  useEffect(() => {
+    const stop = registerPageHideFlush(() => saveTyped())
+    return () => {
+      stop()
+      saveTyped()
+    }
+  }, [])
   return (
     <Input
       aria-label={t('sessions.sidebar.projectEdit.name')}

@@ -32,7 +32,7 @@ export const itemKit = {
   'settings.item.keepMine': 'Save mine',
   'settings.item.saveAgain': 'Save again',
   'settings.item.discard': 'Discard changes',
-  'settings.item.leftUnsaved': 'Your changes to {name} are not saved. They are still on its page.',
+  'settings.item.leftUnsaved': 'Your changes to {name} are not saved. They are still on its page, unless it was deleted.',
   'settings.item.copyTyped': 'Copy what you wrote',
 
   'settings.common.actions.rename': 'Rename',

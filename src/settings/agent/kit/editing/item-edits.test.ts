@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { toast } from '../../../../ui/toast'
 import {
   deleteItem,
   dropEdits,
@@ -8,6 +9,7 @@ import {
   itemEditsKey,
   leaveItem,
   noEdits,
+  noticeOf,
   replaceStored,
   saveItem,
   setEditedItem,
@@ -76,11 +78,18 @@ test('a failed save keeps the text, and the next one sends it again', async () =
   expect(edits()).toMatchObject({ failure: { reason: 'The disk is full.' }, fields: { title: { value: 'New' } } })
   leaveItem(key)
   await vi.waitFor(() => expect(tellFailure.mock.calls).toEqual([[expect.anything(), ['New']]]))
+  // Each time that the window is hidden.
+  await saveItem(key)
+  expect(tellFailure).toHaveBeenCalledTimes(1)
   tell()
   expect(shown('title')).toBe('New')
+  leaveItem(key)
+  await vi.waitFor(() => expect(tellFailure).toHaveBeenCalledTimes(2))
+  const takeBack = vi.spyOn(toast, 'dismiss')
   answer = () => Promise.resolve()
   expect(await saveItem(key)).toBe(true)
-  expect(edits().failure).toBeNull()
+  expect(takeBack.mock.calls).toEqual([[noticeOf(key)]])
+  expect(edits()).toBe(noEdits)
 })
 
 test('a change from elsewhere arrives beside the edited field, and is never replaced unasked', async () => {

@@ -6,6 +6,7 @@ import { getRuntimeKey } from '../../../../runtime/endpoint'
 import { explainFailure } from '../../../../sessions/describe-failure'
 import { followStream } from '../../../../sync/events/event-followers'
 import { isSameContent, withoutKeys } from '../../../../sync/same-content'
+import { toast } from '../../../../ui/toast'
 import { holdReloads } from '../../../../ui/typed-text'
 
 // What the user typed into the pages of stored items and what isn't saved yet. It lies outside the pages and outlives them: a text
@@ -39,7 +40,7 @@ export type EditedItem = {
   lasting?: readonly string[]
   /** False: only a button saves it. */
   savesItself: boolean
-  /** For a save that ends after the page has gone, which can't show it any more. `texts`: what was typed. */
+  /** For a save that ends after the page has gone, which can't show it any more. `texts`: what was typed. Its notice is `noticeOf(key)`. */
   tellFailure(failure: NonNullable<ItemEdits['failure']>, texts: readonly string[]): void
 }
 
@@ -53,11 +54,16 @@ const open = new Set<string>()
 const running = new Map<string, Promise<void>>()
 /** The items that were asked to save while they were being saved. */
 const waiting = new Set<string>()
+/** The items whose failure was told since their page closed: once is enough, however often they are tried again. */
+const told = new Set<string>()
 
 /** `parts`: what kind of item it is, its folder, its name. */
 export function itemEditsKey(parts: readonly (string | null)[]): string {
   return JSON.stringify([getRuntimeKey(), ...parts])
 }
+
+/** The notice of what is unsaved without a page. It goes once that is saved or the page is open again. */
+export const noticeOf = (key: string) => `unsaved-${key}`
 
 const isOfThisServer = (key: string) => (JSON.parse(key) as unknown[])[0] === getRuntimeKey()
 const editsOf = (key: string): ItemEdits => useItemEditsStore.getState()[key] ?? noEdits
@@ -112,6 +118,7 @@ export function setEditedItem(key: string, item: EditedItem): void {
   const isOpening = !open.has(key)
   items.set(key, item)
   open.add(key)
+  if (isOpening) takeBackNotice(key)
   followStored(key)
   if (isOpening && item.lasting) void putBackLeft(key)
 }
@@ -153,8 +160,13 @@ async function saveWhileAsked(key: string): Promise<void> {
   if (open.has(key)) return
   const edits = editsOf(key)
   const typed = Object.values(edits.fields).flatMap((edit) => (isUnsaved(edit) && typeof edit.value === 'string' ? [edit.value] : []))
-  if (edits.failure) items.get(key)?.tellFailure(edits.failure, typed.filter(Boolean))
-  else if (!hasUnsavedFields(edits)) forget(key)
+  if (!edits.failure) return void (!hasUnsavedFields(edits) && forget(key))
+  if (!told.has(key)) items.get(key)?.tellFailure(edits.failure, typed.filter(Boolean))
+  told.add(key)
+}
+
+function takeBackNotice(key: string): void {
+  if (told.delete(key)) toast.dismiss(noticeOf(key))
 }
 
 async function saveOnce(key: string): Promise<void> {
@@ -211,6 +223,7 @@ export async function deleteItem<Result>(key: string, run: () => Promise<Result>
 function forget(key: string): void {
   items.delete(key)
   dropEdits(key)
+  takeBackNotice(key)
 }
 
 /** The page of the item closes. */

@@ -11,6 +11,7 @@ import {
   type ItemEdits,
   leaveItem,
   noEdits,
+  noticeOf,
   replaceStored,
   saveItem,
   setEditedItem,
@@ -80,7 +81,6 @@ export function useItemEdits<Values extends object>({
   const parts = JSON.stringify(of)
   const key = useMemo(() => itemEditsKey(JSON.parse(parts) as (string | null)[]), [parts])
   const edits = useItemEditsStore((all) => all[key] ?? noEdits)
-  const noticeId = `unsaved-${key}`
 
   useEffect(() =>
     setEditedItem(key, {
@@ -97,7 +97,7 @@ export function useItemEdits<Values extends object>({
         }
         const action = { label: t('settings.item.copyTyped'), onClick: () => void copy() }
         toast.error(t('settings.item.leftUnsaved', { name }), {
-          id: noticeId,
+          id: noticeOf(key),
           description: reason,
           // Without its page, this is the only way to the words.
           ...(texts.length > 0 && { action, duration: Infinity }),
@@ -105,11 +105,7 @@ export function useItemEdits<Values extends object>({
       },
     }),
   )
-  useEffect(() => {
-    // Here the words can be seen again.
-    toast.dismiss(noticeId)
-    return () => leaveItem(key)
-  }, [key, noticeId])
+  useEffect(() => () => leaveItem(key), [key])
 
   const values = useMemo(() => {
     const edited = Object.entries(edits.fields).map(([field, { value }]) => [field, value])
