@@ -259,6 +259,17 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await page.getByRole('paragraph').getByText('First the').click({ clickCount: 3 })
   await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
   await page.keyboard.type('And then?')
+  await expect(fieldFor(page, 'Line 3')).toHaveText('And then?')
+  // The passage goes and comes back while somebody writes about it.
+  const words = 'And so on. '.repeat(20).trim()
+  const typing = page.keyboard.type(words, { delay: 12 })
+  await writeFile(join(project, 'plan.md'), '# Plan\n')
+  const note = page.getByText('These lines have changed since:')
+  await expect(note).toBeVisible()
+  await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
+  await expect(note).toBeHidden()
+  await typing
+  await expect(fieldFor(page, 'Line 3')).toHaveText(`And then?${words}`)
   await page.keyboard.press('Enter')
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
   await page.getByRole('paragraph').getByText('First the').click()

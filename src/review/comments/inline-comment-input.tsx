@@ -44,8 +44,8 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const keepFocus = useKeptFocus(formRef, () => {
     if (!isCommentOpen(id)) return
     wantComment(id)
-    // Another panel may still show it.
-    if (document.activeElement === document.body) focusField(id)
+    // By then it may have moved to another place, or another panel still shows it: the next key must not be lost.
+    queueMicrotask(() => document.activeElement === document.body && focusField(id))
   })
   useEffect(() => {
     if (!takesFocus()) return
