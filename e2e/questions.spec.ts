@@ -1,6 +1,6 @@
 import { expectNoBarriers } from './barriers'
 import { chatOf, readPromptTexts } from './composer'
-import { skipFirefox } from './engine'
+import { allowClipboard, skipFirefox } from './engine'
 import { composerOf, switchTo } from './requests'
 import { expect, openWindow, test } from './workspace'
 
@@ -145,7 +145,12 @@ test('forms wait their turn, and a web search is allowed by one press', async ({
   await expect(consent).toBeHidden()
 })
 
-test('an answer that is still being written when somebody else dismisses the form becomes no message', async ({ page, workspace }) => {
+test('an answer that is still being written when somebody else dismisses the form becomes no message, and can be copied', async ({
+  page,
+  context,
+  workspace,
+}) => {
+  await allowClipboard(context)
   const { agent } = workspace
   const sessionID = await agent.createSession()
   const { id: formID } = await agent.client.session.form.create({ sessionID, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
@@ -156,5 +161,7 @@ test('an answer that is still being written when somebody else dismisses the for
   await expect(dock).toBeHidden()
   await page.keyboard.type(' shop\nat the harbor\n')
   await chatOf(page).expectEmpty()
+  await page.getByRole('button', { name: 'Copy what you wrote' }).click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Corner')
   expect(await readPromptTexts(agent, sessionID)).toEqual([])
 })

@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
@@ -259,10 +259,49 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await page.getByRole('paragraph').getByText('First the').click({ clickCount: 3 })
   await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
   await page.keyboard.type('And then?')
+  await expect(fieldFor(page, 'Line 3')).toHaveText('And then?')
+  // The passage goes and comes back while somebody writes about it.
+  const words = 'And so on. '.repeat(20).trim()
+  const typing = page.keyboard.type(words, { delay: 12 })
+  await writeFile(join(project, 'plan.md'), '# Plan\n')
+  const note = page.getByText('These lines have changed since:')
+  await expect(note).toBeVisible()
+  await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')
+  await expect(note).toBeHidden()
+  await typing
+  await expect(fieldFor(page, 'Line 3')).toHaveText(`And then?${words}`)
   await page.keyboard.press('Enter')
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
   await page.getByRole('paragraph').getByText('First the').click()
   await expect(cardFor(page, 'Line 3')).toContainText('And then?')
+})
+
+test('side by side, the panel in which a comment was begun takes the keys, and the other one once the lines are gone there', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['list.txt'])
+  await page.setViewportSize({ width: 1440, height: 1100 })
+  await openWindow(page, await agent.createSession())
+  const files = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Files/ })
+  await files.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await files.click()
+  await page.getByRole('treeitem', { name: 'list.txt' }).click()
+  await togglePanel(page, 'Changes')
+  await numberOf(page, 'list.txt', 9).waitFor()
+  const below = page.getByLabel('Bottom panel', { exact: true })
+  const fieldIn = (panel: Locator) => panel.getByRole('textbox', { name: 'Comment on Line 9' })
+
+  await below.locator('.cm-lineNumbers').getByText('9', { exact: true }).click()
+  await expect(fieldIn(panelOf(page))).toBeVisible()
+  await expect(fieldIn(below)).toBeFocused()
+  await page.keyboard.type('Why')
+  await fieldIn(panelOf(page)).press('ControlOrMeta+End')
+  await writeFile(join(project, 'list.txt'), numbered())
+  await expect(fieldIn(below)).toBeFocused()
+  await page.keyboard.type(' nine?')
+  await expect(fieldIn(below)).toHaveText('Why nine?')
 })
 
 test.describe('with a finger', () => {

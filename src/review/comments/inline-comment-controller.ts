@@ -9,6 +9,7 @@ import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/d
 import {
   closeOpenComment,
   getOpenCommentText,
+  isInLastPanel,
   moveOpenComment,
   type OpenComment,
   openCommentsKey,
@@ -98,7 +99,7 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       if (!getOpenCommentText(id).trim()) return begin(place, { goBack: waysBack.get(id) })
       moveOpenComment(target, id, place)
       // The field loses the focus when it moves to another line.
-      requestAnimationFrame(() => focusIn(`[data-comment-id="${CSS.escape(id)}"]`, '[role="textbox"]'))
+      requestAnimationFrame(() => focusField(id))
     },
     startEdit(draft: InlineCommentDraft) {
       openSavedComment(target, draft)
@@ -143,9 +144,14 @@ function focusNextStep(): void {
   if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-write-message]')?.focus()
 }
 
-/** Panels out of sight may show the same comment, but take no focus. */
+export function focusField(id: string): void {
+  focusIn(`[data-comment-id="${CSS.escape(id)}"]`, '[role="textbox"]')
+}
+
+/** Panels out of sight may show the same comment, but take no focus. Of two in sight the one keeps it in which the user is at work. */
 function focusIn(comment: string, control: string): void {
-  for (const shown of document.querySelectorAll(comment)) shown.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
+  const shown = [...document.querySelectorAll(comment)].toSorted((one, other) => +isInLastPanel(one) - +isInLastPanel(other))
+  for (const place of shown) place.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
 }
 
 function offerUndo(text: 'inlineComment.toast.discarded' | 'inlineComment.toast.removed', undo: () => void): void {

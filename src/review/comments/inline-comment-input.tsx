@@ -17,6 +17,7 @@ import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
 import { bringIntoView } from './bring-into-view'
 import { formatCommentRange } from './comment-range'
+import { focusField } from './inline-comment-controller'
 import { useKeptFocus } from './use-kept-focus'
 
 type InlineCommentInputProps = {
@@ -39,8 +40,13 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const range = formatCommentRange(comment, t)
 
   // A panel out of sight may draw the same comment.
-  const takesFocus = () => isCommentWanted(id) && formRef.current!.checkVisibility({ visibilityProperty: true })
-  const keepFocus = useKeptFocus(formRef, () => isCommentOpen(id) && wantComment(id))
+  const takesFocus = () => isCommentWanted(id, formRef.current!) && formRef.current!.checkVisibility({ visibilityProperty: true })
+  const keepFocus = useKeptFocus(formRef, () => {
+    if (!isCommentOpen(id)) return
+    wantComment(id)
+    // By then it may have moved to another place, or another panel still shows it: the next key must not be lost.
+    queueMicrotask(() => document.activeElement === document.body && focusField(id))
+  })
   useEffect(() => {
     if (!takesFocus()) return
     noteCommentFocused(id)

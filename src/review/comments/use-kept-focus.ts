@@ -1,4 +1,4 @@
-import { type FocusEvent, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
+import { type FocusEvent, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { operatingSystem } from '../../runtime/platform'
 
 /** Views take some frames to draw the lines around a field anew when a file changes. */
@@ -33,9 +33,10 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
     return () => {
       document.removeEventListener('pointerdown', notePress, { capture: true })
       removals.disconnect()
-      if (field.current) tellGone()
     }
   }, [])
+  // Before what takes its place is drawn.
+  useLayoutEffect(() => () => void (field.current && tellGone()), [])
 
   return {
     onFocus: ({ target }: FocusEvent<HTMLElement>) => void (field.current = target),

@@ -50,19 +50,38 @@ function changeList(key: string, change: (list: readonly OpenComment[]) => reado
 
 /** In milliseconds. On a slow phone the field takes more than one second to come. */
 const longestWait = 5_000
-let wanted: { id: string; since: number } | null = null
-// Whoever does something else by then keeps the focus.
-globalThis.document?.addEventListener('pointerdown', () => (wanted = null), { capture: true })
+let wanted: { id: string; since: number; panel?: Element | null } | null = null
+
+const panelOf = (element: unknown) => (element instanceof Element ? element.closest('[data-context-zone]') : null)
+/** In which the user has pressed or typed last. Two panels side by side may show the same comment. */
+let lastPanel: Element | null = null
+export const isInLastPanel = (element: Element) => panelOf(element) === lastPanel
+globalThis.document?.addEventListener('keydown', ({ target }) => (lastPanel = panelOf(target)), { capture: true })
+globalThis.document?.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    lastPanel = panelOf(target)
+    // Whoever does something else by then keeps the focus.
+    wanted = null
+  },
+  { capture: true },
+)
 
 /** The field of this comment takes the focus as soon as it is drawn. */
 export const wantComment = (id: string) => void (wanted = { id, since: Date.now() })
 
 function openField(id: string): void {
-  wantComment(id)
+  wanted = { id, since: Date.now(), panel: lastPanel }
   keepKeysAhead()
 }
 
-export const isCommentWanted = (id: string) => wanted?.id === id && Date.now() - wanted.since < longestWait
+/** In another panel than the one in which it was opened only once that is out of sight. Some fields float over all panels. */
+export function isCommentWanted(id: string, field: Element): boolean {
+  if (wanted?.id !== id || Date.now() - wanted.since >= longestWait) return false
+  const panel = panelOf(field)
+  return !panel || panel === wanted.panel || !wanted.panel?.checkVisibility({ visibilityProperty: true })
+}
+
 export const noteCommentFocused = (id: string) => void (wanted?.id === id && (wanted = null))
 
 /** Of the comments that were begun before, those without a word are given up. */

@@ -1,5 +1,5 @@
 import type { FormAnswer } from '@opencode/client'
-import { type KeyboardEvent, type RefObject, useMemo, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { TranslationKey } from '../../../i18n/translate'
@@ -10,10 +10,12 @@ import { isHardwareKey } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { createWindowStorage, joinEntries } from '../../../shell/window-storage'
 import { answerForm, dismissForm } from '../../../sessions/sending/answer-requests'
+import { copyText } from '../../../ui/copy-text'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { toast } from '../../../ui/toast'
 import { answerOnce, isAnswerable, useAnswerState } from '../answer-state'
 import { swallowHeldKey, useIsArmed } from '../../../ui/deliberate-press'
+import { useWaitingForms } from '../waiting-requests'
 import { findFieldProblem } from './field-checks'
 import { createFormFieldStates, fieldsSignature, type FormFieldState, type FormFieldStates, readForm, stateOf } from './form-fields'
 
@@ -77,6 +79,10 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
       return { forms: { ...kept, [form.id]: { ...current(before), ...patch(current(before)) } } }
     })
   }
+  useLeftWords(form, () => {
+    const isTyped = (text: string, key: string) => text.trim() !== '' && text !== stateOf(initial.values, key).text
+    return isAnswerable(reply.state) ? Object.entries(values).flatMap(([key, { text }]) => (isTyped(text, key) ? [text] : [])) : []
+  })
   const { shown, answers } = readForm(form.fields, values)
   const firstProblem = shown.findIndex((field) => findFieldProblem(field, values))
 
@@ -97,6 +103,25 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
       else change(() => ({ step: firstProblem, showsErrors: true }))
     },
   }
+}
+
+/** Somebody else has answered, or the agent was stopped. What was being written here is nowhere else. */
+function useLeftWords({ id, sessionID }: FormRequest, findWords: () => string[]): void {
+  const isAsked = useWaitingForms(sessionID, null).some((form) => form.id === id)
+  const wasAsked = useRef(false)
+  const offerWords = useEffectEvent(() => {
+    const words = findWords().join('\n\n')
+    const copy = async () => {
+      if (await copyText(words)) toast.success(translateNow('common.copy.done'))
+    }
+    const action = { label: translateNow('settings.item.copyTyped'), onClick: () => void copy() }
+    // Its user may be at another device just now.
+    if (words) toast.info(translateNow('chat.requests.alreadySettled'), { id: `left-${id}`, action, duration: Infinity })
+  })
+  useEffect(() => {
+    if (wasAsked.current && !isAsked) offerWords()
+    wasAsked.current = isAsked
+  }, [isAsked])
 }
 
 /** Enter in a field goes on, with Ctrl or Meta it submits from anywhere. On the keyboard of a phone's screen it is a line break. */
