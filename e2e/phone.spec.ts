@@ -18,7 +18,12 @@ function showKeyboard(page: Page, covered: number): Promise<void> {
   }, covered)
 }
 
-test('Back closes what lies open, the topmost first, and then leads to the session before', async ({ page, workspace: { agent } }) => {
+test('Back closes what lies open, the topmost first, and then leads to the session before', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await writeFile(join(project, 'note.txt'), 'A ship\n')
+  await git(project, 'add', '.')
   const [first, second] = [await agent.createSession({ title: 'First' }), await agent.createSession({ title: 'Second' })]
   await openWindow(page, first)
   await chatOf(page).ready()
@@ -31,6 +36,19 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
   await page.getByRole('dialog', { name: 'Sessions' }).getByText('Second').tap()
   await expect.poll(() => shownSession(page)).toBe(second)
+
+  // What another panel has opened leads back to that one, unlike what its own button has.
+  await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
+  const commit = panel.getByRole('button', { name: 'Commit…' })
+  await commit.tap()
+  await expect(commit).toBeHidden()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await back()
+  await expect(commit).toBeVisible()
+  await panels.getByRole('button', { name: /^Git/ }).tap()
+  await expect(commit).toBeHidden()
+  await back()
+  await expect(panel).toBeHidden()
 
   await panels.getByRole('button', { name: 'Files' }).tap()
   await panel.getByRole('treeitem', { name: 'README.md' }).tap()

@@ -12,20 +12,31 @@ import { readCoveringZone, readZone, type ZoneView } from '../panels/zones/zone-
 
 /**
  * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat, and then the panels
- * beside it. From a file it leads to where that was chosen: the list of files, or another panel, such as the changes.
+ * beside it. What was opened in a panel, such as a file in the changes or these in a pull request, leads back there first.
  */
 export function closeOnBack(): () => void {
   let place: Place = 'chat'
-  let chosenIn: ContextPanelTab | null = null
-  const findOrigin = () => (place === 'file' && chosenIn && (chosenIn.mode === 'file' || isInSameZone(chosenIn)) ? chosenIn : null)
+  let openedIn: ContextPanelTab | null = null
+  /** The buttons of the panels lead from one to the other, as equals. */
+  let isByPanelButton = false
+  const notePress = ({ target }: MouseEvent) => {
+    isByPanelButton = target instanceof Element && target.closest('.mv-rail-buttons') !== null
+  }
+  const findOrigin = () => {
+    const isPanel = place !== 'chat' && place !== 'page'
+    return isPanel && openedIn && (isFileList(openedIn) || isInSameZone(openedIn)) ? openedIn : null
+  }
   const countPlaces = () => {
-    const next = readPlace()
-    if (next !== 'file') {
-      // Held sideways, a phone shows the file beside the chat. Upright again, the way back is still the same.
-      if (useLayoutStore.getState().isRowNarrow) chosenIn = null
-    } else if (typeof place === 'object') chosenIn = place
+    const [former, next] = [place, readPlace()]
     place = next
-    return Number(place !== 'chat') + Number(findOrigin() !== null) + readZonesBeside().length
+    if (next === 'chat' || next === 'page') {
+      // Held sideways, a phone shows the file beside the chat. Upright again, the way back is still the same.
+      if (useLayoutStore.getState().isRowNarrow) openedIn = null
+    } else if (typeof former === 'object' && (next === 'file' || next.id !== former.id)) {
+      const isBack = next !== 'file' && (next.id === openedIn?.id || isFileList(former))
+      openedIn = isBack || isByPanelButton ? null : former
+    } else if (former === 'file' && next !== 'file') openedIn = null
+    return Number(next !== 'chat') + Number(findOrigin() !== null) + readZonesBeside().length
   }
   const { follow, stop } = closeLayersOnBack({
     // The settings have an entry of their own, and so has each of their pages.
@@ -35,13 +46,19 @@ export function closeOnBack(): () => void {
       const directory = getChatDirectory() ?? ''
       const beside = readZonesBeside().at(-1)
       const origin = findOrigin()
-      if (origin?.mode === 'file') useUIStore.getState().setContextEditorVisible(false)
+      if (origin && isFileList(origin)) useUIStore.getState().setContextEditorVisible(false)
       else if (origin) useUIStore.getState().setActiveContextPanelTab(directory, origin.id)
       else if (place === 'chat' && beside) useUIStore.getState().closeContextZone(directory, beside)
       else showChat(directory)
     },
   })
-  const stops = [stop, followOverlays(follow), useUIStore.subscribe(follow)]
+  document.addEventListener('click', notePress, { capture: true })
+  const stops = [
+    stop,
+    followOverlays(follow),
+    useUIStore.subscribe(follow),
+    () => document.removeEventListener('click', notePress, { capture: true }),
+  ]
   return () => {
     for (const end of stops) end()
   }
@@ -70,6 +87,9 @@ function readCoveringView(): ZoneView | null {
   const zone = readCoveringZone(directory)
   return zone && readZone(directory, zone)
 }
+
+/** An open file is a place of its own. */
+const isFileList = ({ mode }: ContextPanelTab) => mode === 'file'
 
 /** It may have been closed meanwhile. */
 const isInSameZone = ({ id }: ContextPanelTab) => readCoveringView()?.tabs.some((tab) => tab.id === id) ?? false
