@@ -173,6 +173,7 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await thumb.hover()
   await page.mouse.down()
   await page.mouse.up()
+  await cardFor(page, 'Line 52').getByText('Line 52').click()
   await page.keyboard.type(' and more')
   await expect(moved).toHaveText(`${text} and more`)
 })
