@@ -239,6 +239,16 @@ test('the rail is sorted by dragging, and its dialog hides and sorts with the ke
   await expect(railButton(page, 'Notes')).toHaveText('', { useInnerText: true })
   await page.keyboard.up('Control')
 
+  // A busy page may miss the end of a press. The pointer then carries nothing along.
+  await page.evaluate(() =>
+    window.addEventListener('pointerup', (event) => event.stopImmediatePropagation(), { capture: true, once: true }),
+  )
+  await railButton(page, 'Terminal').click()
+  await page.mouse.move(500, 400, { steps: 4 })
+  await page.waitForTimeout(300)
+  await expect(page.getByText('Right panel', { exact: true })).toBeHidden()
+  await railButton(page, 'Terminal').click()
+
   const { y } = await sizeOf(railButton(page, 'Walkthrough'))
   await drag(page, railButton(page, 'Browser'), { y: y + 10 })
   await expect.poll(names).toEqual(['Browser', 'Walkthrough', 'Terminal', 'Notes'])

@@ -138,7 +138,7 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 
-test('a comment takes every key while its file changes, and none goes to the agent once it is out of sight', async ({
+test('a comment takes every key while its file changes or is scrolled, and none goes to the agent while it is out of sight', async ({
   page,
   workspace: { project, agent },
 }) => {
@@ -164,6 +164,18 @@ test('a comment takes every key while its file changes, and none goes to the age
   await expect(page.locator('body')).toBeFocused()
   await page.keyboard.type('more')
   await chatOf(page).expectEmpty()
+
+  // Whoever has looked at something else goes on where they were.
+  await page.waitForTimeout(1_000)
+  await page.mouse.wheel(0, -7_000)
+  await expect(moved).toBeFocused()
+  const thumb = panelOf(page).locator('[data-overlay-scrollbar-thumb="vertical"]')
+  await thumb.hover()
+  await page.mouse.down()
+  await page.mouse.up()
+  await cardFor(page, 'Line 52').getByText('Line 52').click()
+  await page.keyboard.type(' and more')
+  await expect(moved).toHaveText(`${text} and more`)
 })
 
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({

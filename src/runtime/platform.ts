@@ -55,6 +55,9 @@ export function isHardwareKey({ code }: Pick<KeyboardEvent, 'code'>): boolean {
 
 // ---- operating system
 
+/** Safari, and every browser on an iPhone. No other engine knows the property. */
+export const isWebKit = globalThis.CSS?.supports?.('-webkit-nbsp-mode', 'space') ?? false
+
 export function operatingSystem(): string {
   const named = readHostText('__MORVALEN_PLATFORM__')
   if (named) return named

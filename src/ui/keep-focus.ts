@@ -3,6 +3,9 @@ import { isTextEntryTarget } from './text-entry'
 /** For `onMouseDown`: the press leaves the focus, and a keyboard on the screen, with the field that is being written in. */
 export const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
 
+/** Whoever presses this looks around, and stays with what they write. */
+export const isScrollbar = (target: EventTarget | null) => target instanceof Element && target.closest('.overlay-scrollbar') !== null
+
 type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; preventDefault(): void }
 
 /**

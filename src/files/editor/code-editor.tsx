@@ -12,10 +12,10 @@ import { mergeClassNames } from '../../ui/class-names'
 import { type BlockWidget, blockWidgets, placeOfWidget, type WidgetPlaces } from '../../kit/editor/block-widgets'
 import './code-editor.css'
 import { createView, type EditorParts, replaceParts } from './create-view'
-import { publishGutterWidth } from './gutter-width'
 import { highlightedLines } from './highlighted-lines'
 import { colorWhatIsInSight, OutsideText } from './outside-text'
 import { searching } from './search/searching'
+import { publishTextEdges } from './text-edges'
 import { useVimKeys } from './vim/use-vim-keys'
 
 type CodeEditorProps = {
@@ -88,7 +88,7 @@ export function CodeEditor(props: CodeEditorProps) {
     outsideText.current = new OutsideText(view)
     outerRef.current?.append(view.dom)
     view.scrollDOM.addEventListener('scroll', notePlace, { passive: true })
-    publishGutterWidth(view)
+    publishTextEdges(view)
     colorWhatIsInSight(view)
     latest.current.onViewReady?.(view)
     return () => {
@@ -101,8 +101,7 @@ export function CodeEditor(props: CodeEditorProps) {
     function onUpdate(update: ViewUpdate): void {
       const { docChanged, changes, geometryChanged, viewportChanged, transactions, startState, state } = update
       if (docChanged) scrollPlace.current = scrollPlace.current?.map(changes)
-      if (docChanged || geometryChanged || viewportChanged || transactions.some(({ reconfigured }) => reconfigured))
-        publishGutterWidth(view)
+      if (docChanged || geometryChanged || viewportChanged || transactions.some(({ reconfigured }) => reconfigured)) publishTextEdges(view)
       const isSearching = searchPanelOpen(state)
       if (isSearching !== searchPanelOpen(startState)) latest.current.onSearchOpenChange?.(isSearching)
       if (!docChanged) return

@@ -5,6 +5,7 @@ import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type
 import { keepCaret } from '../../kit/editor/keep-caret'
 import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
+import { isWebKit } from '../../runtime/platform'
 import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
 import { lineEnds } from './line-ends'
@@ -24,6 +25,9 @@ const slots = {
 }
 
 export type EditorParts = Record<keyof typeof slots, Extension>
+
+/** While lines far away are drawn, WebKit finds the text too short for a moment, and would scroll back from them. */
+const steadyHeight = EditorView.contentAttributes.of((view) => ({ style: `min-height: max(100%, ${view.contentHeight}px)` }))
 
 type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
 
@@ -48,6 +52,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       keymap.of([...defaultKeymap, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
+      isWebKit ? steadyHeight : [],
       keepCaret,
       // Direction marks would show code in another order than it runs.
       highlightSpecialChars({ addSpecialChars: /[\u202a-\u202e\u2066-\u2069]/ }),

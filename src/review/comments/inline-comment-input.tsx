@@ -15,6 +15,7 @@ import {
 import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
+import { keepFocusInside } from '../../ui/keep-focus'
 import { bringIntoView } from './bring-into-view'
 import { formatCommentRange } from './comment-range'
 import { focusField } from './inline-comment-controller'
@@ -97,6 +98,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
       data-comment-input="true"
       data-comment-id={id}
       className="rounded-lg border border-border-strong bg-background font-sans text-ui focus-within:border-primary"
+      onMouseDown={keepFocusInside}
       {...keepFocus}
     >
       <CommentEditorInput

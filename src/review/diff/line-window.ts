@@ -1,4 +1,5 @@
 import type { VirtualizedFileDiff, Virtualizer } from '@pierre/diffs'
+import { isWebKit } from '../../runtime/platform'
 import type { NearWatch } from './near-watch'
 
 /** In pixels from the beginning of the scroll area's content. */
@@ -28,9 +29,6 @@ const least = 1_000
 const most = 4_000
 /** In pixels. So much is drawn in one frame. */
 const piece = 500
-
-/** No other engine knows the property. */
-const isWebKit = globalThis.CSS?.supports('-webkit-nbsp-mode', 'space') ?? false
 
 /**
  * Lines exist only around the screen. While somebody scrolls, a few are added and removed at a time, so that no frame gets lost.

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useMemo, useRef, type RefObject } from 'react'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../class-names'
+import { keepFocus } from '../keep-focus'
 import {
   createOverlayScrollbarController,
   type OverlayScrollbarController,
@@ -77,7 +78,13 @@ export function OverlayScrollbar({
   )
 
   return (
-    <div ref={overlayRef} className={mergeClassNames('overlay-scrollbar', className)} aria-hidden="true" data-visible="false">
+    <div
+      ref={overlayRef}
+      className={mergeClassNames('overlay-scrollbar', className)}
+      aria-hidden="true"
+      data-visible="false"
+      onMouseDown={keepFocus}
+    >
       <div
         ref={verticalRef}
         className="overlay-scrollbar__thumb overlay-scrollbar__thumb--vertical"

@@ -100,8 +100,10 @@ function followPress(list: HTMLElement, down: PointerEvent, begin: BeginDrag): (
 
   window.addEventListener(
     'pointermove',
-    ({ pointerId, clientX, clientY }) => {
+    ({ pointerId, pointerType, buttons, clientX, clientY }) => {
       if (pointerId !== down.pointerId) return
+      // The page was too late to hear of the release.
+      if (pointerType === 'mouse' && buttons === 0) return finish(false)
       point = { x: clientX, y: clientY }
       if (!hasTravelled && Math.hypot(point.x - start.x, point.y - start.y) > (isTouch ? touchTolerance : mouseDistance)) {
         hasTravelled = true
