@@ -97,8 +97,9 @@ export class Engine {
       return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy, signal }))
     const args = ['cp', '-', `${container}:${target}`]
     const { file, arguments: words } = this.commandLine(args)
-    // Otherwise macOS adds files of its own.
-    const packer = spawn('tar', ['-C', folder, '-cf', '-', '.'], {
+    // Else tar fills its end up as on a tape: podman may listen no longer by then, and call that a failure. The variable keeps macOS from
+    // adding files of its own.
+    const packer = spawn('tar', ['-b', '1', '-C', folder, '-cf', '-', '.'], {
       env: { ...outerVariables(), COPYFILE_DISABLE: '1' },
       stdio: ['ignore', 'pipe', 'ignore'],
       windowsHide: true,
