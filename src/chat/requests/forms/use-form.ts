@@ -10,6 +10,8 @@ import { isHardwareKey } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { createWindowStorage, joinEntries } from '../../../shell/window-storage'
 import { answerForm, dismissForm } from '../../../sessions/sending/answer-requests'
+import { followEvent } from '../../../sync/events/event-followers'
+import { useSessionFolder } from '../../../sync/sync-hooks'
 import { copyText } from '../../../ui/copy-text'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { toast } from '../../../ui/toast'
@@ -107,10 +109,19 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
 
 /** Somebody else has answered, or the agent was stopped. What was being written here is nowhere else. */
 function useLeftWords({ id, sessionID }: FormRequest, findWords: () => string[]): void {
-  const isAsked = useWaitingForms(sessionID, null).some((form) => form.id === id)
+  const isAsked = useWaitingForms(sessionID, useSessionFolder(sessionID, null)).some((form) => form.id === id)
   const wasAsked = useRef(false)
+  // Another window of this browser goes on with the same words.
+  const sent = useRef('')
+  useEffect(() => {
+    return followEvent('form.settled', ({ formID, answer = {} }) => {
+      if (formID === id) sent.current = Object.values(answer).flat().join('\n')
+    })
+  }, [id])
   const offerWords = useEffectEvent(() => {
-    const words = findWords().join('\n\n')
+    const words = findWords()
+      .filter((text) => !sent.current.includes(text.trim()))
+      .join('\n\n')
     const copy = async () => {
       if (await copyText(words)) toast.success(translateNow('common.copy.done'))
     }
