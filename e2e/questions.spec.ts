@@ -167,7 +167,7 @@ test('an answer that is still being written when somebody else dismisses the for
   expect(await readPromptTexts(agent, sessionID)).toEqual([])
 })
 
-test('what was begun in one window and sent from another is not offered to be copied, what a chat at the side has lost is', async ({
+test('what was begun in one window and sent from another is not offered to be copied, what is lost at the side or in a subagent is', async ({
   page,
   context,
   workspace: { agent, project, home },
@@ -175,7 +175,9 @@ test('what was begun in one window and sent from another is not offered to be co
   const directory = join(home, 'quay')
   await git(project, 'worktree', 'add', directory)
   const sessionID = await agent.createSession({ title: 'Beside', directory })
-  const ask = () => agent.client.session.form.create({ sessionID, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
+  const ask = (asking = sessionID) => {
+    return agent.client.session.form.create({ sessionID: asking, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
+  }
   await openWindow(page, await agent.createSession())
   await page.getByText('Beside', { exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
@@ -196,4 +198,15 @@ test('what was begun in one window and sent from another is not offered to be co
   await dock.getByRole('textbox').fill('Pier')
   await agent.client.session.form.cancel({ sessionID, formID })
   await expect(copy).toBeVisible()
+
+  // A subagent's own page has no composer, and shows its question behind the messages.
+  await agent.show(sessionID, 'subagents')
+  await agent.idle(sessionID)
+  const { data: subagents } = await agent.client.session.list({ parentID: sessionID })
+  const subagent = subagents[0]!.id
+  const { id: question } = await ask(subagent)
+  await openWindow(other, subagent)
+  await other.getByRole('textbox', { name: 'name' }).fill('Quay')
+  await agent.client.session.form.cancel({ sessionID: subagent, formID: question })
+  await expect(other.getByRole('button', { name: 'Copy what you wrote' })).toBeVisible()
 })
