@@ -1,8 +1,9 @@
+import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, readPromptTexts } from './composer'
 import { allowClipboard, skipFirefox } from './engine'
 import { composerOf, switchTo } from './requests'
-import { expect, openWindow, test } from './workspace'
+import { expect, git, openWindow, test } from './workspace'
 
 test('a form with every kind of field is checked, kept and answered by keyboard', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/reply/)
@@ -164,4 +165,48 @@ test('an answer that is still being written when somebody else dismisses the for
   await page.getByRole('button', { name: 'Copy what you wrote' }).click()
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Corner')
   expect(await readPromptTexts(agent, sessionID)).toEqual([])
+})
+
+test('what was begun in one window and sent from another is not offered to be copied, what is lost at the side or in a subagent is', async ({
+  page,
+  context,
+  workspace: { agent, project, home },
+}) => {
+  const directory = join(home, 'quay')
+  await git(project, 'worktree', 'add', directory)
+  const sessionID = await agent.createSession({ title: 'Beside', directory })
+  const ask = (asking = sessionID) => {
+    return agent.client.session.form.create({ sessionID: asking, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
+  }
+  await openWindow(page, await agent.createSession())
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const dock = page.getByRole('dialog', { name: 'Bakery' })
+  const copy = page.getByRole('button', { name: 'Copy what you wrote' })
+
+  await ask()
+  await dock.getByRole('textbox').fill('Corner')
+  const other = await context.newPage()
+  await openWindow(other, sessionID)
+  const form = other.getByRole('dialog', { name: 'Bakery' })
+  await expect(form.getByRole('textbox')).toHaveValue('Corner')
+  await form.getByRole('button', { name: 'Submit' }).click()
+  await expect(dock).toBeHidden()
+  await expect(copy).toBeHidden()
+
+  const { id: formID } = await ask()
+  await dock.getByRole('textbox').fill('Pier')
+  await agent.client.session.form.cancel({ sessionID, formID })
+  await expect(copy).toBeVisible()
+
+  // A subagent's own page has no composer, and shows its question behind the messages.
+  await agent.show(sessionID, 'subagents')
+  await agent.idle(sessionID)
+  const { data: subagents } = await agent.client.session.list({ parentID: sessionID })
+  const subagent = subagents[0]!.id
+  const { id: question } = await ask(subagent)
+  await openWindow(other, subagent)
+  await other.getByRole('textbox', { name: 'name' }).fill('Quay')
+  await agent.client.session.form.cancel({ sessionID: subagent, formID: question })
+  await expect(other.getByRole('button', { name: 'Copy what you wrote' })).toBeVisible()
 })

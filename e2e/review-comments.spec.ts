@@ -314,6 +314,14 @@ test('side by side, the panel in which a comment was begun takes the keys, and t
   await expect(fieldIn(below)).toBeFocused()
   await page.keyboard.type(' nine?')
   await expect(fieldIn(below)).toHaveText('Why nine?')
+
+  // The files are listed between this text and the next one that can be selected.
+  await below.getByRole('button', { name: 'Show the file tree' }).click()
+  await page.getByRole('treeitem', { name: 'README.md' }).click()
+  await below.getByRole('heading', { name: 'Harbor' }).click({ clickCount: 3 })
+  await page.getByRole('toolbar', { name: 'Selected text' }).getByRole('button', { name: 'Comment' }).click()
+  await page.keyboard.type('Which?')
+  await expect(fieldFor(page, 'Selected text')).toHaveText('Which?')
 })
 
 test.describe('with a finger', () => {

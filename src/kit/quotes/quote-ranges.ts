@@ -32,7 +32,9 @@ export function tightenRange(range: Range): Range | null {
     const words = node.data.slice(from, node === range.endContainer ? range.endOffset : undefined)
     return words.trim() ? { node, start: from + words.search(/\S/), end: from + words.trimEnd().length } : []
   })
-  const [first, last] = [pieces[0], pieces.at(-1)]
+  // Up to the next text that can be selected there may be others, such as the names in a list of files.
+  const isSelectable = ({ node }: { node: Text }) => getComputedStyle(node.parentElement!).webkitUserSelect !== 'none'
+  const [first, last] = [pieces.find(isSelectable), pieces.findLast(isSelectable)]
   if (!first || !last) return null
   const tight = new Range()
   tight.setStart(first.node, first.start)

@@ -1,4 +1,5 @@
 import type {
+  FormAnswer,
   ModelRef,
   SessionMessageAssistantRetry,
   SessionMessageShell,
@@ -103,7 +104,8 @@ type EventProperties = {
   'permission.asked': PermissionRequest
   'permission.replied': { sessionID: string; requestID: string }
   'form.created': { form: FormRequest }
-  'form.settled': { sessionID: string; formID: string }
+  /** `answer`: unless it was dismissed. */
+  'form.settled': { sessionID: string; formID: string; answer?: FormAnswer }
 
   'shell.started': { shell: RunningShell }
   'shell.ended': { shellID: string; end: { status?: SessionMessageShell['status']; exit?: number }; endedAt: number }

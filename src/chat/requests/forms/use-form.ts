@@ -10,6 +10,8 @@ import { isHardwareKey } from '../../../runtime/platform'
 import { useUIStore } from '../../../shell/ui-store'
 import { createWindowStorage, joinEntries } from '../../../shell/window-storage'
 import { answerForm, dismissForm } from '../../../sessions/sending/answer-requests'
+import { followEvent } from '../../../sync/events/event-followers'
+import { useSessionFolder } from '../../../sync/sync-hooks'
 import { copyText } from '../../../ui/copy-text'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { toast } from '../../../ui/toast'
@@ -107,17 +109,26 @@ export function useForm(form: FormRequest, ref: RefObject<HTMLElement | null>) {
 
 /** Somebody else has answered, or the agent was stopped. What was being written here is nowhere else. */
 function useLeftWords({ id, sessionID }: FormRequest, findWords: () => string[]): void {
-  const isAsked = useWaitingForms(sessionID, null).some((form) => form.id === id)
+  const isAsked = useWaitingForms(sessionID, useSessionFolder(sessionID, null)).some((form) => form.id === id)
   const wasAsked = useRef(false)
-  const offerWords = useEffectEvent(() => {
-    const words = findWords().join('\n\n')
+  const offerWords = useEffectEvent((sent = '') => {
+    // Another window of this browser goes on with the same words.
+    const words = findWords().filter((text) => !sent.includes(text.trim()))
     const copy = async () => {
-      if (await copyText(words)) toast.success(translateNow('common.copy.done'))
+      if (await copyText(words.join('\n\n'))) toast.success(translateNow('common.copy.done'))
     }
     const action = { label: translateNow('settings.item.copyTyped'), onClick: () => void copy() }
     // Its user may be at another device just now.
-    if (words) toast.info(translateNow('chat.requests.alreadySettled'), { id: `left-${id}`, action, duration: Infinity })
+    if (words.length > 0) toast.info(translateNow('chat.requests.alreadySettled'), { id: `left-${id}`, action, duration: Infinity })
   })
+  useEffect(() => {
+    return followEvent('form.settled', ({ formID, answer = {} }) => {
+      if (formID !== id) return
+      wasAsked.current = false
+      offerWords(Object.values(answer).flat().join('\n'))
+    })
+  }, [id])
+  // Nobody tells so when the agent has died.
   useEffect(() => {
     if (wasAsked.current && !isAsked) offerWords()
     wasAsked.current = isAsked

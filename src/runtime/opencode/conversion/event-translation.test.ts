@@ -217,7 +217,7 @@ test.each([
       { sessionID, at: 1, revert: null },
     ],
   ],
-  [[1, 'form.replied', { id: 'frm_1', sessionID, answer: {} }], { sessionID, formID: 'frm_1' }],
+  [[1, 'form.replied', { id: 'frm_1', sessionID, answer: { name: 'Corner' } }], { sessionID, formID: 'frm_1', answer: { name: 'Corner' } }],
   [[1, 'permission.replied', { sessionID, requestID: 'per_1', reply: 'once' }], { sessionID, requestID: 'per_1' }],
   [[7, 'shell.exited', { id: 'sh_1', exit: 3, status: 'exited' }], { shellID: 'sh_1', end: { status: 'exited', exit: 3 }, endedAt: 7 }],
   [[7, 'shell.deleted', { id: 'sh_1' }], { shellID: 'sh_1', end: {}, endedAt: 7 }],

@@ -138,8 +138,8 @@ function setStatus(sessionID: string, status: Sent<'session.status'>['data']['st
   return tell('session.status', { sessionID, status })
 }
 
-function settleForm({ data }: Sent<'form.replied' | 'form.cancelled'>): Events {
-  return [tell('form.settled', { sessionID: data.sessionID, formID: data.id })]
+function settleForm({ data: { id, ...settled } }: Sent<'form.replied' | 'form.cancelled'>): Events {
+  return [tell('form.settled', { ...settled, formID: id })]
 }
 
 function catalogChange(kind: CatalogKind): () => Events {
