@@ -52,7 +52,7 @@ test('every shortcut that the help lists does something, and the help lists no o
     })
   const onAndOff = (view: Locator) => [() => expect(view).toBeVisible(), () => expect(view).toBeHidden()]
   const showsAndLeaves = (view: Locator) => async () => {
-    await expect(view).toBeVisible()
+    await expect(view).toBeInViewport()
     await page.keyboard.press('Escape')
     await expect(view).toBeHidden()
   }
