@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
+import { chatOf } from './composer'
 import { allowClipboard } from './engine'
 import { openSettings } from './panels-and-settings'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
@@ -174,6 +175,15 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
       return answer.json()
     })
     .toEqual({ text: 'In plain words.' })
+
+  // So does who begins the next one from a message, and who asks for one again.
+  await chatOf(page).field.pressSequentially('Explain #')
+  await page.getByRole('option', { name: 'New snippet' }).click()
+  await expect(name).toBeFocused()
+  await page.keyboard.type('brief')
+  await expect(name).toHaveValue('brief')
+  await settings.getByRole('button', { name: 'New snippet' }).click()
+  await expect(name).toBeFocused()
 })
 
 test('words typed for a command that somebody else deletes wait until the user has taken them', async ({

@@ -52,7 +52,7 @@ test('every shortcut that the help lists does something, and the help lists no o
     })
   const onAndOff = (view: Locator) => [() => expect(view).toBeVisible(), () => expect(view).toBeHidden()]
   const showsAndLeaves = (view: Locator) => async () => {
-    await expect(view).toBeVisible()
+    await expect(view).toBeInViewport()
     await page.keyboard.press('Escape')
     await expect(view).toBeHidden()
   }
@@ -315,6 +315,9 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
   await expect(search).toBeFocused()
   await press(page, 'Control+b Control+k l')
   await expect(page.getByLabel('Search sessions')).toBeFocused()
+  // With nothing to undo here, it leaves the message alone.
+  await press(page, 'Control+z')
+  await expect(field).toHaveText('y')
   await press(page, 'Escape')
   await expect(search).toBeFocused()
 

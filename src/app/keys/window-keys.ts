@@ -95,6 +95,7 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('focusin', redirect.rememberPlace, capture)
   window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
   for (const type of ['mouseup', 'auxclick'] as const) window.addEventListener(type, keepFromPasting, { signal })
+  window.addEventListener('beforeinput', keepFromUndoing, capture)
   refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
   return () => {
     stopped.abort()
@@ -116,6 +117,17 @@ function keepFromPasting(event: MouseEvent): void {
   const [target = null] = event.composedPath()
   const hasUse = isTextEntryTarget(target) || isInTerminal(event) || closest(target, 'a[href]') !== null
   if (event.button === 1 && !hasUse) event.preventDefault()
+}
+
+/**
+ * Chromium undoes what was typed last, wherever the focus is by now. In an empty search field or a list of sessions that took words
+ * out of the message. Whoever has the focus nowhere means the editor.
+ */
+function keepFromUndoing(event: InputEvent): void {
+  const { target, inputType } = event
+  const { activeElement, body } = document
+  if (!inputType.startsWith('history') || !(target instanceof HTMLElement && target.isContentEditable)) return
+  if (activeElement !== body && !target.contains(activeElement)) event.preventDefault()
 }
 
 /** Runs what is entered for an action. Answers whether it did something. */

@@ -35,7 +35,7 @@ export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: S
       </>
     ),
     choose() {
-      startNewSnippet()
+      useUIStore.getState().requestSettingsJump('snippets', 'snippets.name')
       list.onClose()
     },
   }
@@ -62,15 +62,4 @@ export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: S
       footer={t('chat.snippetAutocomplete.footer')}
     />
   )
-}
-
-/** Goes on with the one that is begun, if there is one. */
-function startNewSnippet(): void {
-  const { snippets, snippetDraft, setSnippetDraft, setSelectedSnippet } = useSnippetsStore.getState()
-  const taken = new Set(snippets.map((snippet) => snippet.name))
-  let name = snippetDraft?.name ?? 'new-snippet'
-  for (let count = 1; !snippetDraft && taken.has(name); count += 1) name = `new-snippet-${count}`
-  if (!snippetDraft) setSnippetDraft({ name, scope: 'global' })
-  setSelectedSnippet(name)
-  useUIStore.getState().requestSettingsJump('snippets')
 }

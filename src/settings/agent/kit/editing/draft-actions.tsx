@@ -52,7 +52,7 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
   }
   return (
     <div data-unsaved={isTouched && 'kept'} className={clearOfSaveBar}>
-      <fieldset ref={fields} disabled={isRunning} className="contents">
+      <fieldset ref={fields} data-new-item="" disabled={isRunning} className="contents">
         {children}
       </fieldset>
       <SaveBar
@@ -67,18 +67,26 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
   )
 }
 
+type FirstField = HTMLInputElement | HTMLTextAreaElement
+
+/** For a button that begins an item: one that was begun before may be on its page already. */
+export function returnToNewItem(button: HTMLElement): void {
+  const view = button.closest('[data-settings-view]')
+  const field = view?.querySelector<FirstField>('[data-new-item] :is(input, textarea)')
+  if (!field || matchMedia('(pointer: coarse)').matches) return
+  field.focus()
+  field.select()
+}
+
 /** Whoever has begun an item goes on with writing it. A name that was given by itself is typed over. */
 function useFirstFieldFocus(fields: RefObject<HTMLFieldSetElement | null>, isFresh: boolean): void {
   const isWanted = useRef(isFresh)
   useEffect(() => {
     if (!isWanted.current) return
-    const field = fields.current?.querySelector<HTMLInputElement | HTMLTextAreaElement>('input, textarea')
-    // On a phone the keyboard would cover the page, so they begin by a tap.
-    if (matchMedia('(pointer: coarse)').matches) field?.addEventListener('click', () => field.select(), { once: true })
-    else if (!isTextEntryTarget(document.activeElement)) {
-      // Who is writing elsewhere isn't interrupted.
-      field?.focus({ preventScroll: true })
-      field?.select()
-    }
+    const field = fields.current?.querySelector<FirstField>('input, textarea')
+    const isTouch = matchMedia('(pointer: coarse)').matches
+    field?.addEventListener(isTouch ? 'click' : 'focus', () => field.select(), { once: true })
+    // On a phone the keyboard would cover the page, so they begin by a tap. Who is writing elsewhere isn't interrupted.
+    if (!isTouch && !isTextEntryTarget(document.activeElement)) field?.focus({ preventScroll: true })
   }, [fields])
 }

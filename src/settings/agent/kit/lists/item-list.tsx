@@ -8,6 +8,7 @@ import { Placeholder } from '../../../../ui/placeholder'
 import { moveThroughRows } from '../../../../ui/row-keys'
 import { ScrollableOverlay } from '../../../../ui/scrolling/scroll-area'
 import { SearchInput } from '../../../../ui/search-input'
+import { returnToNewItem } from '../editing/draft-actions'
 import { toggleSection, useFoldedSections } from './folded-sections'
 import { ItemRow, type ListedItem } from './item-row'
 
@@ -73,7 +74,17 @@ export function ItemList(props: ItemListProps) {
       <div className="flex h-12 shrink-0 items-center gap-2 ps-4 pe-2">
         <bdi className="truncate text-ui font-semibold">{title}</bdi>
         {count > 0 && <span className="grow text-meta text-faint-foreground tabular-nums">{count}</span>}
-        {add && <IconButton icon="add" label={add.label} className="ms-auto pointer-coarse:size-touch" onClick={add.onAdd} />}
+        {add && (
+          <IconButton
+            icon="add"
+            label={add.label}
+            className="ms-auto pointer-coarse:size-touch"
+            onClick={({ currentTarget }) => {
+              add.onAdd()
+              returnToNewItem(currentTarget)
+            }}
+          />
+        )}
       </div>
       <div className="flex shrink-0 flex-col gap-2 px-2 pb-2 empty:hidden">
         {header}
