@@ -60,7 +60,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('tab', { name: /Pull requests/ }).click()
   expect(await findBarriers(page)).toEqual([])
 
-  await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
+  await panel.getByRole('button', { name: 'Checks failed' }).click()
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
   await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
 
@@ -136,7 +136,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   const chat = await openChat(page, session)
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
-  await expect(panel.getByRole('button', { name: '1 of 1 checks are running' })).toBeVisible()
+  await expect(panel.getByRole('button', { name: 'Checks are running' })).toBeVisible()
   Object.assign(run, { status: 'completed', conclusion: 'success' })
 
   const addAll = panel.getByRole('button', { name: 'Add comments to your message' })
@@ -185,8 +185,21 @@ test('a new pull request takes its branch along to the host, once, though the an
   await git(project, 'add', '.')
   await git(project, 'commit', '-q', '-m', 'Switch the lamp on')
   // Its only commit has said it already.
-  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch the lamp on')
-  await panel.getByRole('textbox', { name: 'Title' }).fill('Switch on the lamp')
+  const title = panel.getByRole('textbox', { name: 'Title' })
+  await expect(title).toHaveValue('Switch the lamp on')
+  // An agent puts that better, and goes on elsewhere while somebody writes here.
+  await panel.getByRole('textbox', { name: 'What it does, and why' }).click()
+  await git(project, 'commit', '-q', '--amend', '-m', 'Switch the lamp on at night')
+  await expect(title).toHaveValue('Switch the lamp on at night')
+  const isKnown = page.waitForResponse(async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes('"cranes"'))
+  await git(project, 'switch', '-q', '--create=cranes', 'main')
+  await git(project, 'commit', '-q', '--allow-empty', '-m', 'Raise the cranes')
+  await isKnown
+  await panel.getByRole('button', { name: 'Push and create in harbor/quay' }).click()
+  await expect(page.getByText('“lights” is not checked out here any more')).toBeVisible()
+  await expect(title).toHaveValue('Switch the lamp on at night')
+  await git(project, 'switch', '-q', 'lights')
+  await title.fill('Switch on the lamp')
   await page.reload()
   await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch on the lamp')
   host.breaksOff = 'POST /repos/harbor/quay/pulls'
@@ -195,7 +208,7 @@ test('a new pull request takes its branch along to the host, once, though the an
   expect(host.data.find('harbor/quay')!.items.map(({ title, head, base: into }) => [title, head, into])).toEqual([
     ['Switch on the lamp', 'lights', 'main'],
   ])
-  expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on')
+  expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on at night')
 })
 
 test('from a fork, too, the words of the only commit go to the original', async ({ page, workspace, host }) => {

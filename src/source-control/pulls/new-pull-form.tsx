@@ -227,8 +227,9 @@ function useOwnCommits(directory: string, status: GitStatus, baseRefs: readonly 
   useEffect(() => {
     let isNewest = true
     const look = async () => {
-      const { start } = await getRangeFiles(directory, base.split(' '))
-      return (await getGitLog(directory, { from: start, to: 'HEAD', maxCount: 2 })).all
+      const tip = `refs/heads/${status.current}`
+      const { start } = await getRangeFiles(directory, base.split(' '), tip)
+      return (await getGitLog(directory, { from: start, to: tip, maxCount: 2 })).all
     }
     if (base)
       void look()

@@ -184,6 +184,7 @@ function useStatusOfWriting(current: GitStatus | undefined) {
   /** React also tells of lists that the panel has opened over the page. */
   const focused = useRef<EventTarget>(null)
   const isHeld = written !== undefined && current !== undefined && written.current !== current.current
+  if (written && current && !isHeld && written !== current) setWritten(current)
   useLayoutEffect(() => {
     if (!isHeld) return undefined
     const hasFocus = () => focused.current === document.activeElement

@@ -47,9 +47,10 @@ export async function writePullText({
   const runtime = captureRuntime()
   const session = useGlobalSessions.getState().entityById.get(useSessionUiStore.getState().currentSessionId ?? '')
   const closing = listClosingLines(Object.values((session && readMorvalenMetadata(session).linkedWork) ?? {}), target)
-  const { start, files } = await getRangeFiles(directory, listBaseRefs({ directory, branch, remote, head, target, base }), 'HEAD')
+  const tip = `refs/heads/${branch}`
+  const { start, files } = await getRangeFiles(directory, listBaseRefs({ directory, branch, remote, head, target, base }), tip)
   const [{ all }, template] = await Promise.all([
-    getGitLog(directory, { from: start, to: 'HEAD', maxCount: mostCommits }),
+    getGitLog(directory, { from: start, to: tip, maxCount: mostCommits }),
     readTemplate(directory, isMergeRequest),
   ])
   const kind = isMergeRequest ? 'merge request' : 'pull request'
