@@ -60,7 +60,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await panel.getByRole('tab', { name: /Pull requests/ }).click()
   expect(await findBarriers(page)).toEqual([])
 
-  await panel.getByRole('button', { name: 'Checks failed' }).click()
+  await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
   await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
 
@@ -136,7 +136,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   const chat = await openChat(page, session)
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
-  await expect(panel.getByRole('button', { name: 'Checks are running' })).toBeVisible()
+  await expect(panel.getByRole('button', { name: '1 of 1 checks are running' })).toBeVisible()
   Object.assign(run, { status: 'completed', conclusion: 'success' })
 
   const addAll = panel.getByRole('button', { name: 'Add comments to your message' })

@@ -16,7 +16,7 @@ import { recoverFocus } from '../../ui/row-focus'
 import { Spinner } from '../../ui/spinner'
 import { useRef, useState } from 'react'
 import { useRepositoryFacts } from '../data/references'
-import { describeChecks, itemLabel } from '../items/item-looks'
+import { itemLabel } from '../items/item-looks'
 import { findLocalWork } from './local-work'
 import type { ItemActions } from './use-host-actions'
 
@@ -91,7 +91,13 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
       message: [
         t(`sourceBoard.merge.message.${method}`, { base }),
         [
-          checks && (checks.failure > 0 || checks.pending > 0) && `${describeChecks(checks, t)}.`,
+          checks &&
+            checks.failure > 0 &&
+            `${t('references.picker.preview.checksFailed', { failed: checks.failure, total: checks.total })}.`,
+          checks &&
+            checks.failure === 0 &&
+            checks.pending > 0 &&
+            `${t('references.picker.preview.checksPending', { pending: checks.pending, total: checks.total })}.`,
           isWaiting && `${t(`references.picker.decision.${reviewDecision}`)}.`,
         ]
           .filter(Boolean)

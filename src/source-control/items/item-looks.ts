@@ -1,5 +1,5 @@
 import type { CiSummary, ItemState, PullDetail, RepositoryReference } from '../../contract/trackers'
-import type { Translate, TranslationKey } from '../../i18n/translate'
+import type { TranslationKey } from '../../i18n/translate'
 import { lookOfPull, pullLabel } from '../../shell/branch-pulls'
 import type { IconName } from '../../ui/icons/icon'
 
@@ -37,17 +37,4 @@ const checkLooks = {
 /** Null where there is nothing to tell. */
 export function lookOfChecks(checks: CiSummary | null) {
   return checks && checks.total > 0 && checks.state !== 'unknown' ? checkLooks[checks.state] : null
-}
-
-/** Null where there is nothing to tell. A single one isn't counted: of GitLab it is a whole pipeline. */
-export function describeChecks({ state, total, failure, pending }: CiSummary, t: Translate): string | null {
-  const isSingle = total === 1
-  if (state === 'success') return t('references.picker.preview.checksPassed')
-  if (state === 'failure') {
-    return isSingle
-      ? t('sessions.sidebar.group.pr.status.checksFailing')
-      : t('references.picker.preview.checksFailed', { failed: failure, total })
-  }
-  if (state !== 'pending') return null
-  return isSingle ? t('sessions.sidebar.group.pr.status.checksRunning') : t('references.picker.preview.checksPending', { pending, total })
 }

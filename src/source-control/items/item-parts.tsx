@@ -4,7 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
-import { describeChecks, lookOfChecks } from './item-looks'
+import { lookOfChecks } from './item-looks'
 
 /** The picture of somebody, or their first letter. */
 export function Avatar({ person, className }: { person: TrackerPerson | null; className?: string }) {
@@ -72,10 +72,13 @@ export function ChecksSummary({ checks }: { checks: CiSummary | null }) {
   const { t } = useI18n()
   const look = lookOfChecks(checks)
   if (!checks || !look) return null
+  const { state, total, failure, pending } = checks
   return (
     <span className="inline-flex items-center gap-1.5">
       <Icon name={look.icon} className={`size-3.5 ${look.color}`} />
-      {describeChecks(checks, t)}
+      {state === 'success' && t('references.picker.preview.checksPassed')}
+      {state === 'failure' && t('references.picker.preview.checksFailed', { failed: failure, total })}
+      {state === 'pending' && t('references.picker.preview.checksPending', { pending, total })}
     </span>
   )
 }
