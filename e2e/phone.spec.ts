@@ -597,7 +597,7 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
   await expect(tablet.field).not.toBeFocused()
 })
 
-test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {
+test('whoever chooses a model in the middle of their first sentence writes on', async ({ page, workspace: { agent } }) => {
   await openWindow(page)
   const { card, field, ready } = chatOf(page)
   await ready()
@@ -608,6 +608,17 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
   await expect(field).toBeFocused()
   await page.keyboard.type(' fence')
   await expect(field).toHaveValue('Paint the fence')
+
+  // Also beside the search of a chat, where the composer rests again for who reads.
+  await openChat(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+f')
+  await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused()
+  await field.tap()
+  await card.getByRole('button', { name: /^Model:/ }).tap()
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
+  await expect(field).toBeFocused()
+  await page.touchscreen.tap(200, 300)
+  await expect(card.getByRole('button', { name: /^Model:/ })).toBeHidden()
 })
 
 test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
