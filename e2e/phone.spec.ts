@@ -789,7 +789,7 @@ test('fingers find everything large enough, and eyes the names of panels and bra
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
 })
 
-test('beside a panel on a tablet a tab tells its title, and a finger finds the marks of prompts from beside them', async ({
+test('on a tablet the model and, beside a panel, a tab tell their names, and a finger finds the marks of prompts from beside them', async ({
   page,
   workspace: { agent },
 }) => {
@@ -800,9 +800,19 @@ test('beside a panel on a tablet a tab tells its title, and a finger finds the m
     await agent.idle(session)
   }
   await openWindow(page, session)
+  const cutOff = (text: Locator) => text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
+  // Beside the sessions there is no room for every word below the message.
+  const model = chatOf(page)
+    .card.getByRole('button', { name: /^Model:/ })
+    .getByText('Instant')
+    .locator('..')
+  await chatOf(page)
+    .card.getByRole('button', { name: /^Thinking:/ })
+    .waitFor()
+  await expect.poll(() => cutOff(model)).toBe(0)
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   const title = page.getByRole('tab', { name: 'Paint the ships' }).getByText('Paint the ships')
-  await expect.poll(() => title.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await expect.poll(() => cutOff(title)).toBe(0)
 
   const marks = page.getByRole('listbox', { name: 'Prompts of this conversation' })
   const chosen = marks.getByRole('option', { selected: true })
