@@ -619,6 +619,23 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
   await expect(field).toBeFocused()
   await page.touchscreen.tap(200, 300)
   await expect(card.getByRole('button', { name: /^Model:/ })).toBeHidden()
+
+  // On a tablet, too, but nobody else gets a keyboard.
+  await page.goto('about:blank')
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await openChat(page, await agent.createSession())
+  for (const [model, isWriting] of [
+    ['Steady', false],
+    ['Thorough', true],
+  ] as const) {
+    if (isWriting) await field.tap()
+    await card.getByRole('button', { name: /^Model:/ }).tap()
+    await page.getByRole('option', { name: model }).tap()
+    await expect(card.getByRole('button', { name: `Model: ${model}` })).toBeVisible()
+    await expect(page.getByRole('option')).toHaveCount(0)
+    if (isWriting) await expect(field).toBeFocused()
+    else await expect(field).not.toBeFocused()
+  }
 })
 
 test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
