@@ -615,7 +615,7 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
   await expect(tablet.field).not.toBeFocused()
 })
 
-test('whoever chooses a model in the middle of their first sentence writes on', async ({ page }) => {
+test('whoever chooses a model in the middle of their first sentence writes on', async ({ page, workspace: { agent } }) => {
   await openWindow(page)
   const { card, field, ready } = chatOf(page)
   await ready()
@@ -626,6 +626,34 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
   await expect(field).toBeFocused()
   await page.keyboard.type(' fence')
   await expect(field).toHaveValue('Paint the fence')
+
+  // Also beside the search of a chat, where the composer rests again for who reads.
+  await openChat(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+f')
+  await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused()
+  await field.tap()
+  await card.getByRole('button', { name: /^Model:/ }).tap()
+  await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
+  await expect(field).toBeFocused()
+  await page.touchscreen.tap(200, 300)
+  await expect(card.getByRole('button', { name: /^Model:/ })).toBeHidden()
+
+  // On a tablet, too, but nobody else gets a keyboard.
+  await page.goto('about:blank')
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await openChat(page, await agent.createSession())
+  for (const [model, isWriting] of [
+    ['Steady', false],
+    ['Thorough', true],
+  ] as const) {
+    if (isWriting) await field.tap()
+    await card.getByRole('button', { name: /^Model:/ }).tap()
+    await page.getByRole('option', { name: model }).tap()
+    await expect(card.getByRole('button', { name: `Model: ${model}` })).toBeVisible()
+    await expect(page.getByRole('option')).toHaveCount(0)
+    if (isWriting) await expect(field).toBeFocused()
+    else await expect(field).not.toBeFocused()
+  }
 })
 
 test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
@@ -796,7 +824,7 @@ test('fingers find everything large enough, and eyes the names of panels and bra
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
 })
 
-test('beside a panel on a tablet a tab tells its title, and a finger finds the marks of prompts from beside them', async ({
+test('on a tablet the model and, beside a panel, a tab tell their names, and a finger finds the marks of prompts from beside them', async ({
   page,
   workspace: { agent },
 }) => {
@@ -807,9 +835,19 @@ test('beside a panel on a tablet a tab tells its title, and a finger finds the m
     await agent.idle(session)
   }
   await openWindow(page, session)
+  const cutOff = (text: Locator) => text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
+  // Beside the sessions there is no room for every word below the message.
+  const model = chatOf(page)
+    .card.getByRole('button', { name: /^Model:/ })
+    .getByText('Instant')
+    .locator('..')
+  await chatOf(page)
+    .card.getByRole('button', { name: /^Thinking:/ })
+    .waitFor()
+  await expect.poll(() => cutOff(model)).toBe(0)
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   const title = page.getByRole('tab', { name: 'Paint the ships' }).getByText('Paint the ships')
-  await expect.poll(() => title.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await expect.poll(() => cutOff(title)).toBe(0)
 
   const marks = page.getByRole('listbox', { name: 'Prompts of this conversation' })
   const chosen = marks.getByRole('option', { selected: true })

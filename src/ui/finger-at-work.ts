@@ -2,13 +2,24 @@
 // who works with keys, or presses into a field, finds the cursor in it.
 
 let isFinger = false
+let focusedAtPress: Element | null = null
 
 /** Whether a finger made the last press, and no key has come since. */
 export const isFingerAtWork = () => isFinger
+
+/** What had the focus when the last press began, which may have taken it. */
+export const getFocusedAtPress = () => focusedAtPress
 
 export function focusForKeys(target: { focus(): void }): void {
   if (!isFinger) target.focus()
 }
 
-globalThis.window?.addEventListener('pointerdown', ({ pointerType }) => void (isFinger = pointerType === 'touch'), { capture: true })
+globalThis.window?.addEventListener(
+  'pointerdown',
+  ({ pointerType }) => {
+    isFinger = pointerType === 'touch'
+    focusedAtPress = document.activeElement
+  },
+  { capture: true },
+)
 globalThis.window?.addEventListener('keydown', () => void (isFinger = false), { capture: true })

@@ -44,7 +44,7 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
   const isOpen = isEnabled && openings > 0
   const isInSight = !useIsChatCovered()
   // A phone's way back is its Escape. Else it would lead to the session before.
-  useEffect(() => (isOpen && isInSight ? enterOverlayStack(() => setOpenings(0)) : undefined), [isOpen, isInSight])
+  useEffect(() => (isOpen && isInSight ? enterOverlayStack(() => setOpenings(0), false) : undefined), [isOpen, isInSight])
 
   if (!isOpen) return null
   const close = () => {

@@ -19,6 +19,9 @@ type ThinkingControlProps = {
   onOpenSheet?(): void
 }
 
+/** To the name of the model, which says more than that this is left to it. */
+const givesWay = 'shrink-99!'
+
 /** How hard the model thinks. Only for models that can be told. */
 export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
   const { t } = useI18n()
@@ -34,11 +37,11 @@ export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {
     <button
       type="button"
       aria-label={label}
-      className={onOpenSheet ? `${controlClasses} max-w-16 shrink-0! @max-[20rem]/footer:hidden` : controlClasses}
+      className={`${controlClasses} ${onOpenSheet ? 'max-w-16 shrink-0! @max-[20rem]/footer:hidden' : variant ? '' : givesWay}`}
       {...(onOpenSheet && { onMouseDown: keepFocus, onClick: onOpenSheet })}
     >
       {!onOpenSheet && <Icon name="brain-ai-3" className={variant ? 'size-3.5 text-info' : 'size-3.5'} />}
-      <span className={variant ? 'truncate text-info' : 'truncate @max-md:hidden'}>
+      <span className={variant ? 'truncate text-info' : 'truncate @max-xl:hidden'}>
         {variant ?? t('chat.modelControls.defaultThinking')}
       </span>
     </button>

@@ -1,11 +1,12 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useChatActions } from '../../sessions/chat-scope'
-import { isFingerAtWork } from '../../ui/finger-at-work'
+import { getFocusedAtPress, isFingerAtWork } from '../../ui/finger-at-work'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
 /**
  * When a picker of the composer closes the user writes on at once, unless they have pressed into something else: in the message,
- * or after Escape in the field where they were. Answers what to tell why it closes.
+ * or after Escape in the field where they were. A finger gets the keyboard back only if it was there before. Answers what to tell why
+ * it closes.
  */
 export function useFocusReturn(isOpen: boolean): (reason: string) => void {
   const { focusInput } = useChatActions()
@@ -15,14 +16,16 @@ export function useFocusReturn(isOpen: boolean): (reason: string) => void {
   useLayoutEffect(() => {
     const focused = document.activeElement as HTMLElement | null
     if (isOpen && !wasOpen.current) {
-      fieldBefore.current = isTextEntryTarget(focused) ? focused : null
+      const before = isFingerAtWork() ? (getFocusedAtPress() as HTMLElement | null) : focused
+      fieldBefore.current = isTextEntryTarget(before) ? before : null
       isGivenUp.current = false
     }
     const isLeftBehind =
       focused === document.body || focused?.closest('[data-slot="popover-content"], [role="menu"], [data-chat-input-footer]')
-    if (wasOpen.current && !isOpen && isLeftBehind && !isFingerAtWork()) {
-      if (isGivenUp.current && fieldBefore.current?.isConnected) fieldBefore.current.focus()
-      else focusInput()
+    if (wasOpen.current && !isOpen && isLeftBehind) {
+      const isFinger = isFingerAtWork()
+      if ((isGivenUp.current || isFinger) && fieldBefore.current?.isConnected) fieldBefore.current.focus()
+      else if (!isFinger) focusInput()
     }
     wasOpen.current = isOpen
   }, [isOpen, focusInput])

@@ -40,7 +40,7 @@ export function Activity({ detail, actions, onAttach, pull: shown }: ActivityPro
           )}
         </h3>
         {onAttach && open.length > 1 && (
-          <Button variant="outline" size="xs" className="ms-auto" onClick={() => onAttach(open)}>
+          <Button variant="outline" size="xs" className="mv-touch-target ms-auto" onClick={() => onAttach(open)}>
             {t('gitView.pr.comments.addAll')}
           </Button>
         )}

@@ -7,11 +7,11 @@ vi.mock('../../lib/pause', () => ({ pause: () => new Promise((resolve) => setTim
 const question = createQuestion<string, boolean>(false)
 
 /** Closes by itself, asks before it does, or is saving and doesn't. */
-function open(kind: 'plain' | 'typed' | 'saving'): void {
+function open(kind: 'plain' | 'typed' | 'saving' | 'bar'): void {
   const leave = enterOverlayStack(() => {
-    if (kind === 'plain') leave()
-    else if (kind === 'typed') void question.ask('Lose it?').then((isMeant) => isMeant && leave())
-  })
+    if (kind === 'typed') void question.ask('Lose it?').then((isMeant) => isMeant && leave())
+    else if (kind !== 'saving') leave()
+  }, kind !== 'bar')
   if (kind === 'saving') saved.push(leave)
 }
 
@@ -33,6 +33,7 @@ test.each([
     isClear: false,
     left: 2,
   },
+  { name: 'a bar beside which the page is used stays', layers: ['bar', 'plain'] as const, decision: null, isClear: true, left: 1 },
   { name: 'what is saving keeps nobody', layers: ['plain', 'saving'] as const, decision: null, isClear: true, left: 1 },
 ])('$name', async ({ layers, decision, isClear, left }) => {
   for (const kind of layers) open(kind)

@@ -3,12 +3,15 @@ import { declineQuestions, isAnybodyAsked } from './question'
 
 // What lies open above the page, the topmost last. A phone's back gesture closes that one before it leaves the page.
 
-type Overlay = { close: () => void }
+type Overlay = { close: () => void; isCovering: boolean }
 
 const openOverlays: Overlay[] = []
 const followers = new Set<() => void>()
 
 export const countOverlays = (): number => openOverlays.length
+
+/** Whether one of them takes the presses that are meant for the page. */
+export const isPageCovered = (): boolean => openOverlays.some(({ isCovering }) => isCovering)
 
 /** Answers how to stop. */
 export function followOverlays(follow: () => void): () => void {
@@ -16,9 +19,12 @@ export function followOverlays(follow: () => void): () => void {
   return () => void followers.delete(follow)
 }
 
-/** Enters something that opened above the page. The answered function takes it out again. */
-export function enterOverlayStack(close: () => void): () => void {
-  const overlay = { close }
+/**
+ * Enters something that opened above the page. The answered function takes it out again. `isCovering`: false for a bar, such as that of
+ * a search, beside which the page is used as before.
+ */
+export function enterOverlayStack(close: () => void, isCovering = true): () => void {
+  const overlay = { close, isCovering }
   openOverlays.push(overlay)
   for (const follow of followers) follow()
   return () => {
@@ -38,14 +44,14 @@ const look = 20
 const closingTime = 200
 
 /**
- * Closes all of it, the topmost first. Answers false when somebody was asked about what would be lost, and stays with it. What does not
- * let itself be closed, such as a dialog that is saving, closes in its own time.
+ * Closes all that covers the page, the topmost first. Answers false when somebody was asked about what would be lost, and stays with it.
+ * What does not let itself be closed, such as a dialog that is saving, closes in its own time.
  */
 export async function closeOverlays(): Promise<boolean> {
   declineQuestions()
   for (const overlay of openOverlays.toReversed()) {
     const isOpen = () => openOverlays.includes(overlay)
-    if (!isOpen()) continue
+    if (!overlay.isCovering || !isOpen()) continue
     overlay.close()
     let wasAsked = false
     for (let waited = 0; isOpen() && waited < closingTime; waited += look) {

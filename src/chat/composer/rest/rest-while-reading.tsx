@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import { sheetRoot } from '../../../ui/dialogs/sheet-root'
-import { countOverlays, followOverlays } from '../../../ui/dialogs/overlay-stack'
+import { followOverlays, isPageCovered } from '../../../ui/dialogs/overlay-stack'
 import { keepFocus } from '../../../ui/keep-focus'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import type { Composer } from '../composer-types'
@@ -106,7 +106,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRe
   const { signal } = stopped
   const notePress = ({ type, target }: Event) => {
     isPressed = type === 'pointerdown'
-    if (!isPressed || countOverlays() > 0) return
+    if (!isPressed || isPageCovered()) return
     const isOurs = card.contains(target as Node)
     wasWriting = isOurs && card.contains(document.activeElement) && isTextEntryTarget(document.activeElement)
     if (!isOurs) isChoosing = hasSpoken = false
@@ -115,7 +115,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRe
   const writeOn = () => {
     const focused = document.activeElement
     const isNeeded = isTextEntryTarget(focused) && !sheetRoot().contains(focused)
-    if (signal.aborted || !wasWriting || countOverlays() > 0 || isNeeded || card.closest('[inert]') || !card.checkVisibility()) return
+    if (signal.aborted || !wasWriting || isPageCovered() || isNeeded || card.closest('[inert]') || !card.checkVisibility()) return
     wasWriting = false
     editor.current?.focus({ preventScroll: true })
   }
@@ -157,7 +157,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRe
   )
   const stopFollowing = [
     followOverlays(() => {
-      isChoosing = true
+      isChoosing ||= isPageCovered()
     }),
     useSpokenTexts.subscribe(() => {
       hasSpoken ||= isSpoken()
