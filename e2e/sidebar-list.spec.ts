@@ -189,7 +189,7 @@ test('groups and sessions are dragged, a worktree that was found goes whole, one
 
   await page.keyboard.press('Control+k')
   await page.keyboard.press('l')
-  await page.keyboard.type('needle\n')
+  await page.keyboard.type('needle')
   await expect(row(page, 'Haystack')).toHaveCount(0)
   await row(page, 'beta').hover()
   await row(page, 'Remove the worktree beta').click()
