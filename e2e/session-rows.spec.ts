@@ -185,6 +185,11 @@ test('several are selected, filed and archived; what the server refuses stays as
   await expect(row(page, 'Top')).toBeHidden()
   await expect(row(page, 'Next')).toBeVisible()
   await expect(row(page, 'Next')).not.toHaveAttribute('aria-current')
+  // After a click that only closes a menu the next one is a click of its own, however soon it comes.
+  await row(page, 'Alpha').click({ button: 'right' })
+  await expect(item(page, 'Rename')).toBeVisible()
+  await row(page, 'Next').dblclick({ force: true })
+  await expect(row(page, 'Next')).toHaveAttribute('aria-current', 'page')
 })
 
 test('rows tell who asks and who has answered; an answer is exported, named and opened at the side', async ({ page, workspace }) => {

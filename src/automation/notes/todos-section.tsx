@@ -9,6 +9,7 @@ import { moveItem } from '../../shell/move-item'
 import { showChat } from '../../shell/show-chat'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { Placeholder } from '../../ui/placeholder'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
@@ -155,8 +156,8 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
       <SortHandle label={t('rightSidebar.contextNotesTodo.todo.actions.reorder', { text })} className={`mt-0.5 ${shownWithEntry}`} />
       <span
         className="mt-1.5 flex h-4 items-center pointer-coarse:mt-4"
-        // What is done moves down, and the second half of a double click would meet the next one.
-        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+        // What is done moves down.
+        onClickCapture={(event) => findFirstHalf(event) && event.stopPropagation()}
       >
         <Checkbox
           checked={completed}

@@ -10,6 +10,7 @@ import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { findFirstHalf } from '../../ui/double-click'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -95,8 +96,7 @@ export const SessionTab = memo(function SessionTab({ session, isTabStop, hasOthe
     <TabShape
       isActive={isCurrent}
       data-controls-open={menuPlace !== null}
-      // After a double click that closes a tab its second half meets the next one.
-      onClick={({ detail }) => detail < 2 && showSession(session)}
+      onClick={(event) => !findFirstHalf(event) && showSession(session)}
       onDoubleClick={pin}
       // The middle button would begin to scroll, or paste.
       onMouseDown={(event) => event.button === 1 && event.preventDefault()}

@@ -4,6 +4,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionClickLoader } from '../../sync/sync-hooks'
+import { findFirstHalf } from '../../ui/double-click'
 import { isImeComposing } from '../../ui/ime-composing'
 import { requestSessionRemoval } from '../dialogs/ask-first'
 import type { SessionRow } from '../model/sidebar-row'
@@ -45,9 +46,13 @@ export function useRowGestures(row: SessionRow, { startRename, openMenu, findFoc
   }
 
   return {
-    // The second half of a double click may meet a row that has moved up, as after one on the button that archives.
-    onClick: (event: MouseEvent<HTMLElement>) => (event.detail < 2 || isSelecting() || isCurrent()) && activate(event),
-    onDoubleClick: () => !isSelecting() && isCurrent() && startRename(),
+    onClick(event: MouseEvent<HTMLElement>) {
+      const firstHalf = findFirstHalf(event)
+      if (!firstHalf || event.currentTarget.contains(firstHalf)) activate(event)
+    },
+    onDoubleClick(event: MouseEvent<HTMLElement>) {
+      if (!isSelecting() && isCurrent() && event.currentTarget.contains(findFirstHalf(event))) startRename()
+    },
 
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       const { key, shiftKey } = event

@@ -30,7 +30,8 @@ export async function askBeforeLoss<State>({ describe, readState, act, ask = con
   const runtime = captureRuntime()
   for (let hasChanged = false; ; hasChanged = true) {
     const question = await describe(hasChanged)
-    if (hasChanged) await untilTypingPauses()
+    // Whoever waited for the question may be writing elsewhere by now.
+    await untilTypingPauses()
     if (!question || !runtime.isCurrent()) return runtime.isCurrent()
     const reading = readState()
     // Told below, once the user has answered.

@@ -1,0 +1,16 @@
+import type { MouseEvent as ReactMouseEvent } from 'react'
+
+// What a click does may take its button away, and the second half of a double click then meets whatever has moved there.
+
+let pressed: Element | null = null
+
+/** What the first half of a double click has pressed. A press that only closed a menu is none: the next click stands for itself. */
+export const findFirstHalf = ({ detail }: ReactMouseEvent) => (detail > 1 ? pressed : null)
+
+function notePress({ detail, target }: MouseEvent): void {
+  if (detail > 1) return
+  const isBackdrop = (target as Element).role === 'presentation'
+  pressed = isBackdrop ? null : (target as Element)
+}
+
+globalThis.window?.addEventListener('mousedown', notePress, { capture: true })
