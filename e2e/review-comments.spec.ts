@@ -176,6 +176,26 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await cardFor(page, 'Line 52').getByText('Line 52').click()
   await page.keyboard.type(' and more')
   await expect(moved).toHaveText(`${text} and more`)
+
+  // So they do in a file, also where a field isn't told that it has lost the focus, as in Firefox and Safari.
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'harbors.ts' }).click()
+  await page.locator('.cm-lineNumbers').getByText('12', { exact: true }).click()
+  const inFile = fieldFor(page, 'Line 12')
+  await expect(inFile).toBeFocused()
+  await page.keyboard.type('Why')
+  await page.evaluate(() => {
+    const hush = (event: Event) => event.isTrusted && event.stopImmediatePropagation()
+    for (const type of ['blur', 'focusout']) window.addEventListener(type, hush, { capture: true })
+  })
+  await page.locator('.cm-line', { hasText: 'boat5 ' }).hover()
+  await page.mouse.wheel(0, 5_000)
+  await expect(inFile).toBeHidden()
+  await page.waitForTimeout(600)
+  await page.mouse.wheel(0, -5_000)
+  await expect(inFile).toBeFocused()
+  await page.keyboard.type(' twelve?')
+  await expect(inFile).toHaveText('Why twelve?')
 })
 
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({

@@ -15,7 +15,10 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
   const tellGone = useEffectEvent(onGone)
   const comeBack = () => {
     if (!document.hasFocus() || document.activeElement !== document.body) return
-    if (ref.current && ref.current.getClientRects().length > 0) field.current?.focus({ preventScroll: true })
+    if (!ref.current || ref.current.getClientRects().length === 0) return
+    // Firefox and Safari haven't told it of the loss, and its editor would leave the caret where they put it: at the start.
+    field.current?.dispatchEvent(new FocusEvent('blur'))
+    field.current?.focus({ preventScroll: true })
   }
 
   const noticeRemoval = useEffectEvent((changes: MutationRecord[]) => {
