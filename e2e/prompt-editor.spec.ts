@@ -44,9 +44,11 @@ test('input methods write every script, and undo takes back what was done in thi
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.press('Backspace')
   await expect(prompt).not.toContainText('日本')
+  // Also after a look at what was said.
+  await page.getByRole('region', { name: 'Conversation' }).click()
   await page.keyboard.press('ControlOrMeta+z')
   await expect(prompt).toHaveText(written!)
-  await page.keyboard.press('ControlOrMeta+Shift+Z')
+  await prompt.press('ControlOrMeta+Shift+Z')
   await expect(prompt).not.toContainText('日本')
 
   await page.keyboard.type('for the first chat')

@@ -121,13 +121,14 @@ function keepFromPasting(event: MouseEvent): void {
 
 /**
  * Chromium undoes what was typed last, wherever the focus is by now. In an empty search field or a list of sessions that took words
- * out of the message. Whoever has the focus nowhere means the editor.
+ * out of the message. Whoever has the focus nowhere means the editor, and whoever has pressed into a chat its message.
  */
 function keepFromUndoing(event: InputEvent): void {
   const { target, inputType } = event
   const { activeElement, body } = document
   if (!inputType.startsWith('history') || !(target instanceof HTMLElement && target.isContentEditable)) return
-  if (activeElement !== body && !target.contains(activeElement)) event.preventDefault()
+  const isInItsChat = !isTextEntryTarget(activeElement) && target.closest('[data-chat-column]')?.contains(activeElement)
+  if (activeElement !== body && !target.contains(activeElement) && !isInItsChat) event.preventDefault()
 }
 
 /** Runs what is entered for an action. Answers whether it did something. */
