@@ -577,8 +577,13 @@ test('the composer is one row for who reads, and grows for who writes, without m
 
 test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
   const { field } = await openChat(page, await agent.createSession())
-  await page.keyboard.press('ControlOrMeta+f')
-  await page.getByRole('button', { name: 'Close the search' }).tap()
+  const close = page.getByRole('button', { name: 'Close the search' })
+  // The chat listens for it a moment after it shows.
+  await expect(async () => {
+    await page.keyboard.press('ControlOrMeta+f')
+    await expect(close).toBeVisible({ timeout: 1_000 })
+  }).toPass()
+  await close.tap()
   await expect(field).not.toBeFocused()
 
   const panels = page.getByRole('navigation', { name: 'Panels' })

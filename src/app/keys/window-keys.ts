@@ -126,7 +126,7 @@ function keepFromPasting(event: MouseEvent): void {
 function keepFromUndoing(event: InputEvent): void {
   const { target, inputType } = event
   const { activeElement, body } = document
-  if (!inputType.startsWith('history') || !(target instanceof HTMLElement && target.isContentEditable)) return
+  if (!inputType.startsWith('history') || !(target instanceof HTMLElement)) return
   const isInItsChat = !isTextEntryTarget(activeElement) && target.closest('[data-chat-column]')?.contains(activeElement)
   if (activeElement !== body && !target.contains(activeElement) && !isInItsChat) event.preventDefault()
 }
