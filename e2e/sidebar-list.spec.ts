@@ -14,7 +14,11 @@ async function readProjects({ address }: Workspace): Promise<{ path: string; lab
 }
 
 async function drag(page: Page, from: Locator, to: Locator, beforeRelease?: () => Promise<unknown>): Promise<void> {
-  // This also waits for rows that still slide.
+  // On a busy machine a slide begins late, and its rows seem to rest where they were.
+  await list(page).evaluate((element) => {
+    const slides = element.getAnimations({ subtree: true }).filter(({ effect }) => effect?.getTiming().iterations === 1)
+    return Promise.allSettled(slides.map(({ finished }) => finished))
+  })
   await from.hover()
   const box = (await to.boundingBox())!
   await page.mouse.down()

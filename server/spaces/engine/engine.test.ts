@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeAll, afterAll, describe, expect, test, vi } from 'vitest'
@@ -87,6 +87,21 @@ describe('what engines print', () => {
   ])('%j is a container that is %s', async (listed, state) => {
     expect(await readContainerState(await findPrinting({ docker: 'echo 28' }, listed), 's-1')).toBe(state)
   })
+})
+
+test.skipIf(process.platform === 'win32')('what is copied to another machine ends with its last file', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'morvalen-sent-'))
+  const [ssh, files, received] = ['ssh', 'files', 'received'].map((name) => join(folder, name)) as [string, string, string]
+  writeFileSync(ssh, `#!/bin/sh\ncase "$*" in *version*) echo 28.2.2;; *) cat > '${received}';; esac\n`, { mode: 0o755 })
+  mkdirSync(files)
+  writeFileSync(join(files, 'copied'), 'from outside')
+  vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
+  await (await Engine.find('workshop', ['docker'])).copyInto('container', files, '/')
+  const archive = readFileSync(received)
+  rmSync(folder, { recursive: true })
+  expect(archive.includes('from outside')).toBe(true)
+  // Tar would fill it up to this.
+  expect(archive.length).toBeLessThan(10_240)
 })
 
 describe.skipIf(!hasPodman)(`the life of a container${withoutPodman}`, { timeout: 120_000 }, () => {

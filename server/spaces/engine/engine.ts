@@ -97,10 +97,11 @@ export class Engine {
       return void (await this.run(['cp', `${folder}/.`, `${container}:${target}`], { longest: longestCopy, signal }))
     const args = ['cp', '-', `${container}:${target}`]
     const { file, arguments: words } = this.commandLine(args)
-    // Else tar fills its end up as on a tape: podman may listen no longer by then, and call that a failure. The variable keeps macOS from
-    // adding files of its own.
-    const packer = spawn('tar', ['-b', '1', '-C', folder, '-cf', '-', '.'], {
-      env: { ...outerVariables(), COPYFILE_DISABLE: '1' },
+    // Else tar fills its end up as on a tape: podman may listen no longer by then, and call that a failure. BusyBox does neither, and
+    // refuses the option, so on Linux a variable says it. The other one keeps macOS from adding files of its own.
+    const unfilled = ['-b', '1']
+    const packer = spawn('tar', [...(process.platform === 'linux' ? [] : unfilled), '-C', folder, '-cf', '-', '.'], {
+      env: { ...outerVariables(), TAR_OPTIONS: unfilled.join(' '), COPYFILE_DISABLE: '1' },
       stdio: ['ignore', 'pipe', 'ignore'],
       windowsHide: true,
     })

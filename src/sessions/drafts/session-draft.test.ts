@@ -146,6 +146,14 @@ test('what was written for a worktree is not meant for the project itself, howev
   registerDraftCheck(() => true)
   openNewSessionDraft({ selectedProjectId: 'p' })
   expect(draft().hasLostWorktree).toBeUndefined()
+
+  // Nothing was written yet when it was left.
+  registerDraftCheck(() => false)
+  openNewSessionDraft({ selectedProjectId: 'p', pendingWorktreeRequestId: 'two' })
+  setCurrentSession('s', '/p')
+  registerDraftCheck(() => true)
+  openNewSessionDraft({ selectedProjectId: 'p' })
+  expect(draft().hasLostWorktree).toBeUndefined()
   registerDraftCheck(() => false)
 })
 

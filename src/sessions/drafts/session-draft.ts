@@ -125,7 +125,8 @@ useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: befo
   const { pendingWorktreeRequestId, hasLostWorktree, directoryOverride: directory } = before
   const isWithout = pendingWorktreeRequestId !== null || hasLostWorktree
   // An isolated space has its own folder from the start.
-  if (isWithout && directory && spaceIdOfDirectory(directory) === null) leftWithoutWorktree.add(directory)
+  if (!isWithout || !directory || spaceIdOfDirectory(directory) !== null) return
+  if (isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))) leftWithoutWorktree.add(directory)
 })
 
 /** Where a draft with this wish would go now. */
@@ -269,6 +270,7 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
   if (isChat && isVSCodeWebView()) return
   if (!isChat) dropPreparedChatDirectory()
   const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
+  if (directory) leftWithoutWorktree.delete(directory)
   const draft: NewSessionDraft = {
     ...previous,
     target: isChat ? 'chat' : 'project',
