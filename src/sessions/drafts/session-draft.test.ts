@@ -132,31 +132,6 @@ test('a draft waits for its own worktree only', () => {
   expect(draft()).toBe(closed)
 })
 
-test('what was written for a worktree is not meant for the project itself, however often its draft is left', () => {
-  registerDraftCheck(() => true)
-  openNewSessionDraft({ selectedProjectId: 'p', pendingWorktreeRequestId: 'one' })
-  for (const leave of [() => {}, () => setCurrentSession('s', '/p')]) {
-    leave()
-    openNewSessionDraft({ selectedProjectId: 'p' })
-    expect(draft()).toMatchObject({ directoryOverride: '/p', hasLostWorktree: true })
-  }
-  // It was sent or deleted: the next words have nothing to do with it.
-  registerDraftCheck(() => false)
-  openNewSessionDraft({ selectedProjectId: 'p' })
-  registerDraftCheck(() => true)
-  openNewSessionDraft({ selectedProjectId: 'p' })
-  expect(draft().hasLostWorktree).toBeUndefined()
-
-  // Nothing was written yet when it was left.
-  registerDraftCheck(() => false)
-  openNewSessionDraft({ selectedProjectId: 'p', pendingWorktreeRequestId: 'two' })
-  setCurrentSession('s', '/p')
-  registerDraftCheck(() => true)
-  openNewSessionDraft({ selectedProjectId: 'p' })
-  expect(draft().hasLostWorktree).toBeUndefined()
-  registerDraftCheck(() => false)
-})
-
 test('a new session does not stay in a worktree whose last session goes, unless it was put there', () => {
   const worktree = { path: '/trees/fix', places: { '/p': '/trees/fix/web' } } as unknown as WorktreeRecord
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/p', [worktree]]]))

@@ -116,19 +116,6 @@ useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: befo
   if (draft !== before && open && target === 'project' && projectId && directory) writeLastDraftFolder(projectId, directory)
 })
 
-/** Folders in which something was written for a worktree, and whose draft was left before that was there. */
-const leftWithoutWorktree = new Set<string>()
-registerRuntimeReset('afterwards', () => leftWithoutWorktree.clear())
-
-useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: before }) => {
-  if (!before.open || (draft.open && draft.draftId === before.draftId)) return
-  const { pendingWorktreeRequestId, hasLostWorktree, directoryOverride: directory } = before
-  const isWithout = pendingWorktreeRequestId !== null || hasLostWorktree
-  // An isolated space has its own folder from the start.
-  if (!isWithout || !directory || spaceIdOfDirectory(directory) !== null) return
-  if (isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))) leftWithoutWorktree.add(directory)
-})
-
 /** Where a draft with this wish would go now. */
 export function findDraftTarget(wish: DraftWish): DraftTarget {
   const { projects, activeProjectId } = useProjectsStore.getState()
@@ -180,11 +167,6 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   }
   dropPreparedChatDirectory()
   useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
-  // Nobody has agreed to this folder in the worktree's place.
-  const wasLeft = directory !== null && leftWithoutWorktree.delete(directory)
-  if (wasLeft && !draft.pendingWorktreeRequestId && isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))) {
-    changeDraft({ hasLostWorktree: true })
-  }
   follower = options.follows ? draft : null
   changeRuntimeMemory({ sessionId: null, directory, draft })
   applyDraftDefaults(draft, null)
@@ -270,7 +252,6 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
   if (isChat && isVSCodeWebView()) return
   if (!isChat) dropPreparedChatDirectory()
   const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
-  if (directory) leftWithoutWorktree.delete(directory)
   const draft: NewSessionDraft = {
     ...previous,
     target: isChat ? 'chat' : 'project',
