@@ -63,12 +63,9 @@ async function restoreArchivedSessionsForUndo(sessionIds: Ids, previousCurrentId
   if (!previousCurrentId || !restoredIds.includes(previousCurrentId)) return
   if (!isNothingOpen || getRuntimeKey() !== runtimeKey) return
   const session = useGlobalSessions.getState().entityById.get(previousCurrentId)
-  if (session)
-    openSessionFor(
-      attention,
-      { id: session.id, directory: resolveSessionDirectory(session) },
-      t('sessions.sidebar.session.restore.success'),
-    )
+  const count = withoutSubSessions(restoredIds).length
+  const text = t(byCount(count, 'sessions.sidebar.session.restore.success', 'sessions.sidebar.bulkActions.restoredPlural'), { count })
+  if (session) openSessionFor(attention, { id: session.id, directory: resolveSessionDirectory(session) }, text)
 }
 
 // ---- words
