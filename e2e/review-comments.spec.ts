@@ -88,7 +88,8 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   const session = await agent.createSession({ title: 'Reviewed' })
   await agent.createSession({ title: 'Elsewhere' })
   await openChanges(page, session)
-  await numberOf(page, 'one.txt', 10).click()
+  // Some click twice everywhere.
+  await numberOf(page, 'one.txt', 10).dblclick()
   await page.keyboard.type('Ready')
   await page.keyboard.press('Enter')
   await numberOf(page, 'one.txt', 12).click()

@@ -75,10 +75,10 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   useEffect(() => {
     const listeners = new AbortController()
     const options = { capture: true, signal: listeners.signal }
-    // The click of the press that has opened it may still be on its way. One of the keyboard has no press.
+    // The click of the press that has opened it may still be on its way, also that of a double click. One of the keyboard has no press.
     let isPressed = false
     document.addEventListener('pointerdown', () => void (isPressed = true), options)
-    document.addEventListener('click', (event) => (isPressed || event.detail === 0) && leaveIfEmpty(event), options)
+    document.addEventListener('click', (event) => (event.detail === 0 || (isPressed && event.detail < 2)) && leaveIfEmpty(event), options)
     return () => listeners.abort()
   }, [])
 

@@ -25,11 +25,13 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
     }))
     container.addEventListener('touchend', takeTap)
+    container.addEventListener('pointerdown', skipSecondPress, { capture: true })
     // A finger that began on a line's number only scrolled.
     const dropDrawnLines = () => markLines(renderer.current, latest.current?.selected ?? null)
     container.addEventListener('pointercancel', dropDrawnLines)
     return () => {
       container.removeEventListener('touchend', takeTap)
+      container.removeEventListener('pointerdown', skipSecondPress, { capture: true })
       container.removeEventListener('pointercancel', dropDrawnLines)
       own.end()
     }
@@ -55,6 +57,22 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
     }
     return { options, takeDrawnLines }
   }, [canComment, container])
+}
+
+/** In milliseconds. */
+const doubleClickTime = 500
+let lastPress = { at: -Infinity, x: 0, y: 0 }
+
+/** Some click twice everywhere. The second press would take the focus from the field that the first has opened, and close it. */
+function skipSecondPress(event: PointerEvent): void {
+  const { timeStamp: at, clientX: x, clientY: y, shiftKey } = event
+  const isSecond = at - lastPress.at < doubleClickTime && Math.hypot(x - lastPress.x, y - lastPress.y) < 4 && !shiftKey
+  lastPress = { at, x, y }
+  const [target] = event.composedPath()
+  if (!isSecond || !(target instanceof Element) || !target.closest('[data-column-number]')) return
+  event.stopPropagation()
+  // No press of the mouse follows then, which is what moves the focus.
+  event.preventDefault()
 }
 
 function takeTap(event: TouchEvent): void {
