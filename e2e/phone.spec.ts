@@ -680,6 +680,10 @@ test('what is found in a file shows below the field that it is sought with', asy
   const found = panel.getByText('Lantern 30')
   await expect(found).toBeInViewport()
   expect((await found.boundingBox())!.y).toBeGreaterThan((await bar.boundingBox())!.y + 40)
+  await page.waitForFunction(() => history.state?.layers === 3)
+  await page.evaluate(() => history.back())
+  await expect(bar).toBeHidden()
+  await expect(found).toBeVisible()
 })
 
 test('phones open the palette by a button', async ({ page }) => {

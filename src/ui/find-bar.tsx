@@ -1,5 +1,6 @@
-import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
+import { enterOverlayStack } from './dialogs/overlay-stack'
 import { IconButton } from './icon-button'
 import { Icon } from './icons/icon'
 import { isImeComposing } from './ime-composing'
@@ -22,6 +23,8 @@ type FindBarProps = {
   onStep(by: -1 | 1): void
   /** Enter goes to the match before, and Shift+Enter to the next. */
   isFromEnd?: boolean
+  /** Something lies over what is searched. */
+  isCovered?: boolean
   onClose(): void
 }
 
@@ -38,9 +41,11 @@ export function FindBar(props: FindBarProps) {
     isSearching,
     onStep,
     isFromEnd = false,
+    isCovered = false,
     onClose,
   } = props
   const { t } = useI18n()
+  const barRef = useCloseOnBack(isCovered, onClose)
   const inputRef = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => {
     inputRef.current?.focus()
@@ -58,6 +63,7 @@ export function FindBar(props: FindBarProps) {
 
   return (
     <div
+      ref={barRef}
       role="search"
       // With large letters on a phone, or in a small panel, the field has a row of its own.
       className="mv-touch-buttons pointer-events-auto flex min-h-9 max-w-full items-center justify-end gap-0.5 rounded-lg bg-elevated ps-2.5 pe-1 shadow-popup @max-[20rem]:flex-wrap pointer-coarse:min-h-11"
@@ -84,4 +90,26 @@ export function FindBar(props: FindBarProps) {
       <IconButton icon="close" label={t('chat.search.close')} onClick={onClose} />
     </div>
   )
+}
+
+/** A phone's way back is its Escape. Else it would close the whole panel, or lead to the session before. */
+function useCloseOnBack(isCovered: boolean, onClose: () => void) {
+  const barRef = useRef<HTMLDivElement>(null)
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (isCovered || !barRef.current) return undefined
+    let leave: (() => void) | null = null
+    const setShown = (isShown: boolean) => {
+      leave?.()
+      leave = isShown ? enterOverlayStack(() => close(), false) : null
+    }
+    // A panel that is put away keeps its search.
+    const observer = new IntersectionObserver((entries) => setShown(entries.at(-1)!.isIntersecting))
+    observer.observe(barRef.current)
+    return () => {
+      observer.disconnect()
+      setShown(false)
+    }
+  }, [isCovered])
+  return barRef
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isSearchableMessageQuery, messageQueryTerms } from '../../contract/message-search'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useIsChatCovered } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
 import { FindBar } from '../../ui/find-bar'
 import { useToastPlace } from '../../ui/toast-place'
@@ -58,6 +59,7 @@ export function ChatSearchBar({ sessionId, scrollNode, focusRequest, onClose }: 
       count={total}
       emptyText={search.status !== 'idle' && t(statusTexts[search.status])}
       onStep={(by) => setStepped({ hits, steps: steps + by })}
+      isCovered={useIsChatCovered()}
       onClose={onClose}
     />
   )

@@ -1,11 +1,10 @@
 import { useEffect, useState } from 'react'
-import { useChatActions, useIsChatCovered } from '../../sessions/chat-scope'
+import { useChatActions } from '../../sessions/chat-scope'
 import { enterPaletteCommands } from '../../shell/palette-commands'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
-import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { focusForKeys } from '../../ui/finger-at-work'
 // Not fetched on demand: what is typed right after the shortcut would land in the composer meanwhile.
 import { ChatSearchBar } from './chat-search-bar'
@@ -41,12 +40,7 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
     return () => column?.removeEventListener('keydown', takeKey)
   }, [column])
 
-  const isOpen = isEnabled && openings > 0
-  const isInSight = !useIsChatCovered()
-  // A phone's way back is its Escape. Else it would lead to the session before.
-  useEffect(() => (isOpen && isInSight ? enterOverlayStack(() => setOpenings(0), false) : undefined), [isOpen, isInSight])
-
-  if (!isOpen) return null
+  if (!isEnabled || openings === 0) return null
   const close = () => {
     setOpenings(0)
     // A chat without a composer keeps the keys, too.
