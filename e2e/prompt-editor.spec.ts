@@ -6,6 +6,7 @@ import { findBarriers } from './barriers'
 import { handOver } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
+import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
 const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
@@ -56,6 +57,14 @@ test('input methods write every script, and undo takes back what was done in thi
   await expect(prompt).not.toContainText('first chat')
   await prompt.press('ControlOrMeta+z')
   await page.keyboard.type('fresh')
+  await expect(prompt).toHaveText('fresh')
+
+  // Nothing is taken back unseen, as after a press beside the title of a panel.
+  await togglePanel(page, 'Changes')
+  await page.getByRole('button', { name: 'Expand panel' }).click()
+  await page.mouse.click(600, 22)
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.getByRole('button', { name: 'Restore panel' }).click()
   await expect(prompt).toHaveText('fresh')
 })
 

@@ -126,9 +126,11 @@ function keepFromPasting(event: MouseEvent): void {
 function keepFromUndoing(event: InputEvent): void {
   const { target, inputType } = event
   const { activeElement, body } = document
-  if (!inputType.startsWith('history') || !(target instanceof HTMLElement)) return
+  // Plain fields share one list of steps: where the newest is refused, none of the others can be taken back.
+  if (!inputType.startsWith('history') || !(target instanceof HTMLElement && target.isContentEditable)) return
   const isInItsChat = !isTextEntryTarget(activeElement) && target.closest('[data-chat-column]')?.contains(activeElement)
-  if (activeElement !== body && !target.contains(activeElement) && !isInItsChat) event.preventDefault()
+  const isMeant = activeElement === body || target.contains(activeElement) || isInItsChat
+  if (!isMeant || target.closest('[inert]')) event.preventDefault()
 }
 
 /** Runs what is entered for an action. Answers whether it did something. */
