@@ -684,6 +684,17 @@ test('what is found in a file shows below the field that it is sought with', asy
   await page.evaluate(() => history.back())
   await expect(bar).toBeHidden()
   await expect(found).toBeVisible()
+
+  // Behind the settings it is none of theirs.
+  await panel.getByRole('button', { name: 'Find', exact: true }).tap()
+  await expect(bar).toBeVisible()
+  const settings = await openSettings(page, 'Appearance')
+  await expect(settings.getByRole('heading', { name: 'Appearance' })).toBeVisible()
+  // Entries for Back are added a moment after what opens.
+  await page.waitForTimeout(200)
+  await page.evaluate(() => history.back())
+  await expect(settings.getByRole('heading', { name: 'Appearance' })).toBeHidden()
+  await expect(settings.getByPlaceholder('Search settings')).toBeVisible()
 })
 
 test('phones open the palette by a button', async ({ page }) => {

@@ -88,7 +88,9 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   const session = await agent.createSession({ title: 'Reviewed' })
   await agent.createSession({ title: 'Elsewhere' })
   await openChanges(page, session)
-  // Some click twice everywhere.
+  // Some click twice everywhere, also where the first click closes an empty comment above.
+  await numberOf(page, 'one.txt', 8).click()
+  await expect(fieldFor(page, 'Line 8')).toBeFocused()
   await numberOf(page, 'one.txt', 10).dblclick()
   await page.keyboard.type('Ready')
   await page.keyboard.press('Enter')

@@ -6,7 +6,7 @@ import { closeLayersOnBack } from '../../shell/history-places'
 import { showChat } from '../../shell/show-chat'
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
-import { consumeOverlayBack, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
+import { consumeOverlayBack, countCovering, countOverlays, followOverlays } from '../../ui/dialogs/overlay-stack'
 import { useLayoutStore } from '../layout/layout-store'
 import { readCoveringZone, readZone, type ZoneView } from '../panels/zones/zone-view'
 
@@ -39,8 +39,8 @@ export function closeOnBack(): () => void {
     return Number(next !== 'chat') + Number(findOrigin() !== null) + readZonesBeside().length
   }
   const { follow, stop } = closeLayersOnBack({
-    // The settings have an entry of their own, and so has each of their pages.
-    count: () => (useUIStore.getState().isSettingsDialogOpen ? Math.max(0, countOverlays() - 1) : countOverlays() + countPlaces()),
+    // The settings have an entry of their own, and so has each of their pages. A search may be open behind them.
+    count: () => (useUIStore.getState().isSettingsDialogOpen ? Math.max(0, countCovering() - 1) : countOverlays() + countPlaces()),
     closeTop() {
       if (consumeOverlayBack()) return
       const directory = getChatDirectory() ?? ''

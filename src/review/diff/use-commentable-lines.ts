@@ -61,15 +61,20 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
 
 /** In milliseconds. */
 const doubleClickTime = 500
-let lastPress = { at: -Infinity, x: 0, y: 0 }
+let lastPress = { at: -Infinity, x: 0, y: 0, isOnNumber: false }
 
-/** Some click twice everywhere. The second press would take the focus from the field that the first has opened, and close it. */
+/**
+ * Some click twice everywhere. The second press would take the focus from the field that the first has opened, wherever the lines have
+ * moved by then.
+ */
 function skipSecondPress(event: PointerEvent): void {
   const { timeStamp: at, clientX: x, clientY: y, shiftKey } = event
-  const isSecond = at - lastPress.at < doubleClickTime && Math.hypot(x - lastPress.x, y - lastPress.y) < 4 && !shiftKey
-  lastPress = { at, x, y }
+  const isNear = Math.hypot(x - lastPress.x, y - lastPress.y) < 4
+  const isSecond = lastPress.isOnNumber && at - lastPress.at < doubleClickTime && isNear && !shiftKey
   const [target] = event.composedPath()
-  if (!isSecond || !(target instanceof Element) || !target.closest('[data-column-number]')) return
+  const isOnNumber = isSecond || (target instanceof Element && target.closest('[data-column-number]') !== null)
+  lastPress = { at, x, y, isOnNumber }
+  if (!isSecond) return
   event.stopPropagation()
   // No press of the mouse follows then, which is what moves the focus.
   event.preventDefault()

@@ -10,8 +10,10 @@ const followers = new Set<() => void>()
 
 export const countOverlays = (): number => openOverlays.length
 
-/** Whether one of them takes the presses that are meant for the page. */
-export const isPageCovered = (): boolean => openOverlays.some(({ isCovering }) => isCovering)
+/** Those that take the presses that are meant for the page. */
+export const countCovering = (): number => openOverlays.filter(({ isCovering }) => isCovering).length
+
+export const isPageCovered = (): boolean => countCovering() > 0
 
 /** Answers how to stop. */
 export function followOverlays(follow: () => void): () => void {
