@@ -5,6 +5,7 @@ import { isFingerAtWork } from '../finger-at-work'
 import { GradualChildren } from '../gradual-children'
 import { Icon } from '../icons/icon'
 import { isImeComposing } from '../ime-composing'
+import { keepFocus } from '../keep-focus'
 import { forwardListKeys } from '../list-keys'
 import { ScrollableOverlay, type ScrollableOverlayOptions } from '../scrolling/scroll-area'
 
@@ -140,7 +141,7 @@ export function CommandItem({ className, ...props }: ComponentProps<typeof BaseC
   return (
     <BaseCommand.Item
       // Where the list stays, one types on.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
       className={className ? mergeClassNames(itemClasses, className) : itemClasses}
       {...props}
     />

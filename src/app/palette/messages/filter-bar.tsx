@@ -1,6 +1,7 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
+import { keepFocus } from '../../../ui/keep-focus'
 
 export type Scope = 'all' | 'project'
 export type Author = 'any' | 'user' | 'assistant' | 'reasoning'
@@ -22,7 +23,7 @@ export function FilterBar({ scope, onScopeChange, hasProject, author, onAuthorCh
     <div
       className="flex flex-wrap items-center gap-x-3 gap-y-1 border-b border-border px-2 py-1.5"
       // Whoever clicks here types on.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
     >
       <Button variant="ghost" size="xs" onClick={onBack}>
         <Icon name="arrow-left" />
