@@ -5,6 +5,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import type { Request } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
 import { openChat, readPromptTexts, shownSession } from './composer'
+import { openDraftIn } from './dictation'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
@@ -108,6 +109,52 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   // Enter would rename that one.
   await expect(name).toBeHidden()
 })
+
+for (const isMadeMeanwhile of [false, true]) {
+  const moment = isMadeMeanwhile ? 'once it is there' : 'while it is being made'
+  test(`what is half-written for a new worktree goes there, also for who looks at another session and comes back ${moment}`, async ({
+    page,
+    workspace: { agent, project },
+  }) => {
+    await agent.createSession({ title: 'Elsewhere' })
+    let finish!: () => void
+    const held = new Promise<void>((resolve) => (finish = resolve))
+    await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
+      if (route.request().method() === 'POST') await held
+      await route.continue()
+    })
+    const chat = await openChat(page)
+    const branch = page.getByRole('combobox', { name: 'Branch' })
+    await page.getByRole('button', { name: 'New worktree' }).click()
+    await chat.field.fill('Paint the boat')
+    await page.getByRole('navigation').getByText('Elsewhere').click()
+    await chat.expectEmpty()
+    if (isMadeMeanwhile) {
+      const answer = page.waitForResponse(
+        (response) => response.request().method() === 'POST' && response.url().includes('/api/git/worktrees'),
+      )
+      finish()
+      await answer
+    }
+    await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+    if (!isMadeMeanwhile) {
+      await expect(branch).toContainText('Creating a worktree')
+      finish()
+    }
+    await expect(branch).not.toContainText(/main|Creating/)
+    await expect(chat.field).toHaveText('Paint the boat')
+    await chat.field.press('Enter')
+    const sessionID = await shownSession(page)
+    const first = await agent.client.session.get({ sessionID })
+    expect(first.location.directory).not.toBe(project)
+
+    // The next words have nothing to do with it.
+    await openDraftIn(page, 'harbor')
+    await chat.send('Clean the deck')
+    const next = await agent.client.session.get({ sessionID: await shownSession(page, sessionID) })
+    expect(next.location.directory).toBe(project)
+  })
+}
 
 test('what was written for a worktree that can’t be made, or is gone, begins in the project itself only when the user says so', async ({
   page,

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react'
 import { useConfigStore } from '../../config/config-store'
+import { returnToLeftPlace } from '../../git/worktrees/draft-worktree'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -56,6 +57,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
     } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
+    if (!isPinned) returnToLeftPlace(isSpokenInto(useSpokenTexts.getState(), target))
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)

@@ -1,21 +1,25 @@
 import type { TranslationKey } from '../../i18n/translate'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
   draftAwaiting,
+  isDraftShown,
   openNewSessionDraft,
   overrideNewSessionDraftTarget,
-  resolvePendingDraftWorktreeTarget,
   setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
 import { notify } from '../../sessions/notify'
 import { whenPageStays } from '../../sessions/page-leave'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
-import { useSessionUiStore, type SessionUiState } from '../../sessions/session-ui-store'
+import { type NewSessionDraft, useSessionUiStore, type SessionUiState } from '../../sessions/session-ui-store'
 import {
   forgetAwaitedWorktree,
   noteAwaitedWorktree,
+  rememberAwaitedWorktree,
   type AwaitedWorktree,
   type WorktreeWish,
 } from '../../sessions/worktrees/awaited-worktree'
@@ -60,6 +64,24 @@ export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): 
   return finishDraftWorktree(awaited)
 }
 
+/**
+ * What has become of the worktree for which a draft was half-written when it was left, by the folder in which the words stand. There
+ * the agent would change the user's own files.
+ */
+const leftPlaces = new Map<string, Partial<NewSessionDraft>>()
+registerRuntimeReset('caches', () => leftPlaces.clear())
+
+/** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
+export function returnToLeftPlace(isSent: boolean): void {
+  const { open, directoryOverride: directory, pendingWorktreeRequestId } = readDraft()
+  if (!open || !directory || pendingWorktreeRequestId) return
+  const place = leftPlaces.get(directory)
+  leftPlaces.delete(directory)
+  if (place && !isSent && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+}
+
+const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
+
 /** The draft waits for it already. */
 export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<string | null> {
   const { requestId, projectId, formerDirectory } = awaited
@@ -67,33 +89,34 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   const isAwaited = ({ newSessionDraft: draft }: SessionUiState) => draft.open && draft.pendingWorktreeRequestId === requestId
   let hasLeftServer = false
   const stopFollowing = useSessionUiStore.subscribe((state, before) => {
-    if (!isAwaited(before) || isAwaited(state)) return
+    if (isAwaited(before) === isAwaited(state)) return
+    if (isAwaited(state)) return rememberAwaitedWorktree(awaited)
     // Who comes back to the server waits anew. Whoever has left the draft does not find it again after a reload.
-    if (runtime.isCurrent()) forgetAwaitedWorktree(requestId)
-    else hasLeftServer = true
+    if (!runtime.isCurrent()) return void (hasLeftServer = true)
+    forgetAwaitedWorktree(requestId)
+    if (!isDraftShown(before.newSessionDraft) && isWrittenIn(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
   })
+  /** The user may have gone elsewhere meanwhile, and stays there. */
+  const place = (end: Partial<NewSessionDraft>) => {
+    if (isAwaited(useSessionUiStore.getState())) overrideNewSessionDraftTarget(end)
+    else if (leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
+  }
   try {
     const { makeDraftWorktree } = await import('./make-draft-worktree')
     runtime.assertCurrent()
     const path = await makeDraftWorktree(awaited)
     if (hasLeftServer) return path
     pendingWorktreeRequests.resolve(requestId, path)
-    // The user may have gone elsewhere meanwhile, and stays there.
-    if (isAwaited(useSessionUiStore.getState())) {
-      overrideNewSessionDraftTarget({
-        selectedProjectId: projectId,
-        directoryOverride: path,
-        pendingWorktreeRequestId: null,
-        bootstrapPendingDirectory: path,
-      })
-    }
+    place({ selectedProjectId: projectId, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path })
     return path
   } catch (error) {
     // Else the next page goes on waiting for it.
     await whenPageStays()
     if (hasLeftServer) return null
     pendingWorktreeRequests.reject(requestId, error)
-    resolvePendingDraftWorktreeTarget(requestId, formerDirectory, {
+    place({
+      directoryOverride: formerDirectory,
+      pendingWorktreeRequestId: null,
       bootstrapPendingDirectory: null,
       preserveDirectoryOverride: false,
       hasLostWorktree: true,

@@ -45,8 +45,12 @@ export function onWorktreeAwaitedAgain(listener: (awaited: AwaitedWorktree) => v
 
 export function noteAwaitedWorktree(asked: Pick<AwaitedWorktree, 'projectId' | 'formerDirectory' | 'wish'>): AwaitedWorktree {
   const awaited = { ...asked, requestId: pendingWorktreeRequests.create(), at: Date.now() }
-  writeText(storageKey(), JSON.stringify(awaited), 'sessionStorage')
+  rememberAwaitedWorktree(awaited)
   return awaited
+}
+
+export function rememberAwaitedWorktree(awaited: AwaitedWorktree): void {
+  writeText(storageKey(), JSON.stringify(awaited), 'sessionStorage')
 }
 
 export function forgetAwaitedWorktree(requestId: string): void {
