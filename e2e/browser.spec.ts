@@ -154,6 +154,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect(siteOf(page).getByText('Only rolls')).toBeVisible()
+  // On the page it may be a password.
+  await page.keyboard.type('secret')
+  await chatOf(page).expectEmpty()
 
   await page.getByRole('button', { name: 'Device sizes' }).click()
   const width = page.getByRole('textbox', { name: 'Width' })

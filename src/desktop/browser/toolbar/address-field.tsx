@@ -48,7 +48,8 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
     setTyped(null)
     setListClosed(true)
     setMarked(-1)
-    field.current?.blur()
+    // What is typed next may be meant for the page, such as a password, and must not go to the agent.
+    field.current?.form?.focus()
     if (text.trim()) onOpen(text)
   }
   const edit = (text: string | null) => {
@@ -76,7 +77,8 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
   return (
     <form
       data-address-field
-      className="relative min-w-24 flex-1"
+      tabIndex={-1}
+      className="relative min-w-24 flex-1 outline-none"
       onSubmit={(event) => {
         event.preventDefault()
         open(highlighted?.url ?? typed ?? address)
