@@ -310,6 +310,20 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   expect(requests.filter((host) => host && host !== 'localhost')).toEqual([])
 })
 
+test('whoever edits a document goes on where they were reading', async ({ page, workspace }) => {
+  const chapters = Array.from({ length: 60 }, (_, chapter) => `## Notes\n\nThe *${chapter}th day* at sea was calm, and we mended sails.\n`)
+  await writeFile(join(workspace.project, 'LOG.md'), chapters.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'LOG.md').dblclick()
+  const text = page.getByRole('region', { name: 'LOG.md' }).last()
+  await text.getByText('41th day').evaluate((day) => day.scrollIntoView({ block: 'center' }))
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'LOG.md')).toBeFocused()
+  await expect(editorOf(page, 'LOG.md').getByText('41th day')).toBeInViewport()
+  await page.keyboard.type('Here: ')
+  await expect(editorOf(page, 'LOG.md').getByText(/Here: .*41th day/)).toBeVisible()
+})
+
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({
   page,
   workspace,

@@ -21,6 +21,7 @@ import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
+import { findReadLine } from '../previews/markdown/find-read-line'
 import { TextPreview } from '../previews/text-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
@@ -150,8 +151,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         editorId={otherEditor?.id ?? null}
         onEditorChange={(id) => void changeEditor(id)}
         onModeChange={(next) => {
+          const line =
+            isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
           changeMode(next)
-          if (next === 'edit') useUIStore.getState().setPendingFileNavigation({ path })
+          if (next === 'edit') useUIStore.getState().setPendingFileNavigation({ path, line })
         }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}
