@@ -32,6 +32,8 @@ const variables = {
   ),
   ...Object.fromEntries(['NO_PROXY', 'no_proxy'].map((name) => [name, 'localhost,127.0.0.1'])),
   NODE_USE_ENV_PROXY: '1',
+  // Without a language, which most images lack, bash drops what is typed beyond ASCII.
+  LC_CTYPE: 'C.UTF-8',
   // The files of a space came from outside, where they belong to somebody else.
   GIT_CONFIG_COUNT: '1',
   GIT_CONFIG_KEY_0: 'safe.directory',

@@ -247,9 +247,11 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await ofSpace('GET', '/apply')
     expect(existsSync(join(folder, 'outside'))).toBe(false)
     await inSpace('git config --remove-section filter.x; git config --unset core.fsmonitor; rm .gitattributes')
-    const action = { id: 'a', name: 'Look', command: 'pwd > place; rm written' }
+    const action = { id: 'a', name: 'Look', command: 'pwd > place; word=é; echo "${#word} character" >> place; rm written' }
     await call('POST', '/api/terminal', { id: 'terminal_of_a_test', cwd: inside, cols: 80, rows: 24, action })
-    await expect.poll(() => inSpace('cat place; ls written 2>&1 || true'), patience).toMatch(new RegExp(`^${inside}\n.*No such file`))
+    await expect
+      .poll(() => inSpace('cat place; ls written 2>&1 || true'), patience)
+      .toMatch(new RegExp(`^${inside}\n1 character\n.*No such file`))
     await inSpace('rm place')
   })
 
