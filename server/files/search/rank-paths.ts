@@ -1,9 +1,11 @@
+import { foldText } from '../../../src/lib/fold-text'
+
 /** The paths that hold every word of the query, best match first. A word may leave letters out: "usst" finds "use-store". */
 export function rankPaths(paths: string[], query: string): string[] {
-  const words = query.toLowerCase().replaceAll('\\', '/').split(/\s+/).filter(Boolean)
+  const words = foldText(query).replaceAll('\\', '/').split(/\s+/).filter(Boolean)
   const ranked: { path: string; score: number }[] = []
   for (const path of paths) {
-    const score = scorePath(path.toLowerCase(), words)
+    const score = scorePath(foldText(path), words)
     if (score > 0) ranked.push({ path, score })
   }
   return ranked.sort((a, b) => b.score - a.score || a.path.length - b.path.length || (a.path < b.path ? -1 : 1)).map(({ path }) => path)

@@ -183,7 +183,9 @@ describe('search for files', () => {
     ['index', ['store/index.ts']],
     ['STORE.TS use', ['src/use-store.ts']],
     ['xyz', []],
+    // As a keyboard writes it, while a Mac has put the accent after its letter.
+    ['caf\u00e9', ['cafe\u0301.txt']],
   ])('ranks the paths for %j', (query, expected) => {
-    expect(rankPaths(['restored.ts', 'src/use-store.ts', 'store/index.ts', 'store.ts'], query)).toEqual(expected)
+    expect(rankPaths(['restored.ts', 'src/use-store.ts', 'store/index.ts', 'store.ts', 'cafe\u0301.txt'], query)).toEqual(expected)
   })
 })

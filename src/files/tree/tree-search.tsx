@@ -12,6 +12,7 @@ import type { ContentSearchMatch } from '../../contract/files'
 import { formatNumber } from '../../i18n/format-number'
 import { useI18n } from '../../i18n/i18n-provider'
 import { groupBy } from '../../lib/collections'
+import { foldText } from '../../lib/fold-text'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
 import { parentDirectory, pathBaseName } from '../../lib/paths'
 import type { FileSearchHit } from '../../runtime/files/files-api'
@@ -95,10 +96,9 @@ function dragFile({ target, dataTransfer }: DragEvent): void {
 
 /** A name that only has the letters of the query somewhere says less than a text that holds them. */
 function holdsWords(path: string, query: string): boolean {
-  return query
-    .toLowerCase()
+  return foldText(query)
     .split(/\s+/)
-    .every((word) => path.toLowerCase().includes(word))
+    .every((word) => foldText(path).includes(word))
 }
 
 function countMatches(contents: ContentSearchState): string {

@@ -18,11 +18,13 @@ test.each([
 })
 
 test.each([
-  ['', ['..', 'my-app', 'Apple', 'app']],
+  ['', ['..', 'my-app', 'Apple', 'app', 'Cafe\u0301']],
   ['app', ['app', 'Apple', 'my-app']],
   ['.', ['.apps']],
+  // As a keyboard writes it, while a Mac has put the accent after its letter.
+  ['caf\u00e9', ['Cafe\u0301']],
 ])('folders offered for "%s"', (name, offered) => {
-  const listed = ['.apps', 'my-app', 'Apple', 'app', 'app.txt'].map((entry) => ({
+  const listed = ['.apps', 'my-app', 'Apple', 'app', 'Cafe\u0301', 'app.txt'].map((entry) => ({
     name: entry,
     path: `/a/${entry}`,
     isDirectory: entry !== 'app.txt',

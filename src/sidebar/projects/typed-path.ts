@@ -1,3 +1,4 @@
+import { foldText } from '../../lib/fold-text'
 import { isAbsolutePath, normalizePath, parentDirectory, resolvePath } from '../../lib/paths'
 import type { DirectoryEntry } from '../../runtime/files/files-api'
 
@@ -30,11 +31,11 @@ export type FolderEntry = { type: 'up' | 'directory'; name: string; path: string
 
 /** Names that begin like the typed one come first, hidden folders last. Those show at the latest when their dot is typed. */
 export function listFolderEntries({ folder, name }: TypedPath, listed: readonly DirectoryEntry[], showHidden: boolean): FolderEntry[] {
-  const wanted = name.toLowerCase()
-  const rank = (entry: DirectoryEntry) => (entry.name === name ? 0 : entry.name.toLowerCase().startsWith(wanted) ? 1 : 2)
+  const wanted = foldText(name)
+  const rank = (entry: DirectoryEntry) => (entry.name === name ? 0 : foldText(entry.name).startsWith(wanted) ? 1 : 2)
   const isHidden = (entry: DirectoryEntry) => entry.name.startsWith('.')
   const folders = listed
-    .filter((entry) => entry.isDirectory && entry.name.toLowerCase().includes(wanted))
+    .filter((entry) => entry.isDirectory && foldText(entry.name).includes(wanted))
     .filter((entry) => showHidden || name.startsWith('.') || !isHidden(entry))
     .sort((one, other) => rank(one) - rank(other) || Number(isHidden(one)) - Number(isHidden(other)))
     .map((entry): FolderEntry => ({ type: 'directory', name: entry.name, path: normalizePath(entry.path) }))
