@@ -5,7 +5,7 @@ import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bo
 import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
 import type { ProjectCheckouts } from '../sessions/worktrees/worktree-records'
 import { worktree } from './model/test-sidebar'
-import { discoverAllWorktrees, listConcernedProjects, refreshWorktrees } from './worktree-topology'
+import { discoverAllWorktrees, listConcernedProjects, loadSessionWorktreeTargets, refreshWorktrees } from './worktree-topology'
 
 vi.mock('../sessions/worktrees/worktree-discovery')
 
@@ -84,4 +84,25 @@ test('a change concerns all projects of the repository, also when none is its ma
   expect(concerned('/mono', '/trees/new')).toEqual(['/mono/web', '/mono/api'])
   expect(concerned('/mono/api/src')).toEqual(['/mono/web', '/mono/api'])
   expect(concerned('/plain')).toEqual(['/plain'])
+})
+
+test('between two projects that are checkouts of one repository a session can be moved to and fro', async () => {
+  const fix = worktree('/trees/fix', 'fix')
+  useProjectsStore.setState({ projects: [project, { id: 'fix', path: fix.path }] })
+  list.mockImplementation(async ({ path }) => ({ repository: '/a', root: path, folder: path, worktrees: path === '/a' ? [fix] : [] }))
+  const targetsOf = async (projectId: string, sourceDirectory: string) => {
+    const targets = await loadSessionWorktreeTargets({ projectId, sourceDirectory, currentWorktree: null }).refreshTargets
+    return targets.map(({ metadata, isPrimary }) => [metadata.path, isPrimary])
+  }
+  const [there, back] = [await targetsOf('a', '/a'), await targetsOf('fix', fix.path)]
+  expect([there, back]).toEqual([
+    [
+      ['/a', true],
+      [fix.path, false],
+    ],
+    [
+      [fix.path, true],
+      ['/a', false],
+    ],
+  ])
 })

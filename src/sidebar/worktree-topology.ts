@@ -1,7 +1,7 @@
 import { useConfigStore } from '../config/config-store'
 import { currentBranchOf } from '../git/state/read-branch'
 import { useGitStore } from '../git/state/git-store'
-import { normalizePath } from '../lib/paths'
+import { normalizePath, pathBaseName } from '../lib/paths'
 import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -149,6 +149,14 @@ async function refreshProjectWorktrees(project: Project): Promise<readonly Workt
   return own.value?.worktrees ?? []
 }
 
+/** No list of worktrees has the main checkout. Where that is a project, too, a session of another checkout can go there, and so back. */
+function listMainCheckout(projectPath: string): WorktreeMetadata[] {
+  const { repository = '', root = '' } = checkouts.get(projectPath) ?? {}
+  const isProject = useProjectsStore.getState().projects.some((project) => pathOf(project) === repository)
+  if (root === repository || !isProject) return []
+  return [{ path: repository, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
+}
+
 type TargetRequest = { projectId: string | null; sourceDirectory: string | null; currentWorktree: WorktreeMetadata | null }
 
 /** Where a session can be moved: at once as far as is known, and later as git says. */
@@ -159,7 +167,8 @@ export function loadSessionWorktreeTargets({ projectId, sourceDirectory, current
   const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId) ?? findOwningProject(sourceDirectory)
   const projectPath = normalizePath(project?.path)
   const projectRootBranch = currentBranchOf(useGitStore.getState().directories.get(projectPath))
-  const build = (discoveredWorktrees: readonly WorktreeRecord[]) => {
+  const build = (worktrees: readonly WorktreeRecord[]) => {
+    const discoveredWorktrees = [...worktrees, ...listMainCheckout(projectPath)]
     return buildWorktreeTargets({ projectPath, discoveredWorktrees, sourceDirectory, currentWorktree, projectRootBranch })
   }
   return {
