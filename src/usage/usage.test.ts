@@ -46,7 +46,7 @@ test.each([
   [{ cost: 1.5, withoutCost: 2 }, 1.5],
 ])('the cost of %j is %j', (given, value) => expect(valueOf(sum(given), 'cost')).toBe(value))
 
-test('a project has its worktrees and not the projects in it, in its own figures as in the list', () => {
+test('a project has its worktrees, also its isolated spaces that have gone, and not the projects in it, in its own figures as in the list', () => {
   const projects = [
     { id: 'a', path: '/app' },
     { id: 'b', path: '/app/docs' },
@@ -54,16 +54,17 @@ test('a project has its worktrees and not the projects in it, in its own figures
   const worktreesByProject = new Map([['/app', [{ path: '/trees/blue', projectDirectory: '/app' } as WorktreeRecord]]])
   const spaces = [{ id: 's-1', name: 'Lab', projectDirectory: '/app', directory: '/spaces/s-1', isRunning: false }]
   useSessionSpaces.setState({ spaces })
-  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject, spaces })).toEqual({
-    directories: ['/app', '/spaces/s-1', '/trees/blue'],
+  const deletedSpaces = { '/spaces/s-2': { name: 'Old', projectDirectory: '/app' }, '/spaces/s-3': { name: 'Older' } }
+  expect(scopeOfProject(projects[0]!, { projects, worktreesByProject, spaces, deletedSpaces })).toEqual({
+    directories: ['/app', '/spaces/s-1', '/spaces/s-2', '/trees/blue'],
     except: ['/app/docs'],
   })
-  const folders = ['/app/src', '/app/docs/en', '/trees/blue', '/gone'].map((directory, index) => ({
+  const folders = ['/app/src', '/app/docs/en', '/trees/blue', '/gone', '/spaces/s-2/src'].map((directory, index) => ({
     directory,
     ...sum({ cost: 10 ** index }),
   }))
-  expect(sumByProject(folders, { projects, worktreesByProject }).map(({ directory, cost }) => [directory, cost])).toEqual([
-    ['/app', 101],
+  expect(sumByProject(folders, { projects, worktreesByProject, deletedSpaces }).map(({ directory, cost }) => [directory, cost])).toEqual([
+    ['/app', 10_101],
     ['/app/docs', 10],
     ['/gone', 1000],
   ])

@@ -1,3 +1,5 @@
+import type { DeletedSpaces } from '../../contract/deleted-spaces'
+import { spaceDirectory, spaceIdOfDirectory } from '../../contract/space-folders'
 import type { UsageStats, UsageSum } from '../../contract/usage'
 import { groupBy } from '../../lib/collections'
 import { isPathWithin, normalizePath } from '../../lib/paths'
@@ -8,15 +10,27 @@ import type { WorktreesByProject } from '../../sessions/worktrees/worktree-recor
 import { addUsage } from './figures'
 import type { UsageScope } from './usage-stats-store'
 
-type Projects = { projects: readonly ProjectRecord[]; worktreesByProject: WorktreesByProject }
+type Projects = { projects: readonly ProjectRecord[]; worktreesByProject: WorktreesByProject; deletedSpaces: DeletedSpaces }
 type Places = Projects & { spaces: readonly SessionSpace[] }
 
+/** What was used in an isolated space that has gone is still its project's. */
+function homeOf(directory: string, deletedSpaces: DeletedSpaces): string {
+  const id = spaceIdOfDirectory(directory)
+  return (id !== null && deletedSpaces[spaceDirectory(id)]?.projectDirectory) || directory
+}
+
 /** The folders of a project: its own, its isolated spaces, and its places in worktrees. Other projects within them count for themselves. */
-export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByProject, spaces }: Places): NonNullable<UsageScope> {
+export function scopeOfProject(
+  { path }: ProjectRecord,
+  { projects, worktreesByProject, spaces, deletedSpaces }: Places,
+): NonNullable<UsageScope> {
   const own = normalizePath(path)
   const worktrees = [...worktreesByProject.values()].flat().flatMap((worktree) => [worktree.path, ...Object.values(worktree.places ?? {})])
-  const known = [...new Set([...projects.map((project) => project.path), ...spaces.map(({ directory }) => directory), ...worktrees])]
-  const isOwn = (folder: string) => normalizePath(findProjectForDirectory(projects, worktreesByProject, folder)?.project.path) === own
+  const spaceFolders = [...spaces.map(({ directory }) => directory), ...Object.keys(deletedSpaces)]
+  const known = [...new Set([...projects.map((project) => project.path), ...spaceFolders, ...worktrees])]
+  const isOwn = (folder: string) => {
+    return normalizePath(findProjectForDirectory(projects, worktreesByProject, homeOf(folder, deletedSpaces))?.project.path) === own
+  }
   const directories = known.filter(isOwn)
   const except = known.filter((folder) => !isOwn(folder) && directories.some((directory) => isPathWithin(folder, directory)))
   return { directories, except }
@@ -25,11 +39,12 @@ export function scopeOfProject({ path }: ProjectRecord, { projects, worktreesByP
 /** `project` null: these sessions belong to none that is open. */
 type ProjectUsage = UsageSum & { directory: string; project: ProjectRecord | null }
 
-export function sumByProject(folders: UsageStats['folders'], { projects, worktreesByProject }: Projects): ProjectUsage[] {
+export function sumByProject(folders: UsageStats['folders'], { projects, worktreesByProject, deletedSpaces }: Projects): ProjectUsage[] {
   const owned = folders.map((folder) => {
-    return { folder, project: findProjectForDirectory(projects, worktreesByProject, folder.directory)?.project ?? null }
+    const home = homeOf(folder.directory, deletedSpaces)
+    return { folder, home, project: findProjectForDirectory(projects, worktreesByProject, home)?.project ?? null }
   })
-  return [...groupBy(owned, ({ folder, project }) => project?.path ?? folder.directory)].map(([directory, group]) => {
+  return [...groupBy(owned, ({ home, project }) => project?.path ?? home)].map(([directory, group]) => {
     return { directory, project: group[0]!.project, ...addUsage(group.map(({ folder }) => folder)) }
   })
 }

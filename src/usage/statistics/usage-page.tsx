@@ -1,9 +1,10 @@
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { formatMessageTime } from '../../i18n/message-time'
 import { useI18n } from '../../i18n/i18n-provider'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { refreshDeletedSpaces, useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
@@ -31,12 +32,14 @@ export function UsagePage() {
   const projects = useProjectsStore((state) => state.projects)
   const worktreesByProject = useSessionUiStore((state) => state.availableWorktreesByProject)
   const spaces = useSessionSpaces((state) => state.spaces)
+  const deletedSpaces = useDeletedSpaces((state) => state.spaces)
+  useEffect(() => void refreshDeletedSpaces(), [])
   const [range, setRange] = useState<UsageRange>('30d')
   const [projectId, setProjectId] = useState(allProjects)
   const project = projects.find(({ id }) => id === projectId)
   const scope = useMemo(
-    () => (project ? scopeOfProject(project, { projects, worktreesByProject, spaces }) : null),
-    [project, projects, worktreesByProject, spaces],
+    () => (project ? scopeOfProject(project, { projects, worktreesByProject, spaces, deletedSpaces }) : null),
+    [project, projects, worktreesByProject, spaces, deletedSpaces],
   )
   const { entry, refresh } = useUsageStats(range, scope)
 

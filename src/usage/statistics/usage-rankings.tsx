@@ -9,6 +9,7 @@ import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { Button } from '../../ui/button'
 import { ProviderLogo } from '../../ui/icons/provider-logo'
 import { addUsage, type UsageMetric, valueOf } from './figures'
@@ -43,9 +44,10 @@ export function ProjectRanking({ folders, metric }: { folders: UsageStats['folde
   const { t } = useI18n()
   const projects = useProjectsStore((state) => state.projects)
   const worktreesByProject = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const deletedSpaces = useDeletedSpaces((state) => state.spaces)
   const home = useDirectoryStore((state) => state.homeDirectory)
   const rows = useMemo(() => {
-    const sums = sumByProject(folders, { projects, worktreesByProject })
+    const sums = sumByProject(folders, { projects, worktreesByProject, deletedSpaces })
     const isChat = (entry: (typeof sums)[number]) => !entry.project && isInChatDirectory(entry.directory)
     const chats = sums.filter(isChat)
     const others = sums
@@ -55,7 +57,7 @@ export function ProjectRanking({ folders, metric }: { folders: UsageStats['folde
         return { key: directory, name: project ? projectName(project) : path, detail: project ? path : undefined, title: directory, sum }
       })
     return chats.length > 0 ? [...others, { key: 'chats', name: t('usageStats.projects.chats'), sum: addUsage(chats) }] : others
-  }, [folders, projects, worktreesByProject, home, t])
+  }, [folders, projects, worktreesByProject, deletedSpaces, home, t])
   return <Ranking title={t('usageStats.projects.title')} rows={rows} metric={metric} />
 }
 
