@@ -24,7 +24,7 @@ const makeImage = `
   for library in $(for file in usr/bin/*; do ldd $file || true; done 2>/dev/null | grep -oE '/[^ ]+' | sort -u); do
     mkdir -p .$(dirname $library) && cp -L $library .$library
   done
-  mkdir usr/lib/locale && cp -r /usr/lib/locale/C.utf8 usr/lib/locale
+  mkdir usr/lib/locale && cp -r /usr/lib/locale/C.* usr/lib/locale
   tar c . | podman import --change 'ENV PATH=/usr/bin' --change 'ENV HOME=/root' - space-test:1`
 
 /** An engine with images and containers of its own, without a registry. `hasSocket`: there Docker's program finds it, which takes the same calls. */
