@@ -207,7 +207,23 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await togglePanel(page, 'Browser')
 
   await page.reload()
-  await expect(siteOf(page).getByText('Only rolls')).toBeVisible()
+  const text = siteOf(page).getByText('Only rolls')
+  await expect(text).toBeVisible()
+
+  // Pages take the focus when they load, which may be in the middle of a word.
+  await text.evaluate((element) => {
+    element.tabIndex = 0
+    element.addEventListener('focus', () => element.classList.add('reached'))
+    addEventListener('message', () => element.focus())
+  })
+  const { field } = chatOf(page)
+  await field.click()
+  await siteOf(page)
+    .owner()
+    .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
+  await page.keyboard.type('b')
+  await expect(text).toHaveClass('reached')
+  await expect(field).toBeFocused()
   site.stop()
 })
 

@@ -1,0 +1,24 @@
+import { lastKeyPress } from '../../chat/tools/pages/last-key'
+import { isTextEntryTarget } from '../../ui/text-entry'
+
+/** In milliseconds. No hand gets from a letter to a click in less. */
+const shortestReach = 300
+/** In milliseconds. Given back sooner, the focus would still go to the page. */
+const handover = 30
+
+/**
+ * Many pages put the caret into a field when they load, and those of a project load anew while the agent works on it. With this as the
+ * `ref` of what such a page lies in, the focus stays with whoever is typing elsewhere.
+ */
+export function leaveFocusToWriter(place: HTMLElement | null): () => void {
+  const look = ({ target, relatedTarget }: FocusEvent) => {
+    const { key, age } = lastKeyPress()
+    // Only where the window itself moves the focus, it is told where to.
+    if (relatedTarget || !isTextEntryTarget(target) || key === 'Tab' || age > shortestReach) return
+    setTimeout(() => {
+      if (place?.contains(document.activeElement)) (target as HTMLElement).focus({ preventScroll: true })
+    }, handover)
+  }
+  document.addEventListener('focusout', look)
+  return () => document.removeEventListener('focusout', look)
+}
