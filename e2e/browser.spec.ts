@@ -157,6 +157,8 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // On the page it may be a password.
   await page.keyboard.type('secret')
   await chatOf(page).expectEmpty()
+  // So may this, which closes panels.
+  await page.keyboard.press('Escape')
 
   await page.getByRole('button', { name: 'Device sizes' }).click()
   const width = page.getByRole('textbox', { name: 'Width' })
