@@ -16,7 +16,12 @@ export function leaveFocusToWriter(place: HTMLElement | null): () => void {
     // Only where the window itself moves the focus, it is told where to.
     if (relatedTarget || !isTextEntryTarget(target) || key === 'Tab' || age > shortestReach) return
     setTimeout(() => {
-      if (place?.contains(document.activeElement)) (target as HTMLElement).focus({ preventScroll: true })
+      if (!place?.contains(document.activeElement)) return
+      const field = target as HTMLInputElement
+      const { selectionStart, selectionEnd } = field
+      field.focus({ preventScroll: true })
+      // Some fields select all of their text then, and the next letter would take its place. Editors keep the caret themselves.
+      if (typeof selectionStart === 'number') field.setSelectionRange(selectionStart, selectionEnd)
     }, handover)
   }
   document.addEventListener('focusout', look)
