@@ -157,6 +157,8 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // On the page it may be a password.
   await page.keyboard.type('secret')
   await chatOf(page).expectEmpty()
+  // So may this, which closes panels.
+  await page.keyboard.press('Escape')
 
   await page.getByRole('button', { name: 'Device sizes' }).click()
   const width = page.getByRole('textbox', { name: 'Width' })
@@ -207,7 +209,24 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await togglePanel(page, 'Browser')
 
   await page.reload()
-  await expect(siteOf(page).getByText('Only rolls')).toBeVisible()
+  const text = siteOf(page).getByText('Only rolls')
+  await expect(text).toBeVisible()
+
+  // Pages take the focus when they load, which may be in the middle of a word.
+  await text.evaluate((element) => {
+    element.tabIndex = 0
+    element.addEventListener('focus', () => element.classList.add('reached'))
+    addEventListener('message', () => element.focus())
+  })
+  await address.click()
+  await siteOf(page)
+    .owner()
+    .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
+  await page.keyboard.type('b')
+  await expect(text).toHaveClass('reached')
+  await expect(address).toBeFocused()
+  await page.keyboard.type('akery')
+  await expect(address).toHaveValue('bakery')
   site.stop()
 })
 

@@ -208,6 +208,11 @@ test('tabs are made and changed by keyboard, and the panel closes with the last 
   await page.keyboard.press('Alt+Shift+ArrowLeft')
   await page.keyboard.type('echo number $((3))\n')
   await expect(output).toContainText(/number 1.*number 3/)
+  // Whoever has named one goes on in it.
+  await panel(page).getByRole('tab', { name: 'Terminal 2' }).dblclick()
+  await page.keyboard.type('Build\n')
+  await page.keyboard.type('echo number $((4))\n')
+  await expect(output).toContainText('number 4')
 
   // All at once, and within the page: Firefox crashes when the list of these tabs is handed to a test.
   await panel(page).evaluate((node) => {

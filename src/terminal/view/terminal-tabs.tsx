@@ -48,7 +48,10 @@ export function TerminalTabs({ directory, terminals: { tabs, activeTabId }, onCl
       <TerminalTabRenameDialog
         currentLabel={tabs.find(({ id }) => id === renamedId)?.label ?? null}
         onRename={(label) => renamedId && changeTab(directory, renamedId, { label, isNamed: true })}
-        onClose={() => setRenamedId(null)}
+        onClose={() => {
+          setRenamedId(null)
+          askForFocus('terminal')
+        }}
       />
     </>
   )

@@ -6,6 +6,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { openExternalLink } from '../../../ui/external-link'
 import { IconButton } from '../../../ui/icon-button'
 import { recordVisit } from '../history/browser-history'
+import { leaveFocusToWriter } from '../leave-focus'
 import { NewTabPage } from '../new-tab/new-tab-page'
 import { ObstacleNotice } from '../obstacle-notice'
 import { findObstacle } from '../reachable-address'
@@ -67,7 +68,7 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
           onClick={() => void openExternalLink(address)}
         />
       </BrowserToolbar>
-      <div className="min-h-0 flex-1">
+      <div ref={leaveFocusToWriter} className="min-h-0 flex-1">
         {obstacle && <ObstacleNotice obstacle={obstacle} address={address} />}
         {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
         {address && !obstacle && (

@@ -12,6 +12,7 @@ import { createWorkInPage } from '../../agent/work-in-page'
 import { AnnotateButton } from '../../annotate/annotate-button'
 import { isOfWrongMachine, openDevTunnelUrl } from '../dev-tunnels'
 import { recordVisit } from '../history/browser-history'
+import { leaveFocusToWriter } from '../leave-focus'
 import { NewTabPage } from '../new-tab/new-tab-page'
 import { ObstacleNotice } from '../obstacle-notice'
 import { findObstacle } from '../reachable-address'
@@ -107,7 +108,7 @@ export function PageViewTab(place: BrowserTabPlace) {
           scale={scale}
         />
       )}
-      <div className="relative min-h-0 flex-1">
+      <div ref={leaveFocusToWriter} className="relative min-h-0 flex-1">
         <PageFrame tab={tab} viewport={viewport} isShown={url !== '' && !obstacle && !failure} onScale={setScale} />
         <div className="absolute inset-0 bg-background empty:hidden">
           {!url && ownerSessionId === null && <NewTabPage directory={directory} visible={visible} onOpen={open} />}

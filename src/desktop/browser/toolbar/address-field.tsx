@@ -79,6 +79,7 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
       data-address-field
       tabIndex={-1}
       className="relative min-w-24 flex-1 outline-none"
+      onKeyDown={pressKey}
       onSubmit={(event) => {
         event.preventDefault()
         open(highlighted?.url ?? typed ?? address)
@@ -109,7 +110,6 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
         dir="ltr"
         value={typed ?? address}
         onChange={(event) => edit(event.currentTarget.value)}
-        onKeyDown={pressKey}
         onFocus={(event) => {
           setFocused(true)
           setListClosed(false)

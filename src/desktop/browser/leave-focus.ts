@@ -1,0 +1,29 @@
+import { lastKeyPress } from '../../chat/tools/pages/last-key'
+import { isTextEntryTarget } from '../../ui/text-entry'
+
+/** In milliseconds. No hand gets from a letter to a click in less. */
+const shortestReach = 300
+/** In milliseconds. Given back sooner, the focus would still go to the page. */
+const handover = 30
+
+/**
+ * Many pages put the caret into a field when they load, and those of a project load anew while the agent works on it. With this as the
+ * `ref` of what such a page lies in, the focus stays with whoever is typing elsewhere.
+ */
+export function leaveFocusToWriter(place: HTMLElement | null): () => void {
+  const look = ({ target, relatedTarget }: FocusEvent) => {
+    const { key, age } = lastKeyPress()
+    // Only where the window itself moves the focus, it is told where to.
+    if (relatedTarget || !isTextEntryTarget(target) || key === 'Tab' || age > shortestReach) return
+    setTimeout(() => {
+      if (!place?.contains(document.activeElement)) return
+      const field = target as HTMLInputElement
+      const { selectionStart, selectionEnd } = field
+      field.focus({ preventScroll: true })
+      // Some fields select all of their text then, and the next letter would take its place. Editors keep the caret themselves.
+      if (typeof selectionStart === 'number') field.setSelectionRange(selectionStart, selectionEnd)
+    }, handover)
+  }
+  document.addEventListener('focusout', look)
+  return () => document.removeEventListener('focusout', look)
+}
