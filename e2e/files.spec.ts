@@ -322,6 +322,9 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(editorOf(page, 'LOG.md').getByText('41th day')).toBeInViewport()
   await page.keyboard.type('Here: ')
   await expect(editorOf(page, 'LOG.md').getByText(/Here: .*41th day/)).toBeVisible()
+
+  await page.getByRole('button', { name: 'Switch to preview mode' }).click()
+  await expect(text).toBeFocused()
 })
 
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({

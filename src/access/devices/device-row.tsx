@@ -12,6 +12,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
+import { selectText } from '../../ui/select-text'
 import { toast } from '../../ui/toast'
 import { useMinuteClock } from '../../ui/use-ticker'
 import { readTunnelStatus, renewTunnelLink } from '../tunnel/tunnel-api'
@@ -91,7 +92,7 @@ export function DeviceRow({ client, clients, onChange }: { client: Client; clien
               name="name"
               autoFocus
               defaultValue={label}
-              onFocus={({ target }) => target.select()}
+              onFocus={selectText}
               maxLength={200}
               aria-label={t('settings.remoteInstances.clientAuth.nameAria')}
             />

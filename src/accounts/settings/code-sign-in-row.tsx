@@ -4,6 +4,7 @@ import { Button } from '../../ui/button'
 import { copyText } from '../../ui/copy-text'
 import { openExternalLink } from '../../ui/external-link'
 import { TryAgainButton } from '../../ui/load-failure'
+import { selectText } from '../../ui/select-text'
 import { Spinner } from '../../ui/spinner'
 import { hostNameOf } from '../accounts-store'
 import { cancelCodeSignIn, startCodeSignIn, type CodeSignIn } from '../code-sign-ins'
@@ -53,7 +54,7 @@ export function CodeSignInRow({ signIn }: { signIn: CodeSignIn }) {
           dir="ltr"
           value={userCode}
           className="w-[14ch] min-w-0 grow rounded-md border border-border bg-background py-2 text-center font-mono text-[1.25rem] font-semibold tracking-widest outline-none focus-visible:border-focus"
-          onFocus={(event) => event.target.select()}
+          onFocus={selectText}
         />
         <Button onClick={open}>{t('settings.integrations.code.open', { host: name })}</Button>
       </span>

@@ -9,6 +9,7 @@ import { FullPage } from '../../ui/full-page'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
+import { selectText } from '../../ui/select-text'
 import { archiveMembers, renameInPage } from './page-actions'
 import { RunMembers } from './run-members'
 import { type ShownRun, useRun } from './use-run'
@@ -60,7 +61,7 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           aria-label={t('multirun.overview.rename.aria')}
           // It takes no room: when it goes, nothing moves away from under the press that has left it.
           className="relative z-10 mx-page -mb-8 w-auto shrink-0 pointer-coarse:-mb-touch"
-          onFocus={({ target }) => target.select()}
+          onFocus={selectText}
           onKeyDown={(event) => {
             if (isImeComposing(event)) return
             if (event.key === 'Enter') event.currentTarget.blur()

@@ -18,6 +18,7 @@ import { Placeholder } from '../../ui/placeholder'
 import { type EditorWork, useEditorsFor } from '../../kit/files/file-editors'
 import { previewFormOf } from '../../kit/files/file-forms'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
+import { askForFileFocus } from '../../kit/files/open-file-to-use'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
@@ -154,7 +155,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           const line =
             isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
           changeMode(next)
-          if (next === 'edit') useUIStore.getState().setPendingFileNavigation({ path, line })
+          // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
+          askForFileFocus(path, line)
         }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}

@@ -14,8 +14,8 @@ export function openFileToUse(workspace: string, path: string, { line, column }:
 }
 
 /** Of a file that is open. */
-export function askForFileFocus(path: string): void {
-  useUIStore.getState().setPendingFileNavigation({ path })
+export function askForFileFocus(path: string, line?: number): void {
+  useUIStore.getState().setPendingFileNavigation({ path, line })
   askForFocus('open-file')
 }
 

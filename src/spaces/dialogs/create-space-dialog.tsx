@@ -15,6 +15,7 @@ import type { ProjectRecord } from '../../sessions/projects/projects-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
+import { selectText } from '../../ui/select-text'
 import { Spinner } from '../../ui/spinner'
 import { enterNewSpace } from '../state/spaces-store'
 import { startInNewSpace } from '../state/start-in-new-space'
@@ -125,7 +126,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
         <form noValidate className="flex flex-col gap-5" onSubmit={submit}>
           <label className="flex flex-col gap-1">
             {t('spaces.create.name')}
-            <Input value={name} onFocus={({ target }) => target.select()} onChange={(event) => setName(event.target.value)} />
+            <Input value={name} onFocus={selectText} onChange={(event) => setName(event.target.value)} />
           </label>
           {machine && (
             <Part

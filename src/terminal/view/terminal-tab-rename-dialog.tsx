@@ -4,6 +4,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
+import { selectText } from '../../ui/select-text'
 import { useLastShown } from '../../ui/use-last-shown'
 
 type TerminalTabRenameDialogProps = {
@@ -47,7 +48,7 @@ function RenameForm({ label, onRename, onClose }: { label: string; onRename: (la
         // The Enter that takes an input method's suggestion is no answer yet.
         onKeyDown={(event) => event.key === 'Enter' && isImeComposing(event) && event.preventDefault()}
         onChange={(event) => setText(event.target.value)}
-        onFocus={(event) => event.target.select()}
+        onFocus={selectText}
       />
       <DialogFooter>
         <Button type="button" variant="ghost" onClick={onClose}>

@@ -7,6 +7,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { Input } from '../../../ui/input'
+import { selectText } from '../../../ui/select-text'
 import { forgetVisit, pagesOf, suggestPages, useBrowserHistory, type VisitedPage } from '../history/browser-history'
 
 type AddressFieldProps = {
@@ -113,7 +114,7 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
         onFocus={(event) => {
           setFocused(true)
           setListClosed(false)
-          event.currentTarget.select()
+          selectText(event)
         }}
         onBlur={() => {
           setFocused(false)

@@ -11,6 +11,7 @@ import { IconButton } from '../../../ui/icon-button'
 import { Icon, type IconName } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
+import { selectText } from '../../../ui/select-text'
 import { Spinner } from '../../../ui/spinner'
 import { toast } from '../../../ui/toast'
 import { SettingsCard } from '../../../kit/settings/settings-card'
@@ -173,7 +174,7 @@ function AccountRenameForm({ initial, onSave, onCancel }: AccountRenameFormProps
         inputSize="compact"
         aria-label={t('settings.providers.accounts.nameAria')}
         value={text}
-        onFocus={(event) => event.target.select()}
+        onFocus={selectText}
         onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Escape') return

@@ -6,6 +6,7 @@ import { Button } from '../../../../ui/button'
 import { openExternalLink } from '../../../../ui/external-link'
 import { IconButton } from '../../../../ui/icon-button'
 import { Input } from '../../../../ui/input'
+import { selectText } from '../../../../ui/select-text'
 import { Spinner } from '../../../../ui/spinner'
 import { useCopyText } from '../../../../ui/use-copied'
 import { showWhole } from '../show-whole'
@@ -32,7 +33,7 @@ export function SignInAttempt({ signInId, method, phase }: SignInAttemptProps) {
             aria-label={t('settings.providers.page.auth.oauth.deviceCodeLabel')}
             value={deviceCode}
             className="min-w-0 grow bg-transparent text-center font-mono text-[1.25rem] font-semibold tracking-widest outline-none"
-            onFocus={(event) => event.target.select()}
+            onFocus={selectText}
           />
           <CopyButton text={deviceCode} label={t('settings.providers.page.actions.copyCode')} />
         </span>
