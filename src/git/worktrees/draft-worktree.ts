@@ -73,11 +73,12 @@ registerRuntimeReset('caches', () => leftPlaces.clear())
 
 /** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
 export function returnToLeftPlace(isSent: boolean): void {
-  const { open, directoryOverride: directory, pendingWorktreeRequestId } = readDraft()
+  const { open, directoryOverride: directory, pendingWorktreeRequestId, preserveDirectoryOverride: isPlaced } = readDraft()
   if (!open || !directory || pendingWorktreeRequestId) return
   const place = leftPlaces.get(directory)
   leftPlaces.delete(directory)
-  if (place && !isSent && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+  // What is to be done in this very folder, such as settling its conflicts, goes nowhere else.
+  if (place && !isSent && !isPlaced && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
 }
 
 const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
@@ -98,8 +99,12 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   })
   /** The user may have gone elsewhere meanwhile, and stays there. */
   const place = (end: Partial<NewSessionDraft>) => {
-    if (isAwaited(useSessionUiStore.getState())) overrideNewSessionDraftTarget(end)
-    else if (leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
+    const { open, directoryOverride, pendingWorktreeRequestId } = readDraft()
+    // What was sent for it comes back to the former folder, also into the next message that is being written there.
+    const comesBack = end.hasLostWorktree && pendingWorktreeRequests.isWaitedFor(requestId)
+    const isThere = open && directoryOverride === formerDirectory && !pendingWorktreeRequestId
+    if (isAwaited(useSessionUiStore.getState()) || (comesBack && isThere)) overrideNewSessionDraftTarget(end)
+    else if (comesBack || leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
   }
   try {
     const { makeDraftWorktree } = await import('./make-draft-worktree')
