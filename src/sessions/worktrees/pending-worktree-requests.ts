@@ -3,7 +3,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 // A draft can be sent while its worktree is still being made. The send then waits here for the folder.
 
-type Request = { directory: Promise<string>; isWaitedFor?: boolean; resolve(path: string): void; reject(error: unknown): void }
+type Request = { directory: Promise<string>; resolve(path: string): void; reject(error: unknown): void }
 
 const requests = new Map<string, Request>()
 /** A send that began before the end may come to wait a little after it. */
@@ -39,14 +39,7 @@ export const pendingWorktreeRequests = {
   resolve: (id: string, path: string) => settle(id, (request) => request.resolve(path)),
   reject: (id: string, error: unknown) => settle(id, (request) => request.reject(error)),
   /** The folder of the worktree. Rejects when it could not be made. */
-  wait(id: string): Promise<string> {
-    const request = requests.get(id)
-    if (!request) return Promise.reject(new Error('Failed to create worktree'))
-    request.isWaitedFor = true
-    return request.directory
-  },
-  /** A message was sent for it. */
-  isWaitedFor: (id: string) => requests.get(id)?.isWaitedFor === true,
+  wait: (id: string): Promise<string> => requests.get(id)?.directory ?? Promise.reject(new Error('Failed to create worktree')),
 }
 
 registerRuntimeReset('caches', () => {
