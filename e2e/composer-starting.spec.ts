@@ -33,7 +33,7 @@ test('without any project a chat can be sent, and a text goes along to the first
 })
 
 /** These files of the program arrive when the answered function is called. */
-async function holdFiles(page: Page, files: string): Promise<() => void> {
+async function holdFiles(page: Page, files: string | RegExp): Promise<() => void> {
   let arrive!: () => void
   const arrival = new Promise<void>((resolve) => (arrive = resolve))
   await page.route(files, (route) => arrival.then(() => route.continue()))
@@ -97,6 +97,37 @@ test('whoever presses twice for a new worktree can go on writing', async ({ page
   await page.keyboard.type('Paint the boat')
   await expect(chat.field).toHaveText('Paint the boat')
   finish()
+})
+
+test('whoever chooses another place while a session is being made chooses it for the next message', async ({ page, workspace }) => {
+  const { agent, project, home } = workspace
+  const topic = join(home, 'topic')
+  await git(project, 'worktree', 'add', '-b', 'topic', topic)
+  const chat = await openChat(page)
+  const finish = await holdFiles(page, /\/api\/session(\?|$)/)
+  await chat.send('Paint the boat')
+  await page.getByRole('combobox', { name: 'Branch' }).click()
+  await page.getByRole('option', { name: 'topic' }).click()
+  await chat.send('Mend the sail')
+  for (const text of ['Clean the deck', 'Count the ropes']) {
+    await page.keyboard.press('ControlOrMeta+Shift+n')
+    await chat.expectEmpty()
+    await chat.send(text)
+  }
+  finish()
+  const readPlaces = async () => {
+    const { data } = await agent.client.session.list({})
+    return Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
+  }
+  const made = expect.stringContaining('worktrees')
+  await expect.poll(readPlaces).toEqual(
+    expect.arrayContaining([
+      [project, 'Paint the boat'],
+      [topic, 'Mend the sail'],
+      [made, 'Clean the deck'],
+      [made, 'Count the ropes'],
+    ]),
+  )
 })
 
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {

@@ -176,6 +176,16 @@ test('the details of a conflict go to the agent with the words that ask for it, 
   await chat.field.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toHaveLength(2)
   expect(await readHidden()).toBe(1)
+
+  // What waits in the same folder for a new worktree doesn't take it along.
+  await page.route(/\/api\/git\/worktrees(\?|$)/, () => {})
+  await page.keyboard.press('ControlOrMeta+Shift+n')
+  await chat.field.fill('Paint the boat')
+  await page.getByRole('navigation').getByText('Main', { exact: true }).click()
+  await page.getByRole('button', { name: 'Resolve with the agent' }).click()
+  await page.getByRole('button', { name: 'In a new session' }).click()
+  await expect(chat.field).toContainText('conflict')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toHaveText('main')
 })
 
 test('whoever writes elsewhere while a prompt is taken back goes on there', async ({ page, workspace: { agent, project } }) => {

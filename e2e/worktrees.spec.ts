@@ -170,12 +170,22 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
     page.getByRole('combobox', { name: 'Branch' }),
     page.getByRole('dialog', { name: 'Begin without the worktree?' }),
   ]
-  await page.getByRole('button', { name: 'New worktree' }).click()
-  await chat.send('Tidy up')
-  await expect(page.getByText('The worktree could not be created')).toBeVisible()
-  await expect(chat.field).toHaveText('Tidy up')
-  await chat.field.press('Enter')
-  await question.getByRole('button', { name: 'Cancel' }).click()
+  for (const goesOn of [false, true]) {
+    await chat.field.fill('')
+    let fail!: () => void
+    const held = new Promise<void>((resolve) => (fail = resolve))
+    await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => held.then(() => route.continue()))
+    await page.getByRole('button', { name: 'New worktree' }).click()
+    await chat.send('Tidy up')
+    await chat.expectEmpty()
+    if (goesOn) await page.keyboard.press('ControlOrMeta+n')
+    await expect(branch).toContainText(goesOn ? 'main' : 'Creating')
+    fail()
+    await expect(chat.field).toHaveText('Tidy up')
+    await expect(page.getByText('The worktree could not be created').first()).toBeVisible()
+    await chat.field.press('Enter')
+    await question.getByRole('button', { name: 'Cancel' }).click()
+  }
 
   await rm(folder)
   await page.getByRole('button', { name: 'New worktree' }).click()

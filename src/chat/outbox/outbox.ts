@@ -11,6 +11,7 @@ import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { type ContentPlace, sessionContentPlace } from '../../sessions/drafts/content-place'
+import { registerStartingDrafts } from '../../sessions/drafts/started-sessions'
 import { findLeftNotes, lockLeftNote, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/return-to-queue'
 import { type QueuedMessage, queueTarget } from '../../sessions/queue/message-queue-store'
@@ -305,6 +306,8 @@ export function takeBackMessage(id: string): void {
   void entry.giveBack('withdrawn')
   say(translateNow('chat.outbox.takenBack'))
 }
+
+registerStartingDrafts(() => useOutbox.getState().messages.flatMap(({ draft }) => draft ?? []))
 
 /** A message is on its way that makes the session of this composer. */
 export function isSessionStarting(target: ComposerTarget): boolean {

@@ -3,7 +3,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
-import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
+import { beginNextDraft, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 
@@ -24,6 +24,7 @@ function readDraftTarget() {
 
 /** A project begins at its root. */
 export function handleDraftProjectChange(projectId: string): void {
+  beginNextDraft()
   const { draft, projects, project: selected } = readDraftTarget()
   if (isDraftTargetLocked(draft) || (draft.preserveDirectoryOverride && projectId === selected?.id)) return
   if (projectId === chatsProjectId) return setNewSessionDraftTarget({ projectId, directoryOverride: null })
@@ -34,6 +35,7 @@ export function handleDraftProjectChange(projectId: string): void {
 }
 
 export function handleDraftDirectoryChange(directory: string): void {
+  beginNextDraft()
   const { draft, project } = readDraftTarget()
   const isKept = draft.preserveDirectoryOverride && normalizeCandidatePath(directory) === selectDraftDirectory(draft, project)
   if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })

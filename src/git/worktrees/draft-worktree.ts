@@ -5,12 +5,14 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
+  beginNextDraft,
   draftAwaiting,
   isDraftShown,
   openNewSessionDraft,
   overrideNewSessionDraftTarget,
   setNewSessionDraftTarget,
 } from '../../sessions/drafts/session-draft'
+import { isDraftStarting } from '../../sessions/drafts/started-sessions'
 import { notify } from '../../sessions/notify'
 import { whenPageStays } from '../../sessions/page-leave'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
@@ -33,6 +35,7 @@ export function findProjectForPath(path: string | null | undefined): ProjectReco
 
 /** Makes a worktree of the draft's project, on a branch with a name of its own. */
 export async function startQuickWorktree(): Promise<string | null> {
+  beginNextDraft()
   const draft = readDraft()
   // A second press asks for the same one.
   if (draft.open && draft.pendingWorktreeRequestId) return null
@@ -50,6 +53,7 @@ export async function startQuickWorktree(): Promise<string | null> {
  * written meanwhile goes elsewhere. Answers the worktree's folder; failures are told to the user.
  */
 export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): Promise<string | null> {
+  beginNextDraft()
   const { open, pendingWorktreeRequestId, target, selectedProjectId } = readDraft()
   // A draft that waits for another worktree keeps it, and what was written for it.
   const isFree = open && !pendingWorktreeRequestId
@@ -73,11 +77,12 @@ registerRuntimeReset('caches', () => leftPlaces.clear())
 
 /** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
 export function returnToLeftPlace(isSent: boolean): void {
-  const { open, directoryOverride: directory, pendingWorktreeRequestId } = readDraft()
+  const { open, directoryOverride: directory, pendingWorktreeRequestId, preserveDirectoryOverride: isPlaced } = readDraft()
   if (!open || !directory || pendingWorktreeRequestId) return
   const place = leftPlaces.get(directory)
   leftPlaces.delete(directory)
-  if (place && !isSent && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+  // What is to be done in this very folder, such as settling its conflicts, goes nowhere else.
+  if (place && !isSent && !isPlaced && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
 }
 
 const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
@@ -98,8 +103,12 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   })
   /** The user may have gone elsewhere meanwhile, and stays there. */
   const place = (end: Partial<NewSessionDraft>) => {
-    if (isAwaited(useSessionUiStore.getState())) overrideNewSessionDraftTarget(end)
-    else if (leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
+    const { open, directoryOverride, pendingWorktreeRequestId } = readDraft()
+    // What was sent for it comes back to the former folder, also into the next message that is being written there.
+    const comesBack = end.hasLostWorktree && isDraftStarting((sent) => sent.pendingWorktreeRequestId === requestId)
+    const isThere = open && directoryOverride === formerDirectory && !pendingWorktreeRequestId
+    if (isAwaited(useSessionUiStore.getState()) || (comesBack && isThere)) overrideNewSessionDraftTarget(end)
+    else if (comesBack || leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
   }
   try {
     const { makeDraftWorktree } = await import('./make-draft-worktree')

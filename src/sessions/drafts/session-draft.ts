@@ -32,7 +32,7 @@ import { readLastDraftFolder, readLastDraftTarget, writeLastDraftFolder, writeLa
 import { findProjectForDirectory } from '../projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'
 import { useRealFolders } from '../projects/real-folders'
-import { tellSessionStarted } from './started-sessions'
+import { isDraftStarting, tellSessionStarted } from './started-sessions'
 import { useSessionFoldersStore } from '../folders/session-folders-store'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
 import { awaitWorktreeAgain, type AwaitedWorktree } from '../worktrees/awaited-worktree'
@@ -231,6 +231,13 @@ useProjectsStore.subscribe(({ hasServerSnapshot, projects, activeProjectId }, be
 function goToDirectory(directory: string | null | undefined): void {
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   if (directory && directory !== currentDirectory) setDirectory(directory)
+}
+
+/** What was sent keeps its place while its session is being made: whatever is chosen from then on is for the next message. */
+export function beginNextDraft(): void {
+  const { open, draftId, target, selectedProjectId, directoryOverride } = useSessionUiStore.getState().newSessionDraft
+  if (!open || !isDraftStarting((sent) => sent.draftId === draftId)) return
+  openNewSessionDraft(target === 'chat' ? { target } : { target, selectedProjectId, directoryOverride })
 }
 
 // ---- changing

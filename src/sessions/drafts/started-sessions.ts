@@ -1,4 +1,5 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
+import type { NewSessionDraft } from '../session-ui-store'
 
 const listeners = new Set<(session: SessionRecord) => void>()
 
@@ -10,4 +11,15 @@ export function onSessionStarted(listener: (session: SessionRecord) => void): ()
 
 export function tellSessionStarted(session: SessionRecord): void {
   for (const listener of listeners) listener(session)
+}
+
+let listStarting = (): readonly NewSessionDraft[] => []
+
+/** Tells which drafts were sent and are no session yet: entered by the outbox. */
+export function registerStartingDrafts(list: typeof listStarting): void {
+  listStarting = list
+}
+
+export function isDraftStarting(isMeant: (draft: NewSessionDraft) => boolean): boolean {
+  return listStarting().some(isMeant)
 }

@@ -4,7 +4,7 @@ import { startQuickWorktree } from '../../git/worktrees/draft-worktree'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { openNewSessionDraft, type DraftOptions } from '../../sessions/drafts/session-draft'
+import { beginNextDraft, openNewSessionDraft, type DraftOptions } from '../../sessions/drafts/session-draft'
 import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
@@ -51,6 +51,7 @@ export function openDraftInFolder({ projectId, scopeDirectory, folder }: FolderR
 }
 
 export function openDraftInNewWorktree(project: { id: string; normalizedPath: string }): void {
+  beginNextDraft()
   const { open, pendingWorktreeRequestId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
   // Another press finds the draft that waits for its worktree, and must not aim a new one at the project itself.
   if (open && pendingWorktreeRequestId && selectedProjectId === project.id) return showChat()

@@ -2,6 +2,7 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import type { SpaceEntry } from '../../contract/spaces'
 import { translateNow } from '../../i18n/translate-now'
 import {
+  beginNextDraft,
   openNewSessionDraft,
   overrideNewSessionDraftTarget,
   resolvePendingDraftWorktreeTarget,
@@ -23,6 +24,7 @@ import { useSpacesStore } from './spaces-store'
  */
 export async function startInNewSpace(space: SpaceEntry, project: ProjectRecord): Promise<void> {
   useUIStore.getState().closeMainSurfaces()
+  beginNextDraft()
   return awaitSpace(space, project)
 }
 
