@@ -71,13 +71,13 @@ export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): 
 const leftPlaces = new Map<string, Partial<NewSessionDraft>>()
 registerRuntimeReset('caches', () => leftPlaces.clear())
 
-/** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
-export function returnToLeftPlace(isSent: boolean): void {
+/** The draft on screen goes on where its words were meant to go, unless they have another place by now, or are on their way there. */
+export function returnToLeftPlace(isPlaced: boolean): void {
   const { open, directoryOverride: directory, pendingWorktreeRequestId } = readDraft()
   if (!open || !directory || pendingWorktreeRequestId) return
   const place = leftPlaces.get(directory)
   leftPlaces.delete(directory)
-  if (place && !isSent && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+  if (place && !isPlaced && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
 }
 
 const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
