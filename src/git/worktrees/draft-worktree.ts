@@ -1,8 +1,7 @@
 import type { TranslationKey } from '../../i18n/translate'
-import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
   draftAwaiting,
@@ -77,10 +76,8 @@ export function returnToLeftPlace(isPlaced: boolean): void {
   if (!open || !directory || pendingWorktreeRequestId) return
   const place = leftPlaces.get(directory)
   leftPlaces.delete(directory)
-  if (place && !isPlaced && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+  if (place && !isPlaced && isDraftWritten(directory)) overrideNewSessionDraftTarget(place)
 }
-
-const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
 
 /** The draft waits for it already. */
 export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<string | null> {
@@ -94,7 +91,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     // Who comes back to the server waits anew. Whoever has left the draft does not find it again after a reload.
     if (!runtime.isCurrent()) return void (hasLeftServer = true)
     forgetAwaitedWorktree(requestId)
-    if (!isDraftShown(before.newSessionDraft) && isWrittenIn(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
+    if (!isDraftShown(before.newSessionDraft) && isDraftWritten(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
   })
   /** The user may have gone elsewhere meanwhile, and stays there. */
   const place = (end: Partial<NewSessionDraft>) => {
