@@ -684,20 +684,6 @@ test('what is found in a file shows below the field that it is sought with', asy
   await page.evaluate(() => history.back())
   await expect(bar).toBeHidden()
   await expect(found).toBeVisible()
-  await panel.getByRole('button', { name: 'Switch to edit mode' }).tap()
-  const editor = panel.getByRole('textbox', { name: 'README.md' })
-  for (const [button, field] of [
-    ['Find', 'Find'],
-    ['Go to line', 'Line number'],
-  ] as const) {
-    await page.waitForFunction(() => history.state?.layers === 2)
-    await panel.getByRole('button', { name: button, exact: true }).tap()
-    await page.waitForFunction(() => history.state?.layers === 3)
-    await page.evaluate(() => history.back())
-    await expect(panel.getByRole('textbox', { name: field })).toBeHidden()
-    await expect(editor).toBeVisible()
-  }
-  await panel.getByRole('button', { name: 'Switch to preview mode' }).tap()
 
   // Behind the settings it is none of theirs.
   await panel.getByRole('button', { name: 'Find', exact: true }).tap()

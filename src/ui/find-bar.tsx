@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
-import { closeBarOnBack } from './dialogs/close-bar-on-back'
+import { enterOverlayStack } from './dialogs/overlay-stack'
 import { IconButton } from './icon-button'
 import { Icon } from './icons/icon'
 import { isImeComposing } from './ime-composing'
@@ -45,9 +45,7 @@ export function FindBar(props: FindBarProps) {
     onClose,
   } = props
   const { t } = useI18n()
-  const barRef = useRef<HTMLDivElement>(null)
-  const close = useEffectEvent(onClose)
-  useEffect(() => (isCovered ? undefined : closeBarOnBack(barRef.current!, () => close())), [isCovered])
+  const barRef = useCloseOnBack(isCovered, onClose)
   const inputRef = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => {
     inputRef.current?.focus()
@@ -92,4 +90,26 @@ export function FindBar(props: FindBarProps) {
       <IconButton icon="close" label={t('chat.search.close')} onClick={onClose} />
     </div>
   )
+}
+
+/** A phone's way back is its Escape. Else it would close the whole panel, or lead to the session before. */
+function useCloseOnBack(isCovered: boolean, onClose: () => void) {
+  const barRef = useRef<HTMLDivElement>(null)
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (isCovered || !barRef.current) return undefined
+    let leave: (() => void) | null = null
+    const setShown = (isShown: boolean) => {
+      leave?.()
+      leave = isShown ? enterOverlayStack(() => close(), false) : null
+    }
+    // A panel that is put away keeps its search.
+    const observer = new IntersectionObserver((entries) => setShown(entries.at(-1)!.isIntersecting))
+    observer.observe(barRef.current)
+    return () => {
+      observer.disconnect()
+      setShown(false)
+    }
+  }, [isCovered])
+  return barRef
 }

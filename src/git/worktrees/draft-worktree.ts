@@ -1,7 +1,8 @@
 import type { TranslationKey } from '../../i18n/translate'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
   draftAwaiting,
@@ -70,14 +71,16 @@ export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): 
 const leftPlaces = new Map<string, Partial<NewSessionDraft>>()
 registerRuntimeReset('caches', () => leftPlaces.clear())
 
-/** The draft on screen goes on where its words were meant to go, unless they have another place by now, or are on their way there. */
-export function returnToLeftPlace(isPlaced: boolean): void {
+/** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
+export function returnToLeftPlace(isSent: boolean): void {
   const { open, directoryOverride: directory, pendingWorktreeRequestId } = readDraft()
   if (!open || !directory || pendingWorktreeRequestId) return
   const place = leftPlaces.get(directory)
   leftPlaces.delete(directory)
-  if (place && !isPlaced && isDraftWritten(directory)) overrideNewSessionDraftTarget(place)
+  if (place && !isSent && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
 }
+
+const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
 
 /** The draft waits for it already. */
 export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<string | null> {
@@ -91,7 +94,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     // Who comes back to the server waits anew. Whoever has left the draft does not find it again after a reload.
     if (!runtime.isCurrent()) return void (hasLeftServer = true)
     forgetAwaitedWorktree(requestId)
-    if (!isDraftShown(before.newSessionDraft) && isDraftWritten(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
+    if (!isDraftShown(before.newSessionDraft) && isWrittenIn(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
   })
   /** The user may have gone elsewhere meanwhile, and stays there. */
   const place = (end: Partial<NewSessionDraft>) => {

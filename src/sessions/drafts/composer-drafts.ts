@@ -3,7 +3,6 @@ import { normalizePath } from '../../lib/paths'
 import { recordPersistedBytes } from '../../lib/sync-counters'
 import { ownDeletions, registerSessionForgetting } from '../../sync/forget-session'
 import { readText, removeText, writeText } from '../../runtime/browser-storage'
-import { getRuntimeKey } from '../../runtime/endpoint'
 import { lastingKey } from '../../runtime/lasting-texts'
 
 // Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
@@ -159,9 +158,7 @@ export function registerDraftCheck(check: (identity: DraftIdentity) => boolean):
   isWritten = check
 }
 
-/** For the next session of a folder. */
-export function isDraftWritten(directory: string | null): boolean {
-  const identity = draftIdentity(getRuntimeKey(), directory, null)
+export function isDraftWritten(identity: DraftIdentity | null): boolean {
   return identity !== null && isWritten(identity)
 }
 

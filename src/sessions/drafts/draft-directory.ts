@@ -1,9 +1,10 @@
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { isDraftWritten } from './composer-drafts'
+import { draftIdentity, isDraftWritten } from './composer-drafts'
 import { writeLastDraftTarget } from './last-draft-target'
 import { notify } from '../notify'
 import { useProjectsStore } from '../projects/projects-store'
@@ -69,7 +70,7 @@ export async function repairDraftDirectory(draft: NewSessionDraft): Promise<void
 
   const { directory } = check
   const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === directory)
-  const hasLostWorktree = now.hasLostWorktree || isDraftWritten(now.directoryOverride)
+  const hasLostWorktree = now.hasLostWorktree || isDraftWritten(draftIdentity(getRuntimeKey(), now.directoryOverride, null))
   const repaired = { ...now, directoryOverride: directory, selectedProjectId: project?.id ?? now.selectedProjectId, hasLostWorktree }
   useSessionUiStore.setState({ newSessionDraft: repaired })
   changeRuntimeMemory({ draft: repaired })

@@ -15,7 +15,7 @@ import {
   prepareChatDirectory,
 } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
-import { type DraftIdentity, isDraftWritten } from './composer-drafts'
+import { type DraftIdentity, draftIdentity, isDraftWritten } from './composer-drafts'
 import { type Handoff, useComposerInputStore } from './composer-input-store'
 import { findMainChat } from './content-place'
 import { createSession, type NewSessionRequest } from '../operations/create-session'
@@ -101,7 +101,8 @@ export function unlessHalfWritten(wish: DraftWish): DraftWish {
   const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
   const { project, directory } = findDraftTarget(wish)
   const left = currentSessionId !== null && project ? readLastDraftFolder(project.id) : null
-  if (!project || !isDraftWritten(left) || isDraftWritten(directory)) return wish
+  const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))
+  if (!project || !isWritten(left) || isWritten(directory)) return wish
   // Nobody is led out of an isolated space, nor into one, by what was written earlier.
   if (spaceIdOfDirectory(left) !== spaceIdOfDirectory(directory)) return wish
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, left)
@@ -222,7 +223,7 @@ useProjectsStore.subscribe(({ hasServerSnapshot, projects, activeProjectId }, be
   const { open, target, selectedProjectId, directoryOverride, pendingWorktreeRequestId } = useSessionUiStore.getState().newSessionDraft
   if (projects === before.projects || !hasServerSnapshot || !open || target !== 'project' || pendingWorktreeRequestId) return
   const isIn = (list: readonly ProjectRecord[]) => list.some(({ id }) => id === selectedProjectId)
-  if (!isIn(before.projects) || isIn(projects) || isDraftWritten(directoryOverride)) return
+  if (!isIn(before.projects) || isIn(projects) || isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return
   const next = projects.find(({ id }) => id === activeProjectId) ?? projects[0]
   if (next) setNewSessionDraftTarget({ projectId: next.id, directoryOverride: next.path })
 })

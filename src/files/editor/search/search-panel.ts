@@ -1,6 +1,5 @@
 import { closeSearchPanel, getSearchQuery, replaceAll, replaceNext, SearchQuery, selectMatches, setSearchQuery } from '@codemirror/search'
 import { type Command, type EditorView, type Panel, runScopeHandlers, type ViewUpdate } from '@codemirror/view'
-import { closeBarOnBack } from '../../../ui/dialogs/close-bar-on-back'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { keepFocusInside } from '../../../ui/keep-focus'
 import { findNextMatch, findPreviousMatch, showFirstMatch } from './find-match'
@@ -17,7 +16,6 @@ const countingDelay = 80
 export function createSearchPanel(view: EditorView): Panel {
   let query = getSearchQuery(view.state)
   let timer: ReturnType<typeof setTimeout> | undefined
-  let ignoreBack = () => {}
 
   const searchField = createField('codeEditor.search.find')
   searchField.setAttribute('main-field', 'true')
@@ -104,7 +102,6 @@ export function createSearchPanel(view: EditorView): Panel {
       searchField.select()
       moveText(view, dom.offsetHeight)
       count()
-      ignoreBack = closeBarOnBack(dom, run(closeSearchPanel))
     },
     update({ state, docChanged, selectionSet, transactions }: ViewUpdate) {
       const isNewQuery = transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))
@@ -117,7 +114,6 @@ export function createSearchPanel(view: EditorView): Panel {
     },
     destroy() {
       clearTimeout(timer)
-      ignoreBack()
       moveText(view, -dom.offsetHeight)
     },
   }

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { mergeClassNames } from '../../../ui/class-names'
-import { closeBarOnBack } from '../../../ui/dialogs/close-bar-on-back'
 
 type EditorOverlayProps = {
   /** Somebody presses elsewhere. */
@@ -17,8 +16,6 @@ export const overlayOpener = { 'data-editor-overlay-opener': '' }
 export function EditorOverlay({ onClose, onEscape, className, children }: EditorOverlayProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
-  const escape = useEffectEvent(onEscape)
-  useEffect(() => closeBarOnBack(rootRef.current!, () => escape()), [])
   useEffect(() => {
     const closeFromOutside = ({ target }: PointerEvent) => {
       const isOutside = target instanceof Element && !rootRef.current?.contains(target)
