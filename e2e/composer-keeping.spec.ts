@@ -166,6 +166,18 @@ test('what another window writes moves no caret', async ({ page, context, worksp
   await expect(field).toHaveText('Zero. One two three')
 })
 
+test('whoever scrolls a message by its scrollbar writes on where they were', async ({ page, workspace: { agent } }) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await field.fill('One three')
+  for (let step = 0; step < 'three'.length; step += 1) await field.press('ArrowLeft')
+  // Tests have no scrollbars: this takes the press in place of one.
+  await page.addStyleTag({ content: '.mv-prompt .cm-scroller.cm-scroller { padding-inline-end: 20px }' })
+  const { x, y, width } = (await field.boundingBox())!
+  await page.mouse.click(x + width + 10, y + 5)
+  await page.keyboard.type('two ')
+  await expect(field).toHaveText('One two three')
+})
+
 test('what is written as soon as a dialog closes goes on where the message was left, also on a slow machine', async ({
   page,
   workspace: { agent },

@@ -230,6 +230,11 @@ test('a double click stages one part, and the view goes on although text is sele
   await stage.press('Enter')
   await expect(list.getByText('thirty')).toBeHidden()
   expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 5: 'five', 30: 'thirty' }).trim())
+  // The first click only closes a menu.
+  await panelOf(page).getByRole('button', { name: 'Shown changes' }).click()
+  await expect(page.getByRole('menu')).toBeVisible()
+  await stage.dblclick({ force: true })
+  await expect(list).toBeHidden()
 })
 
 test('a file below an answer leads to its change, and only when it is pressed', async ({ page, workspace }) => {

@@ -156,6 +156,23 @@ for (const isMadeMeanwhile of [false, true]) {
   })
 }
 
+test('what was left half-written for a worktree goes where its user chooses later', async ({ page, workspace: { agent } }) => {
+  await agent.createSession({ title: 'Elsewhere' })
+  const chat = await openChat(page)
+  const branch = page.getByRole('combobox', { name: 'Branch' })
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.field.fill('Paint the boat')
+  await page.getByRole('navigation').getByText('Elsewhere').click()
+  await chat.expectEmpty()
+  await page.keyboard.press('ControlOrMeta+Shift+N')
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(branch).not.toContainText(/main|Creating/)
+  await branch.click()
+  await page.getByRole('option', { name: 'main' }).click()
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(branch).toContainText('main')
+})
+
 test('what was written for a worktree that can’t be made, or is gone, begins in the project itself only when the user says so', async ({
   page,
   workspace: { home, project, agent },

@@ -57,7 +57,9 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
     } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
-    if (!isPinned) returnToLeftPlace(isSpokenInto(useSpokenTexts.getState(), target))
+    // Whoever gives a draft another folder means that one.
+    const isChosen = from !== target && from.draftId === target.draftId
+    if (!isPinned) returnToLeftPlace(isChosen || isSpokenInto(useSpokenTexts.getState(), target))
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)

@@ -18,6 +18,7 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { IconButton } from '../../ui/icon-button'
+import { keepFocus } from '../../ui/keep-focus'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
 import type { PastedImageAttachments } from '../../kit/editor/pasted-images'
@@ -137,7 +138,7 @@ function SelectionBar({
       getAnchorRect={useCallback(() => rectOfRange(range), [range])}
       onAnchorLost={clearSelection}
       // A press would end the selection before the click.
-      onMouseDown={(event) => event.preventDefault()}
+      onMouseDown={keepFocus}
     >
       <SelectionButton icon="double-quotes-l" onClick={onQuote}>
         {t('chat.textSelection.quote')}

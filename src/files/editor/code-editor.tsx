@@ -88,8 +88,6 @@ export function CodeEditor(props: CodeEditorProps) {
     outsideText.current = new OutsideText(view)
     outerRef.current?.append(view.dom)
     view.scrollDOM.addEventListener('scroll', notePlace, { passive: true })
-    // Its scrollbars would take the focus from who writes.
-    view.scrollDOM.addEventListener('mousedown', (event) => event.target === view.scrollDOM && event.preventDefault())
     publishTextEdges(view)
     colorWhatIsInSight(view)
     latest.current.onViewReady?.(view)

@@ -11,6 +11,7 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { useShownPull } from '../comments/changes-of-pull'
@@ -163,7 +164,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
           className="size-6 pointer-coarse:size-touch"
           iconClassName="size-3.5"
           // After the first press of a double click the next file stands there.
-          onClick={({ detail, currentTarget }) => detail < 2 && moveFile(props, scope, currentTarget)}
+          onClick={(event) => !findFirstHalf(event) && moveFile(props, scope, event.currentTarget)}
         />
       )}
       {!isDeleted && !change?.nested && !isOfPull && (

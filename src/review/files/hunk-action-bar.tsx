@@ -2,6 +2,7 @@ import type { HunkAction } from '../../contract/git-hunks'
 import type { TranslationKey } from '../../i18n/translate'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { IconName } from '../../ui/icons/icon-sprite'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
 
@@ -43,7 +44,7 @@ export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBar
             iconClassName="size-3.5"
             aria-disabled={busy !== undefined || undefined}
             // After the first press of a double click the next part of the file may have moved under the pointer.
-            onClick={({ detail }) => !busy && detail < 2 && onAction(index, action)}
+            onClick={(event) => !busy && !findFirstHalf(event) && onAction(index, action)}
           />
         )
       })}

@@ -6,6 +6,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import { mergeClassNames } from '../../ui/class-names'
+import { keepFocus } from '../../ui/keep-focus'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
 import type { SessionNode } from '../model/session-node'
@@ -96,7 +97,7 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
               data-switcher-expand
               aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
               className="mv-touch-target -mx-1 rounded-sm px-0.5 hover:bg-hover hover:text-foreground active:bg-active"
-              onMouseDown={(event) => event.preventDefault()}
+              onMouseDown={keepFocus}
               onClick={(event) => {
                 event.stopPropagation()
                 onToggle()

@@ -7,6 +7,7 @@ import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { Input } from '../../ui/input'
+import { keepFocus } from '../../ui/keep-focus'
 import { listNavigationKeyFor } from '../../ui/list-keys'
 import type { FolderEntry } from './typed-path'
 import type { FolderListing } from './use-folder-listing'
@@ -95,7 +96,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
       <div
         inert={disabled}
         className={mergeClassNames('h-24 grow overflow-y-auto rounded-lg border p-1', disabled && 'opacity-50')}
-        onMouseDown={(event) => event.preventDefault()}
+        onMouseDown={keepFocus}
         onPointerLeave={() => setChosen(null)}
       >
         <div id={id} role="grid" aria-label={t('directoryExplorerDialog.browse.folders')} aria-multiselectable={Boolean(ticks)}>

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { mergeClassNames } from '../../../ui/class-names'
+import { keepFocus } from '../../../ui/keep-focus'
 import type { PromptItem } from './prompt-previews'
 import { drawnIndexes, edgeMask, previewOffset, previewRowHeight } from './rail-geometry'
 
@@ -59,7 +60,7 @@ export function PromptPreviewList({ items, selection, activeIndex, rows, onSelec
                   onSelect(index)
                 }}
                 // The rail keeps the focus, or the list would close before the click.
-                onMouseDown={(event) => event.preventDefault()}
+                onMouseDown={keepFocus}
                 onClick={() => onChoose(index)}
               >
                 <div
