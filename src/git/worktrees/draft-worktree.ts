@@ -1,7 +1,6 @@
 import type { TranslationKey } from '../../i18n/translate'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectDraftProject } from '../../sessions/drafts/draft-project'
 import {
@@ -26,6 +25,7 @@ import {
   type WorktreeWish,
 } from '../../sessions/worktrees/awaited-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { keepLeftPlace, readLeftPlace } from './left-places'
 
 /** The project that a folder belongs to, also by way of one of its worktrees. */
 export function findProjectForPath(path: string | null | undefined): ProjectRecord | null {
@@ -68,21 +68,20 @@ export function startDraftWorktree(project: ProjectRecord, wish: WorktreeWish): 
   return finishDraftWorktree(awaited)
 }
 
-/**
- * What has become of the worktree for which a draft was half-written when it was left, by the folder in which the words stand. There
- * the agent would change the user's own files.
- */
-const leftPlaces = new Map<string, Partial<NewSessionDraft>>()
-registerRuntimeReset('caches', () => leftPlaces.clear())
+/** Requests of this page whose end is still to come. */
+const requestsAtWork = new Set<string>()
 
-/** The draft on screen goes on where its words were meant to go. `isSent`: they go there by themselves, and the next ones are free. */
-export function returnToLeftPlace(isSent: boolean): void {
+/** The draft on screen goes on where its words were meant to go. `isSettled`: they are on their way there, or their place was chosen. */
+export function returnToLeftPlace(isSettled: boolean): void {
   const { open, directoryOverride: directory, pendingWorktreeRequestId, preserveDirectoryOverride: isPlaced } = readDraft()
-  if (!open || !directory || pendingWorktreeRequestId) return
-  const place = leftPlaces.get(directory)
-  leftPlaces.delete(directory)
+  const place = open && directory && !pendingWorktreeRequestId && readLeftPlace(directory)
+  if (!place) return
+  keepLeftPlace(directory, null)
   // What is to be done in this very folder, such as settling its conflicts, goes nowhere else.
-  if (place && !isSent && !isPlaced && isWrittenIn(directory)) overrideNewSessionDraftTarget(place)
+  if (isSettled || isPlaced || !isWrittenIn(directory)) return
+  const { pendingWorktreeRequestId: requestId } = place
+  // After a reload nobody knows what has become of it.
+  overrideNewSessionDraftTarget(requestId && !requestsAtWork.has(requestId) ? { hasLostWorktree: true } : place)
 }
 
 const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
@@ -99,7 +98,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     // Who comes back to the server waits anew. Whoever has left the draft does not find it again after a reload.
     if (!runtime.isCurrent()) return void (hasLeftServer = true)
     forgetAwaitedWorktree(requestId)
-    if (!isDraftShown(before.newSessionDraft) && isWrittenIn(formerDirectory)) leftPlaces.set(formerDirectory, draftAwaiting(awaited))
+    if (!isDraftShown(before.newSessionDraft) && isWrittenIn(formerDirectory)) keepLeftPlace(formerDirectory, draftAwaiting(awaited))
   })
   /** The user may have gone elsewhere meanwhile, and stays there. */
   const place = (end: Partial<NewSessionDraft>) => {
@@ -108,8 +107,9 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     const comesBack = end.hasLostWorktree && isDraftStarting((sent) => sent.pendingWorktreeRequestId === requestId)
     const isThere = open && directoryOverride === formerDirectory && !pendingWorktreeRequestId
     if (isAwaited(useSessionUiStore.getState()) || (comesBack && isThere)) overrideNewSessionDraftTarget(end)
-    else if (comesBack || leftPlaces.get(formerDirectory)?.pendingWorktreeRequestId === requestId) leftPlaces.set(formerDirectory, end)
+    else if (comesBack || readLeftPlace(formerDirectory)?.pendingWorktreeRequestId === requestId) keepLeftPlace(formerDirectory, end)
   }
+  requestsAtWork.add(requestId)
   try {
     const { makeDraftWorktree } = await import('./make-draft-worktree')
     runtime.assertCurrent()
@@ -137,6 +137,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     return null
   } finally {
     stopFollowing()
+    requestsAtWork.delete(requestId)
     if (!hasLeftServer) forgetAwaitedWorktree(requestId)
   }
 }
