@@ -152,6 +152,23 @@ test('the mark of a changed line stays with it while the text above is not saved
   expect(await distance()).toBe(before)
 })
 
+test('lines that are added above what somebody reads leave it where it is', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'boats.ts')
+  const boats = Array.from({ length: 200 }, (_, number) => `const boat${number} = "at sea"\n`).join('')
+  await writeFile(file, boats)
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  const { x, y } = (await editorOf(page, 'boats.ts').getByText('boat9 ').boundingBox())!
+  await page.mouse.move(x, y)
+  await page.mouse.wheel(0, 2_000)
+  const read = editorOf(page, 'boats.ts').getByText('boat95 ')
+  await expect(read).toBeInViewport()
+  const place = await read.boundingBox()
+  await writeFile(file, `${'// More of them\n'.repeat(30)}${boats}`)
+  await expect(page.getByText('126', { exact: true })).toBeInViewport()
+  expect((await read.boundingBox())?.y).toBe(place?.y)
+})
+
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const last = 1\n')
   const session = await openFiles(page, workspace)

@@ -49,6 +49,8 @@ export class OutsideText {
     this.withheld = null
     // Undo takes back what the user did, never what came from elsewhere.
     view.dispatch({ changes: withheld, annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)] })
+    // Measures the text now. The place in sight is lost when the next step comes before that.
+    view.lineBlockAtHeight(0)
     colorWhatIsInSight(view)
   }
 }
