@@ -158,15 +158,25 @@ test('lines that are added above what somebody reads leave it where it is', asyn
   await writeFile(file, boats)
   await openFiles(page, workspace)
   await row(page, 'boats.ts').dblclick()
-  const { x, y } = (await editorOf(page, 'boats.ts').getByText('boat9 ').boundingBox())!
-  await page.mouse.move(x, y)
-  await page.mouse.wheel(0, 2_000)
-  const read = editorOf(page, 'boats.ts').getByText('boat95 ')
+  const scroller = page.locator('.mv-code-editor .cm-scroller')
+  const scrollTo = (top: number) => scroller.evaluate((element, place) => (element.scrollTop = place), top)
+  const read = editorOf(page, 'boats.ts').getByText('const boat95 =')
+  await expect(editorOf(page, 'boats.ts')).toContainText('boat9')
+  await scrollTo(2_000)
   await expect(read).toBeInViewport()
   const place = await read.boundingBox()
   await writeFile(file, `${'// More of them\n'.repeat(30)}${boats}`)
   await expect(page.getByText('126', { exact: true })).toBeInViewport()
   expect((await read.boundingBox())?.y).toBe(place?.y)
+
+  // Nor do they move the line that somebody writes in, also at the very beginning.
+  await scrollTo(0)
+  const written = editorOf(page, 'boats.ts').getByText('const boat2 =')
+  await written.click()
+  const writtenPlace = await written.boundingBox()
+  await writeFile(file, `${'// More of them\n'.repeat(60)}${boats}`)
+  await expect(page.getByText('63', { exact: true })).toBeInViewport()
+  expect((await written.boundingBox())?.y).toBe(writtenPlace?.y)
 })
 
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {
