@@ -183,7 +183,13 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(places).toHaveText([/boats\.ts2/, /1const anchor = 1/, /2const second = anchor/])
   await expect(page.getByRole('region', { name: 'Names' }).getByRole('button')).toHaveText([/rain/])
   await page.getByRole('searchbox', { name: 'Search files' }).press('Enter')
-  await expect(page.getByRole('textbox', { name: 'boats.ts', exact: true })).toBeVisible()
+  const editor = page.getByRole('textbox', { name: 'boats.ts', exact: true })
+  await expect(editor).toBeFocused()
+  // A place that has moved since it was found.
+  await writeFile(join(project, 'boats.ts'), `${'// More\n'.repeat(9)}const anchor = 1\n  const second = anchor\n`)
+  await places.nth(2).press('Enter')
+  await expect(editor.locator('.cm-activeLine')).toHaveText('  const second = anchor')
+  await expect(editor).toBeFocused()
 
   // Outwards from a line to its file, which folds together.
   await places.nth(2).press('ArrowLeft')

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
@@ -152,6 +152,33 @@ test('the mark of a changed line stays with it while the text above is not saved
   expect(await distance()).toBe(before)
 })
 
+test('lines that are added above what somebody reads leave it where it is', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'boats.ts')
+  const boats = Array.from({ length: 200 }, (_, number) => `const boat${number} = "at sea"\n`).join('')
+  await writeFile(file, boats)
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  const scroller = page.locator('.mv-code-editor .cm-scroller')
+  const scrollTo = (top: number) => scroller.evaluate((element, place) => (element.scrollTop = place), top)
+  const read = editorOf(page, 'boats.ts').getByText('const boat95 =')
+  await expect(editorOf(page, 'boats.ts')).toContainText('boat9')
+  await scrollTo(2_000)
+  await expect(read).toBeInViewport()
+  const place = await read.boundingBox()
+  await writeFile(file, `${'// More of them\n'.repeat(30)}${boats}`)
+  await expect(page.getByText('126', { exact: true })).toBeInViewport()
+  expect((await read.boundingBox())?.y).toBe(place?.y)
+
+  // Nor do they move the line that somebody writes in, also at the very beginning.
+  await scrollTo(0)
+  const written = editorOf(page, 'boats.ts').getByText('const boat2 =')
+  await written.click()
+  const writtenPlace = await written.boundingBox()
+  await writeFile(file, `${'// More of them\n'.repeat(60)}${boats}`)
+  await expect(page.getByText('63', { exact: true })).toBeInViewport()
+  expect((await written.boundingBox())?.y).toBe(writtenPlace?.y)
+})
+
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const last = 1\n')
   const session = await openFiles(page, workspace)
@@ -276,7 +303,8 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
   const { project } = workspace
   const pictures = '![far](https://example.com/a.png) <img src="https://example.com/b.png"> <img src="near.svg" alt="near">'
-  const text = `# Guide\n\nSee [the boats](boats.ts). Boats again. ${pictures}\n`
+  const more = '<details><summary>More</summary>\n\nOars, too.\n\n</details>'
+  const text = `# Guide\n\nSee [the boats](boats.ts). Boats again. ${pictures}\n\n${more}\n`
   await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30"/>')
   await writeFile(join(project, 'guide.md'), text)
   const functions = [...Array.from({ length: 40 }, (_, index) => `row${index}`), 'sail']
@@ -290,6 +318,8 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('boats')
   await expect(page.getByRole('search').getByRole('status')).toHaveText('1/2')
+  await page.getByRole('search').getByRole('textbox').fill('oars')
+  await expect(page.getByText('Oars, too.')).toBeVisible()
   await page.keyboard.press('Escape')
   await page.getByRole('link', { name: 'the boats' }).click()
   await editorOf(page, 'boats.ts').click()
@@ -311,17 +341,24 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
 })
 
 test('whoever edits a document goes on where they were reading', async ({ page, workspace }) => {
-  const chapters = Array.from({ length: 60 }, (_, chapter) => `## Notes\n\nThe *${chapter}th day* at sea was calm, and we mended sails.\n`)
-  await writeFile(join(workspace.project, 'LOG.md'), chapters.join('\n'))
+  const hidden = `<!-- ${'Not for readers. '.repeat(500)} -->\n`
+  const chapters = Array.from({ length: 60 }, (_, chapter) => `## Notes\n\nThe *${chapter}th* day at sea was calm, and we mended sails.\n`)
+  await writeFile(join(workspace.project, 'LOG.md'), [hidden, ...chapters].join('\n'))
   await openFiles(page, workspace)
   await row(page, 'LOG.md').dblclick()
   const text = page.getByRole('region', { name: 'LOG.md' }).last()
+  await text.click()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.keyboard.type('Notes')
+  await expect(page.getByRole('search').getByRole('status')).toHaveText('1/60')
   await text.getByText('41th day').evaluate((day) => day.scrollIntoView({ block: 'center' }))
+  await appendFile(join(workspace.project, 'LOG.md'), '\n## Notes\n\nLand!\n')
+  await expect(page.getByRole('search').getByRole('status')).toHaveText('1/61')
   await page.getByRole('button', { name: 'Switch to edit mode' }).click()
   await expect(editorOf(page, 'LOG.md')).toBeFocused()
-  await expect(editorOf(page, 'LOG.md').getByText('41th day')).toBeInViewport()
+  await expect(editorOf(page, 'LOG.md').getByText('*41th* day')).toBeInViewport()
   await page.keyboard.type('Here: ')
-  await expect(editorOf(page, 'LOG.md').getByText(/Here: .*41th day/)).toBeVisible()
+  await expect(editorOf(page, 'LOG.md').getByText(/Here: .*41th\* day/)).toBeVisible()
 
   await page.getByRole('button', { name: 'Switch to preview mode' }).click()
   await expect(text).toBeFocused()

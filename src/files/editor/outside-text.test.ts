@@ -5,10 +5,17 @@ import { expect, it, vi } from 'vitest'
 import { OutsideText } from './outside-text'
 
 const start = 'one\ntwo more words\nthree'
+const screen = {
+  dom: { matches: () => false },
+  scrollDOM: { scrollTop: 0, clientHeight: 0 },
+  lineBlockAt: () => ({ top: 0 }),
+  lineBlockAtHeight: () => ({ top: 0 }),
+}
 
 it('keeps what comes from outside while an input method writes, and lets it be undone by nobody', () => {
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const view = {
+    ...screen,
     composing: true,
     state: EditorState.create({ doc: start, extensions: history() }),
     dispatch(spec: TransactionSpec) {
@@ -39,6 +46,7 @@ it('takes back what was typed where it stands, also after somebody has formatted
   vi.stubGlobal('requestAnimationFrame', () => 0)
   const begun = 'f() {\n  a = 1\n  b = 2\n  c = 3\n}\n'
   const view = {
+    ...screen,
     composing: false,
     state: EditorState.create({ doc: begun, extensions: history() }),
     dispatch: (spec: TransactionSpec) => (view.state = view.state.update(spec).state),

@@ -47,8 +47,16 @@ export class OutsideText {
     const { view, withheld } = this
     if (!withheld || view.composing) return
     this.withheld = null
+    const { scrollDOM } = view
+    const cursorHeight = () => view.lineBlockAt(view.state.selection.main.head).top - scrollDOM.scrollTop
+    const before = cursorHeight()
+    const isUserThere = view.dom.matches(':focus-within') && before >= 0 && before < scrollDOM.clientHeight
     // Undo takes back what the user did, never what came from elsewhere.
     view.dispatch({ changes: withheld, annotations: [fromOutside.of(true), Transaction.addToHistory.of(false)] })
+    // Measures the text now. The place in sight is lost when the next step comes before that.
+    view.lineBlockAtHeight(0)
+    // The editor itself keeps the first line in sight where it is.
+    if (isUserThere) scrollDOM.scrollTop += cursorHeight() - before
     colorWhatIsInSight(view)
   }
 }

@@ -3,7 +3,8 @@ import { createSetters, type Change, type Setters } from './ui-setters'
 // The state of this window: its layout, which dialogs are open, and what one part of it asks another part to do.
 
 export type SettingsJump = { page: string; itemId: string | null }
-export type FileNavigation = { path: string; line?: number; column?: number }
+/** `text`: what the line had in it when it was found. It may stand elsewhere by now. */
+export type FileNavigation = { path: string; line?: number; column?: number; text?: string }
 
 export type WindowFields = {
   isSidebarOpen: boolean

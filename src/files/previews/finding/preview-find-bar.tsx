@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { FindBar } from '../../../ui/find-bar'
 import { useDebouncedValue } from '../../../ui/use-debounced-value'
@@ -21,9 +21,14 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
   const step = (by: number) => matches.length > 0 && setChosen({ query, index: (index + by + matches.length) % matches.length })
 
   useEffect(() => paintPreviewMatches(matches, current), [matches, current])
-  useEffect(() => {
-    current?.startContainer.parentElement?.scrollIntoView({ block: 'nearest' })
-  }, [current])
+  const showCurrent = useEffectEvent(() => {
+    const place = current?.startContainer.parentElement
+    for (let section = place?.closest('details'); section; section = section.parentElement?.closest('details')) section.open = true
+    place?.scrollIntoView({ block: 'center' })
+  })
+  const isFound = current !== undefined
+  // Not when the same match is found again because something else was drawn: by then the reader may be elsewhere.
+  useEffect(() => showCurrent(), [query, chosen, isFound])
 
   const close = () => {
     onClose()

@@ -21,7 +21,7 @@ import { folding } from './folding'
 import { gitGutter } from './git-gutter'
 import { GoToLineBox } from './go-to-line-box'
 import { quoteSelectedLines } from './quote-lines'
-import { offsetOfPlace, showPlace } from './show-place'
+import { findNearestLine, offsetOfPlace, showPlace } from './show-place'
 import { useGitGutter } from './use-git-gutter'
 import { useLineComments } from './use-line-comments'
 
@@ -178,6 +178,6 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
   }, [isWanted, checkedPlace, place, view])
 }
 
-function showLine(view: EditorView, { line, column = 1 }: { line?: number; column?: number }): void {
-  if (line) showPlace(view, offsetOfPlace(view, line, column))
+function showLine(view: EditorView, { line, column = 1, text = '' }: { line?: number; column?: number; text?: string }): void {
+  if (line) showPlace(view, offsetOfPlace(view, findNearestLine(view, line, text), column))
 }
