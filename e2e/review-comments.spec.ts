@@ -95,7 +95,11 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.keyboard.type('Ready')
   await page.keyboard.press('Enter')
   await numberOf(page, 'one.txt', 12).click()
-  await page.keyboard.type('Half')
+  await page.keyboard.type('Ha')
+  // Its digits, beside the button.
+  await numberOf(page, 'one.txt', 12).click({ position: { x: 6, y: 10 } })
+  await expect(fieldFor(page, 'Line 12')).toBeFocused()
+  await page.keyboard.type('lf')
 
   // Lines are written above while somebody writes.
   await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)
@@ -269,7 +273,7 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await expect(fieldFor(page, 'Line 3')).toBeFocused()
   await number(3).click()
   await expect(fieldFor(page, 'Line 3')).toBeHidden()
-  await number(3).click()
+  await number(3).dblclick()
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
   await expect(fieldFor(page, 'Line 4')).toBeFocused()
