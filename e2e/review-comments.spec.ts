@@ -61,15 +61,15 @@ test('comments on several files go out with one message, and come back when it f
   await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
   await expect(fileOf(page, 'two.txt').locator('[data-line="9"]')).toBeFocused()
 
-  await cardFor(page, 'Lines 9–11').getByRole('button', { name: 'Edit comment' }).click()
-  await fieldFor(page, 'Lines 9–11').fill('Why ten, and not 10?')
+  await cardFor(page, 'Lines 9–11').getByRole('button', { name: 'Edit comment' }).dblclick()
+  await page.keyboard.type(' And not 10?')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
 
   const chat = chatOf(page)
   await page.route(/\/prompt$/, (route) => route.fulfill({ status: 500, json: { _tag: 'UnknownError', message: 'no' } }), { times: 1 })
   await chat.field.fill('See to these')
   await Promise.all([page.waitForResponse(/\/prompt$/), chat.field.press('Enter')])
-  await expect(cardFor(page, 'Lines 9–11')).toContainText('Why ten, and not 10?')
+  await expect(cardFor(page, 'Lines 9–11')).toContainText('Why ten? And not 10?')
   await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
 
   // The way back from the composer.
@@ -80,7 +80,7 @@ test('comments on several files go out with one message, and come back when it f
   await chat.field.press('Enter')
   await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
   const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
-  for (const words of ['See to these', 'Why ten, and not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+  for (const words of ['See to these', 'Why ten? And not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
 })
 
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
