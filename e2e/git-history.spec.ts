@@ -123,7 +123,7 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
   await expect(dialog.getByRole('button', { name: /Sea/ })).toBeVisible()
   await git(project, 'commit', '--allow-empty', '--message=By an agent')
   await expect(dialog.getByRole('button', { name: /By an agent/ })).toBeVisible()
-  await dialog.getByRole('button', { name: /Sea/ }).click()
+  await dialog.getByRole('button', { name: /Sea/ }).dblclick()
   await dialog.getByRole('button', { name: /water\.txt/ }).click()
   await expect(dialog.getByRole('insertion')).toHaveText(/sea/)
   expect(await findBarriers(page)).toEqual([])
