@@ -94,6 +94,8 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         )
         onDone()
       } else if (waiting) {
+        // Until it is read below, another press would add them once more.
+        setPlan((known) => known && { ...known, waiting })
         toast.info(t('gitView.integrate.conflict'))
       }
     } catch (error) {
