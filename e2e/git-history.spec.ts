@@ -124,7 +124,7 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
   await git(project, 'commit', '--allow-empty', '--message=By an agent')
   await expect(dialog.getByRole('button', { name: /By an agent/ })).toBeVisible()
   await dialog.getByRole('button', { name: /Sea/ }).dblclick()
-  await dialog.getByRole('button', { name: /water\.txt/ }).click()
+  await dialog.getByRole('button', { name: /water\.txt/ }).dblclick()
   await expect(dialog.getByRole('insertion')).toHaveText(/sea/)
   expect(await findBarriers(page)).toEqual([])
   const newBranch = dialog.getByRole('button', { name: 'New branch here' })
