@@ -231,11 +231,15 @@ test('comments go out in the order of their lines, and name the right ones altho
   for (const [line, text] of [
     [12, 'And this?'],
     [10, 'Why?'],
+    [13, 'Not this'],
   ] as const) {
     await numberOf(page, 'one.txt', line).click()
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
   }
+  // Some click twice everywhere, and by then the next one stands there.
+  await chatOf(page).card.getByRole('button', { name: 'Review comments 3' }).click()
+  await page.getByRole('group', { name: 'Review comments' }).getByRole('button', { name: 'Remove', exact: true }).last().dblclick()
   await page.getByRole('button', { name: 'Collapse all' }).click()
   await expect(fileOf(page, 'one.txt').getByRole('img', { name: '2 comments' })).toBeVisible()
 
