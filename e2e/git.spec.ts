@@ -148,7 +148,8 @@ test('an answer of an earlier moment never shows, and quick clicks end in the tr
   await expect.poll(() => isHolding).toBe(false)
   await box(page, 'Stage a.txt').click()
   await box(page, 'Stage b.txt').click()
-  await box(page, 'Unstage b.txt').click()
+  // Some click twice everywhere: by then something else stands there.
+  await box(page, 'Unstage b.txt').dblclick()
   await expect(box(page, 'Unstage a.txt')).toBeChecked()
   release()
   await expect.poll(() => gitStatus(project)).toBe('A  a.txt\n?? b.txt')

@@ -61,15 +61,15 @@ test('comments on several files go out with one message, and come back when it f
   await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
   await expect(fileOf(page, 'two.txt').locator('[data-line="9"]')).toBeFocused()
 
-  await cardFor(page, 'Lines 9–11').getByRole('button', { name: 'Edit comment' }).click()
-  await fieldFor(page, 'Lines 9–11').fill('Why ten, and not 10?')
+  await cardFor(page, 'Lines 9–11').getByRole('button', { name: 'Edit comment' }).dblclick()
+  await page.keyboard.type(' And not 10?')
   await page.getByRole('button', { name: 'Save', exact: true }).click()
 
   const chat = chatOf(page)
   await page.route(/\/prompt$/, (route) => route.fulfill({ status: 500, json: { _tag: 'UnknownError', message: 'no' } }), { times: 1 })
   await chat.field.fill('See to these')
   await Promise.all([page.waitForResponse(/\/prompt$/), chat.field.press('Enter')])
-  await expect(cardFor(page, 'Lines 9–11')).toContainText('Why ten, and not 10?')
+  await expect(cardFor(page, 'Lines 9–11')).toContainText('Why ten? And not 10?')
   await expect(cardFor(page, 'Lines 8–9')).toBeVisible()
 
   // The way back from the composer.
@@ -80,7 +80,7 @@ test('comments on several files go out with one message, and come back when it f
   await chat.field.press('Enter')
   await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
   const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
-  for (const words of ['See to these', 'Why ten, and not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+  for (const words of ['See to these', 'Why ten? And not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
 })
 
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
@@ -95,7 +95,11 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await page.keyboard.type('Ready')
   await page.keyboard.press('Enter')
   await numberOf(page, 'one.txt', 12).click()
-  await page.keyboard.type('Half')
+  await page.keyboard.type('Ha')
+  // Its digits, beside the button.
+  await numberOf(page, 'one.txt', 12).click({ position: { x: 6, y: 10 } })
+  await expect(fieldFor(page, 'Line 12')).toBeFocused()
+  await page.keyboard.type('lf')
 
   // Lines are written above while somebody writes.
   await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)
@@ -227,11 +231,15 @@ test('comments go out in the order of their lines, and name the right ones altho
   for (const [line, text] of [
     [12, 'And this?'],
     [10, 'Why?'],
+    [13, 'Not this'],
   ] as const) {
     await numberOf(page, 'one.txt', line).click()
     await page.keyboard.type(text)
     await page.keyboard.press('Enter')
   }
+  // Some click twice everywhere, and by then the next one stands there.
+  await chatOf(page).card.getByRole('button', { name: 'Review comments 3' }).click()
+  await page.getByRole('group', { name: 'Review comments' }).getByRole('button', { name: 'Remove', exact: true }).last().dblclick()
   await page.getByRole('button', { name: 'Collapse all' }).click()
   await expect(fileOf(page, 'one.txt').getByRole('img', { name: '2 comments' })).toBeVisible()
 
@@ -269,7 +277,7 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await expect(fieldFor(page, 'Line 3')).toBeFocused()
   await number(3).click()
   await expect(fieldFor(page, 'Line 3')).toBeHidden()
-  await number(3).click()
+  await number(3).dblclick()
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)
   await expect(fieldFor(page, 'Line 4')).toBeFocused()

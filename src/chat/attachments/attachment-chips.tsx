@@ -10,7 +10,7 @@ import { Spinner } from '../../ui/spinner'
 import { chipClasses } from './chip-look'
 
 /** A press leaves the focus in the editor. */
-export function ChipButton({ icon, label, className, ...props }: ComponentProps<'button'> & { icon: IconName; label: string }) {
+export function ChipButton({ icon, label, className, onClick, ...props }: ComponentProps<'button'> & { icon: IconName; label: string }) {
   return (
     <button
       type="button"
@@ -22,6 +22,8 @@ export function ChipButton({ icon, label, className, ...props }: ComponentProps<
         className,
       )}
       onMouseDown={keepFocus}
+      // After the first half of a double click the button of something else may stand there.
+      onClick={(event) => event.detail < 2 && onClick?.(event)}
       {...props}
     >
       <Icon name={icon} className="size-3.5" />

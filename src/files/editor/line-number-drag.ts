@@ -21,6 +21,8 @@ export function lineNumberDrag({ chosen, isAdding, onDrag, onChoose, onExtend, o
       mousedown(view: EditorView, line: BlockInfo, event: Event) {
         if (!(event instanceof MouseEvent) || event.button !== 0) return false
         event.preventDefault()
+        // The second press of a double click means what the first one did.
+        if (event.detail > 1) return true
         const { doc } = view.state
         const start = doc.lineAt(line.from).number
         if (!event.shiftKey && chosen?.start === start && chosen.end === start) {

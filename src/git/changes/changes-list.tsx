@@ -133,6 +133,8 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         className="mv-touch-buttons relative outline-none"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
         onKeyDown={moveThroughRows}
+        // After the first half of a double click something else may stand there.
+        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
         onContextMenu={openMenu}
         onFocus={(event) => {
           focusedKey.current = event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null

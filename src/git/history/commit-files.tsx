@@ -77,7 +77,8 @@ function FileRow({ directory, hash, file }: FileProps) {
         aria-expanded={isOpen}
         title={from ? `${from} → ${path}` : path}
         className="flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover pointer-coarse:h-touch"
-        onClick={() => setOpen(!isOpen)}
+        // A double click opens or closes it, too.
+        onClick={({ detail }) => detail < 2 && setOpen(!isOpen)}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
         <FileIcon filePath={path} className="size-4 shrink-0" />

@@ -40,7 +40,8 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           tabIndex={isInTabOrder ? 0 : -1}
           aria-expanded={isExpanded}
           className="flex min-w-0 flex-1 items-center gap-2 rounded-md ps-1 pe-2 text-start"
-          onClick={() => onToggle(hash)}
+          // A double click opens or closes it, too.
+          onClick={({ detail }) => detail < 2 && onToggle(hash)}
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}

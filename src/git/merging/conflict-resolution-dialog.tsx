@@ -7,6 +7,7 @@ import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { showChat } from '../../shell/show-chat'
 import { Button } from '../../ui/button'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
@@ -90,9 +91,13 @@ export function ConflictResolutionDialog({ directory, isNew, onClose }: { direct
               {t('gitView.conflict.resolveCurrentSession')}
             </Button>
           )}
-          <Button size="sm" disabled={!details} onClick={() => void handOver((handoff) => handToNewSession(directory, handoff))}>
+          <ConfirmingButton
+            question={details}
+            disabled={!details}
+            onClick={() => void handOver((handoff) => handToNewSession(directory, handoff))}
+          >
             {t('gitView.conflict.resolveNewSession')}
-          </Button>
+          </ConfirmingButton>
         </DialogFooter>
       </DialogContent>
     </Dialog>

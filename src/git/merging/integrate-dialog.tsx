@@ -13,6 +13,7 @@ import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
+import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -93,6 +94,8 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
         )
         onDone()
       } else if (waiting) {
+        // Until it is read below, another press would add them once more.
+        setPlan((known) => known && { ...known, waiting })
         toast.info(t('gitView.integrate.conflict'))
       }
     } catch (error) {
@@ -305,9 +308,13 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
           </Button>
         )}
         {hasConflicts && (
-          <Button size="sm" disabled={isBusy} onClick={() => void handOver((handoff) => handToNewSession(pickDirectory, handoff))}>
+          <ConfirmingButton
+            question={pickDirectory}
+            disabled={isBusy}
+            onClick={() => void handOver((handoff) => handToNewSession(pickDirectory, handoff))}
+          >
             {t('gitView.integrate.newSession')}
-          </Button>
+          </ConfirmingButton>
         )}
       </DialogFooter>
     </>

@@ -178,7 +178,8 @@ function Stashes({ directory }: { directory: string }) {
                   label={t(`gitView.stashes.actions.${action}`)}
                   disabled={busy !== null}
                   className={action === 'drop' ? 'hover:text-error' : undefined}
-                  onClick={() => void change(stash, action)}
+                  // After the first half of a double click the next stash may stand there.
+                  onClick={({ detail }) => detail < 2 && void change(stash, action)}
                 />
               ),
             )}

@@ -56,7 +56,17 @@ export function useDiffComments(diff: ParsedFileDiff | null): DiffComments | nul
         if (!diff) return
         const { side, ...lines } = toOneSide(diff, range)
         const commented = readCommentedLines(readDiffSide(diff, side), lines)
-        if (commented) controller.begin({ ...commented, side: side === 'deletions' ? 'original' : undefined }, options)
+        if (!commented) return
+        const place = { ...commented, side: side === 'deletions' ? ('original' as const) : undefined }
+        const isAbout = ({ comment, lines: own, isLost }: CommentPlace) =>
+          !isLost && own?.start === place.startLine && own.end === place.endLine && sideOf(comment) === side
+        const written = places
+          .filter(isAbout)
+          .map(({ comment }) => comment)
+          .findLast(isOpen)
+        // Whoever chooses the same lines again goes on writing about them.
+        if (written && !options?.text) controller.extend(written, place)
+        else controller.begin(place, options)
       },
     }
   }, [places, controller, diff])

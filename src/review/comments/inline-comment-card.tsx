@@ -42,7 +42,13 @@ export function InlineCommentCard({ draft, onEdit, onDelete }: InlineCommentCard
       <div className="mv-touch-buttons flex items-center">
         <span className="min-w-0 flex-1 truncate text-meta text-muted-foreground">{range}</span>
         <IconButton icon="pencil" label={t('inlineComment.actions.editComment')} {...buttonProps} onClick={onEdit} />
-        <IconButton icon="close" label={t('inlineComment.actions.deleteComment')} {...buttonProps} onClick={onDelete} />
+        <IconButton
+          icon="close"
+          label={t('inlineComment.actions.deleteComment')}
+          {...buttonProps}
+          // After the first half of a double click the next comment may stand there.
+          onClick={({ detail }) => detail < 2 && onDelete()}
+        />
       </div>
       <p dir="auto" className={`pe-2 pb-1 wrap-anywhere whitespace-pre-wrap ${isLong && !isWhole ? 'line-clamp-3' : ''}`}>
         {draft.text}

@@ -75,10 +75,18 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   useEffect(() => {
     const listeners = new AbortController()
     const options = { capture: true, signal: listeners.signal }
-    // The click of the press that has opened it may still be on its way, also that of a double click. One of the keyboard has no press.
+    // The press that has opened it may still have its click on its way, and be followed by the second one of a double click. That would
+    // select a word here, which the next key replaces.
     let isPressed = false
-    document.addEventListener('pointerdown', () => void (isPressed = true), options)
-    document.addEventListener('click', (event) => (event.detail === 0 || (isPressed && event.detail < 2)) && leaveIfEmpty(event), options)
+    const takePress = (event: MouseEvent) => {
+      if (event.detail < 2) isPressed = true
+      if (isPressed || !formRef.current?.contains(event.target as Node)) return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    document.addEventListener('mousedown', takePress, options)
+    // A click of the keyboard has no press.
+    document.addEventListener('click', (event) => (event.detail === 0 || isPressed) && leaveIfEmpty(event), options)
     return () => listeners.abort()
   }, [])
 

@@ -25,13 +25,23 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
       comment: (range, text, goBack) => latest.current?.begin(range, { text, goBack }),
     }))
     container.addEventListener('touchend', takeTap)
-    container.addEventListener('pointerdown', skipSecondPress, { capture: true })
+    const takePress = (event: PointerEvent) => {
+      if (isSecondPress(event)) {
+        event.stopPropagation()
+        // No press of the mouse follows then, which is what moves the focus.
+        event.preventDefault()
+      } else if (findNumber(event)?.matches('[data-column-number]') && event.button === 0 && !event.shiftKey) {
+        // Otherwise the component would let go of a chosen line at a press on its number, or on the same number of the other side.
+        renderer.current?.setSelectedLines(null, { notify: false })
+      }
+    }
+    container.addEventListener('pointerdown', takePress, { capture: true })
     // A finger that began on a line's number only scrolled.
     const dropDrawnLines = () => markLines(renderer.current, latest.current?.selected ?? null)
     container.addEventListener('pointercancel', dropDrawnLines)
     return () => {
       container.removeEventListener('touchend', takeTap)
-      container.removeEventListener('pointerdown', skipSecondPress, { capture: true })
+      container.removeEventListener('pointerdown', takePress, { capture: true })
       container.removeEventListener('pointercancel', dropDrawnLines)
       own.end()
     }
@@ -61,23 +71,24 @@ export function useCommentableLines({ container, renderer, comments }: Drawing) 
 
 /** In milliseconds. */
 const doubleClickTime = 500
-let lastPress = { at: -Infinity, x: 0, y: 0, isOnNumber: false }
+let lastPress = { at: -Infinity, x: 0, y: 0, wasOnNumber: false }
 
 /**
  * Some click twice everywhere. The second press would take the focus from the field that the first has opened, wherever the lines have
  * moved by then.
  */
-function skipSecondPress(event: PointerEvent): void {
+function isSecondPress(event: PointerEvent): boolean {
   const { timeStamp: at, clientX: x, clientY: y, shiftKey } = event
   const isNear = Math.hypot(x - lastPress.x, y - lastPress.y) < 4
-  const isSecond = lastPress.isOnNumber && at - lastPress.at < doubleClickTime && isNear && !shiftKey
+  const isSecond = lastPress.wasOnNumber && at - lastPress.at < doubleClickTime && isNear && !shiftKey
+  lastPress = { at, x, y, wasOnNumber: isSecond || findNumber(event) !== null }
+  return isSecond
+}
+
+/** The button for a comment stands beside the number. */
+function findNumber(event: Event): Element | null {
   const [target] = event.composedPath()
-  const isOnNumber = isSecond || (target instanceof Element && target.closest('[data-column-number]') !== null)
-  lastPress = { at, x, y, isOnNumber }
-  if (!isSecond) return
-  event.stopPropagation()
-  // No press of the mouse follows then, which is what moves the focus.
-  event.preventDefault()
+  return target instanceof Element ? target.closest('[data-column-number], [data-utility-button]') : null
 }
 
 function takeTap(event: TouchEvent): void {
@@ -86,7 +97,7 @@ function takeTap(event: TouchEvent): void {
   if (!event.cancelable || !(target instanceof Element)) return
   // After a finger has gone, browsers press a mouse button for it at the same place. By then a field has opened there, and would
   // lose the focus.
-  if (target.closest('[data-column-number], [data-utility-button]')) event.preventDefault()
+  if (findNumber(event)) event.preventDefault()
   // A line shows its button to the mouse that is over it: a tap counts as that.
   else if (target.closest(lineSelector))
     target.dispatchEvent(new PointerEvent('pointermove', { pointerType: 'mouse', bubbles: true, composed: true }))

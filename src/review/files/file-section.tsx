@@ -95,7 +95,8 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
             data-row-main
             aria-expanded={isOpen}
             className={`${titleClass} rounded-md hover:bg-hover`}
-            onClick={() => onToggle(path, !isOpen)}
+            // A double click opens or closes it, too.
+            onClick={({ detail }) => detail < 2 && onToggle(path, !isOpen)}
           >
             {title}
           </button>
