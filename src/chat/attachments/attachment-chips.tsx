@@ -3,6 +3,7 @@ import { formatFileSize } from '../../i18n/file-size'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { mergeClassNames } from '../../ui/class-names'
+import { findFirstHalf } from '../../ui/double-click'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
@@ -23,7 +24,7 @@ export function ChipButton({ icon, label, className, onClick, ...props }: Compon
       )}
       onMouseDown={keepFocus}
       // After the first half of a double click the button of something else may stand there.
-      onClick={(event) => event.detail < 2 && onClick?.(event)}
+      onClick={(event) => !findFirstHalf(event) && onClick?.(event)}
       {...props}
     >
       <Icon name={icon} className="size-3.5" />

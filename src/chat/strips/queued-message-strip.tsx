@@ -12,6 +12,7 @@ import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { listAncestors } from '../../sync/session-family'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
+import { findFirstHalf } from '../../ui/double-click'
 import { Icon } from '../../ui/icons/icon'
 import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
@@ -158,7 +159,7 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
   // The second click of a double click would meet the row that moved up.
-  const once = (action: () => void) => (event: MouseEvent) => event.detail <= 1 && action()
+  const once = (action: () => void) => (event: MouseEvent) => !findFirstHalf(event) && action()
   return (
     <StripRow className={isHintWhole ? 'py-1' : '@max-md:py-1'}>
       {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}

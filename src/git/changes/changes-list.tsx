@@ -6,6 +6,7 @@ import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { findFirstHalf } from '../../ui/double-click'
 import { isFocusOnItsWay } from '../../ui/open-layers'
 import { recoverFocus } from '../../ui/row-focus'
 import { moveThroughRows } from '../../ui/row-keys'
@@ -134,7 +135,7 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
         onKeyDown={moveThroughRows}
         // After the first half of a double click something else may stand there.
-        onClickCapture={(event) => event.detail > 1 && event.stopPropagation()}
+        onClickCapture={(event) => findFirstHalf(event) && event.stopPropagation()}
         onContextMenu={openMenu}
         onFocus={(event) => {
           focusedKey.current = event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null

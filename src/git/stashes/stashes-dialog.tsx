@@ -10,6 +10,7 @@ import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { Button } from '../../ui/button'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
+import { findFirstHalf } from '../../ui/double-click'
 import { fuzzyFilter } from '../../ui/fuzzy'
 import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon'
@@ -179,7 +180,7 @@ function Stashes({ directory }: { directory: string }) {
                   disabled={busy !== null}
                   className={action === 'drop' ? 'hover:text-error' : undefined}
                   // After the first half of a double click the next stash may stand there.
-                  onClick={({ detail }) => detail < 2 && void change(stash, action)}
+                  onClick={(event) => !findFirstHalf(event) && void change(stash, action)}
                 />
               ),
             )}

@@ -4,6 +4,7 @@ import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { bringIntoView } from './bring-into-view'
 import { formatCommentRange } from './comment-range'
@@ -47,7 +48,7 @@ export function InlineCommentCard({ draft, onEdit, onDelete }: InlineCommentCard
           label={t('inlineComment.actions.deleteComment')}
           {...buttonProps}
           // After the first half of a double click the next comment may stand there.
-          onClick={({ detail }) => detail < 2 && onDelete()}
+          onClick={(event) => !findFirstHalf(event) && onDelete()}
         />
       </div>
       <p dir="auto" className={`pe-2 pb-1 wrap-anywhere whitespace-pre-wrap ${isLong && !isWhole ? 'line-clamp-3' : ''}`}>

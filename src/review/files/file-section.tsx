@@ -96,7 +96,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
             aria-expanded={isOpen}
             className={`${titleClass} rounded-md hover:bg-hover`}
             // A double click opens or closes it, too.
-            onClick={({ detail }) => detail < 2 && onToggle(path, !isOpen)}
+            onClick={(event) => !findFirstHalf(event) && onToggle(path, !isOpen)}
           >
             {title}
           </button>

@@ -10,6 +10,7 @@ import { formatRelativeTimeShort } from '../../sessions/lists/time-labels'
 import { useDeletedSpace, useDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { useSessionSpaces } from '../../sessions/spaces/session-spaces'
 import { mergeClassNames } from '../../ui/class-names'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { moveThroughRows } from '../../ui/row-keys'
 import { requestBulkRemoval } from '../dialogs/ask-first'
@@ -178,7 +179,7 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
           aria-label={t('sessions.archivePage.restoreSessionAria', { title })}
           className="pointer-coarse:size-touch"
           // The second half of a double click meets the row that has moved up.
-          onClick={({ detail }) => detail < 2 && void restoreSession(session)}
+          onClick={(event) => !findFirstHalf(event) && void restoreSession(session)}
         />
       )}
     </li>

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { translateNow } from '../../../i18n/translate-now'
 import { Button } from '../../../ui/button'
+import { findFirstHalf } from '../../../ui/double-click'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
 import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { IconButton } from '../../../ui/icon-button'
@@ -52,7 +53,7 @@ function ActionButton({ action }: { action: MessageAction }) {
       className="size-6.5"
       iconClassName={`size-3.5 ${isCopied ? 'text-success' : action.pressed ? 'text-info' : ''}`}
       // The second click of a double click may meet the same button of another message.
-      onClick={({ detail }) => detail <= 1 && void select()}
+      onClick={(event) => !findFirstHalf(event) && void select()}
     />
   )
 }

@@ -4,6 +4,7 @@ import type { SessionRecord } from '../../../runtime/opencode/records'
 import { isSessionInWork } from '../../../sessions/metadata/session-work'
 import { loadSessionMenu } from '../../../shell/session-menu'
 import { mergeClassNames } from '../../../ui/class-names'
+import { findFirstHalf } from '../../../ui/double-click'
 import { IconButton } from '../../../ui/icon-button'
 import { lateModule, useLateModule } from '../../../ui/late-module'
 import { useShiftHeld } from '../../../ui/shift-held'
@@ -73,10 +74,10 @@ function ArchiveOrDeleteButton({ session, findFocus }: { session: SessionRecord;
       icon={deletes ? 'delete-bin' : 'archive'}
       label={t(`sessions.sidebar.bulkActions.${deletes ? 'delete' : 'archive'}`)}
       className={mergeClassNames('mv-row-action', deletes && 'text-error hover:text-error')}
-      onClick={({ shiftKey, detail }) => {
+      onClick={(event) => {
         // The second half of a double click meets the row that has moved up.
-        if (detail > 1) return
-        requestSessionRemoval(shiftKey ? 'delete' : 'archive', session, { findFocus })
+        if (findFirstHalf(event)) return
+        requestSessionRemoval(event.shiftKey ? 'delete' : 'archive', session, { findFocus })
       }}
     />
   )
