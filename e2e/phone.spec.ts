@@ -34,7 +34,12 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   const menu = page.getByRole('menu')
 
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
-  await page.getByRole('dialog', { name: 'Sessions' }).getByText('Second').tap()
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  await sessions.getByRole('button', { name: 'Search' }).tap()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await back()
+  await expect(sessions.getByPlaceholder('Search sessions')).toBeHidden()
+  await sessions.getByText('Second').tap()
   await expect.poll(() => shownSession(page)).toBe(second)
 
   // What another panel has opened leads back to that one, unlike what its own button has.
@@ -762,6 +767,8 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await sessions.getByRole('button', { name: 'Search' }).tap()
   await page.keyboard.type('New')
   await expect(sessions.getByText('1 match')).toBeVisible()
+  await page.goBack()
+  await expect(sessions.getByText('1 match')).toBeHidden()
   await page.goBack()
   await expect(sessions).toBeHidden()
   await expect(opener).toBeFocused()
