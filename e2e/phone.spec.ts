@@ -712,6 +712,16 @@ test('what is found in a file shows below the field that it is sought with', asy
   await expect(bar).toBeHidden()
   await expect(found).toBeVisible()
 
+  await panel.getByRole('button', { name: 'Switch to edit mode' }).tap()
+  for (const name of ['Find', 'Go to line']) {
+    const opener = panel.getByRole('button', { name, exact: true })
+    await opener.tap()
+    await page.waitForFunction(() => history.state?.layers === 3)
+    await page.evaluate(() => history.back())
+    await page.waitForFunction(() => history.state?.layers === 2)
+    await expect(opener).toBeVisible()
+  }
+
   // Behind the settings it is none of theirs.
   await panel.getByRole('button', { name: 'Find', exact: true }).tap()
   await expect(bar).toBeVisible()
