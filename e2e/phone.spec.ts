@@ -42,6 +42,18 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await sessions.getByText('Second').tap()
   await expect.poll(() => shownSession(page)).toBe(second)
 
+  await panels.getByRole('button', { name: 'Notes' }).tap()
+  const note = panel.getByRole('button', { name: 'Paint her', exact: true })
+  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Paint her')
+  await panel.getByRole('button', { name: 'Add the note' }).tap()
+  await note.tap()
+  await expect(note).toBeHidden()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await back()
+  await expect(note).toBeVisible()
+  await back()
+  await expect(panel).toBeHidden()
+
   // What another panel has opened leads back to that one, unlike what its own button has.
   await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
   const commit = panel.getByRole('button', { name: 'Commit…' })
@@ -67,18 +79,6 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await back()
   await expect(file).toBeHidden()
   await expect(panel).toBeVisible()
-  await back()
-  await expect(panel).toBeHidden()
-
-  await panels.getByRole('button', { name: 'Notes' }).tap()
-  const note = panel.getByRole('button', { name: 'Paint her', exact: true })
-  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Paint her')
-  await panel.getByRole('button', { name: 'Add the note' }).tap()
-  await note.tap()
-  await expect(note).toBeHidden()
-  await page.waitForFunction(() => history.state?.layers === 2)
-  await back()
-  await expect(note).toBeVisible()
   await back()
   await expect(panel).toBeHidden()
 
