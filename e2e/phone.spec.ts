@@ -34,8 +34,25 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   const menu = page.getByRole('menu')
 
   await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
-  await page.getByRole('dialog', { name: 'Sessions' }).getByText('Second').tap()
+  const sessions = page.getByRole('dialog', { name: 'Sessions' })
+  await sessions.getByRole('button', { name: 'Search' }).tap()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await back()
+  await expect(sessions.getByPlaceholder('Search sessions')).toBeHidden()
+  await sessions.getByText('Second').tap()
   await expect.poll(() => shownSession(page)).toBe(second)
+
+  await panels.getByRole('button', { name: 'Notes' }).tap()
+  const note = panel.getByRole('button', { name: 'Paint her', exact: true })
+  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Paint her')
+  await panel.getByRole('button', { name: 'Add the note' }).tap()
+  await note.tap()
+  await expect(note).toBeHidden()
+  await page.waitForFunction(() => history.state?.layers === 2)
+  await back()
+  await expect(note).toBeVisible()
+  await back()
+  await expect(panel).toBeHidden()
 
   // What another panel has opened leads back to that one, unlike what its own button has.
   await panels.getByRole('button', { name: 'Changes', exact: true }).tap()
@@ -79,6 +96,16 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await expect(title).toBeHidden()
   await expect(page.getByRole('banner').getByText('Second')).toBeVisible()
   expect(await shownSession(page)).toBe(second)
+
+  const { field } = chatOf(page)
+  const commands = page.getByRole('listbox', { name: 'Commands' })
+  await field.fill('/')
+  await expect(commands).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await back()
+  await expect(commands).toBeHidden()
+  expect(await shownSession(page)).toBe(second)
+  await field.fill('')
 
   const search = page.getByRole('textbox', { name: 'Search this session' })
   await page.keyboard.press('ControlOrMeta+f')
@@ -685,6 +712,16 @@ test('what is found in a file shows below the field that it is sought with', asy
   await expect(bar).toBeHidden()
   await expect(found).toBeVisible()
 
+  await panel.getByRole('button', { name: 'Switch to edit mode' }).tap()
+  for (const name of ['Find', 'Go to line']) {
+    const opener = panel.getByRole('button', { name, exact: true })
+    await opener.tap()
+    await page.waitForFunction(() => history.state?.layers === 3)
+    await page.evaluate(() => history.back())
+    await page.waitForFunction(() => history.state?.layers === 2)
+    await expect(opener).toBeVisible()
+  }
+
   // Behind the settings it is none of theirs.
   await panel.getByRole('button', { name: 'Find', exact: true }).tap()
   await expect(bar).toBeVisible()
@@ -762,6 +799,8 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await sessions.getByRole('button', { name: 'Search' }).tap()
   await page.keyboard.type('New')
   await expect(sessions.getByText('1 match')).toBeVisible()
+  await page.goBack()
+  await expect(sessions.getByText('1 match')).toBeHidden()
   await page.goBack()
   await expect(sessions).toBeHidden()
   await expect(opener).toBeFocused()

@@ -263,6 +263,15 @@ test('closed settings leave nothing behind that Back would lead into', async ({ 
   for (const name of ['Chat', 'Sessions']) await settingsOf(page).getByRole('button', { name }).click()
   await page.keyboard.press('Escape')
   await expect(page).toHaveURL(`/?session=${session}`)
+
+  // The page that they were opened from is still there.
+  await page.getByRole('button', { name: 'Usage', exact: true }).click()
+  await page.getByRole('button', { name: 'Provider limits' }).click()
+  await expect(settingsOf(page)).toBeVisible()
+  await page.goBack()
+  await expect(settingsOf(page)).toBeHidden()
+  await expect(page.getByRole('heading', { name: 'Usage' })).toBeVisible()
+
   await page.goBack()
   await expect(page).toHaveURL('/')
   await page.goto(`/?session=${session}&settings=chat`)

@@ -1,6 +1,6 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
-import { enterOverlayStack } from './dialogs/overlay-stack'
+import { useCloseOnBack } from './dialogs/use-close-on-back'
 import { IconButton } from './icon-button'
 import { Icon } from './icons/icon'
 import { isImeComposing } from './ime-composing'
@@ -45,7 +45,8 @@ export function FindBar(props: FindBarProps) {
     onClose,
   } = props
   const { t } = useI18n()
-  const barRef = useCloseOnBack(isCovered, onClose)
+  const barRef = useRef<HTMLDivElement>(null)
+  useCloseOnBack(barRef, !isCovered, onClose)
   const inputRef = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => {
     inputRef.current?.focus()
@@ -90,26 +91,4 @@ export function FindBar(props: FindBarProps) {
       <IconButton icon="close" label={t('chat.search.close')} onClick={onClose} />
     </div>
   )
-}
-
-/** A phone's way back is its Escape. Else it would close the whole panel, or lead to the session before. */
-function useCloseOnBack(isCovered: boolean, onClose: () => void) {
-  const barRef = useRef<HTMLDivElement>(null)
-  const close = useEffectEvent(onClose)
-  useEffect(() => {
-    if (isCovered || !barRef.current) return undefined
-    let leave: (() => void) | null = null
-    const setShown = (isShown: boolean) => {
-      leave?.()
-      leave = isShown ? enterOverlayStack(() => close(), false) : null
-    }
-    // A panel that is put away keeps its search.
-    const observer = new IntersectionObserver((entries) => setShown(entries.at(-1)!.isIntersecting))
-    observer.observe(barRef.current)
-    return () => {
-      observer.disconnect()
-      setShown(false)
-    }
-  }, [isCovered])
-  return barRef
 }

@@ -123,7 +123,8 @@ async function openFromHistory(): Promise<void> {
   if (shown.isSettingsOpen && !(await leaveForms(() => {}))) return writeAddress()
   const link = readDeepLink(location.search)
   if (link?.settingsPage && shown.isSettingsOpen && link.sessionId === shown.sessionId) return void openSettings(link)
-  useUIStore.getState().closeMainSurfaces()
+  // The page below the settings is still wanted when only they are left.
+  if ((link?.sessionId ?? null) !== shown.sessionId) useUIStore.getState().closeMainSurfaces()
   if (!link) return returnToDraft()
   await openLink(link)
   // Another session may have been opened while this one was looked up.

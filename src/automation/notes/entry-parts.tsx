@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
+import { useCloseOnBack } from '../../ui/dialogs/use-close-on-back'
 import { IconButton } from '../../ui/icon-button'
 import { isPlainEscape } from '../../ui/list-keys'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
@@ -50,6 +51,7 @@ type EntryDetailProps = { backLabel: string; hasBack: boolean; meta: ReactNode; 
 /** One entry, in place of its list or beside it. */
 export function EntryDetail({ backLabel, hasBack, meta, controls, onClose, children }: EntryDetailProps) {
   const frameRef = useRef<HTMLDivElement>(null)
+  useCloseOnBack(frameRef, hasBack, onClose)
   // The pressed card has made room for it, and the focus would be nowhere. A text would bring up the keyboard of a phone.
   useLayoutEffect(() => {
     const { activeElement: focused, body } = document

@@ -1,5 +1,6 @@
 import { closeSearchPanel, getSearchQuery, replaceAll, replaceNext, SearchQuery, selectMatches, setSearchQuery } from '@codemirror/search'
 import { type Command, type EditorView, type Panel, runScopeHandlers, type ViewUpdate } from '@codemirror/view'
+import { closeOnBackWhileShown } from '../../../ui/dialogs/use-close-on-back'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { keepFocusInside } from '../../../ui/keep-focus'
 import { findNextMatch, findPreviousMatch, showFirstMatch } from './find-match'
@@ -91,6 +92,7 @@ export function createSearchPanel(view: EditorView): Panel {
     event.preventDefault()
     event.stopPropagation()
   })
+  let leaveOverlays = () => {}
   const showEditability = () => (replaceRow.hidden = view.state.readOnly)
 
   showQuery()
@@ -102,6 +104,7 @@ export function createSearchPanel(view: EditorView): Panel {
       searchField.select()
       moveText(view, dom.offsetHeight)
       count()
+      leaveOverlays = closeOnBackWhileShown(dom, run(closeSearchPanel))
     },
     update({ state, docChanged, selectionSet, transactions }: ViewUpdate) {
       const isNewQuery = transactions.some(({ effects }) => effects.some((effect) => effect.is(setSearchQuery)))
@@ -114,6 +117,7 @@ export function createSearchPanel(view: EditorView): Panel {
     },
     destroy() {
       clearTimeout(timer)
+      leaveOverlays()
       moveText(view, -dom.offsetHeight)
     },
   }

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useEffectEvent, useRef } from 'react'
 import { mergeClassNames } from '../../../ui/class-names'
+import { useCloseOnBack } from '../../../ui/dialogs/use-close-on-back'
 
 type EditorOverlayProps = {
   /** Somebody presses elsewhere. */
@@ -15,6 +16,7 @@ export const overlayOpener = { 'data-editor-overlay-opener': '' }
 /** A small box over the top of an editor. */
 export function EditorOverlay({ onClose, onEscape, className, children }: EditorOverlayProps) {
   const rootRef = useRef<HTMLDivElement>(null)
+  useCloseOnBack(rootRef, true, onEscape)
   const close = useEffectEvent(onClose)
   useEffect(() => {
     const closeFromOutside = ({ target }: PointerEvent) => {

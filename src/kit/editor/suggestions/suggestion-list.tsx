@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
+import { enterOverlayStack } from '../../../ui/dialogs/overlay-stack'
 import { keepFocus } from '../../../ui/keep-focus'
 import { menuItemClasses, menuSeparatorClasses } from '../../../ui/popups/menu-classes'
 import { useAvailablePopoverHeight } from '../../../ui/popups/popover-sizing'
@@ -96,6 +97,10 @@ export function SuggestionList(props: Props) {
     if (early?.searchQuery === searchQuery) rows[selected]?.choose(early.completes)
   })
   useEffect(() => chooseEarly(), [rows.length, isSearching])
+
+  const close = useEffectEvent(onClose)
+  // A phone's way back is its Escape. Else it would lead to the session before.
+  useEffect(() => enterOverlayStack(() => close(), false), [])
 
   const closeOutside = useEffectEvent(({ target }: Event) => popupRef.current?.contains(target as Node) || onClose())
   useEffect(() => {
