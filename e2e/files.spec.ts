@@ -364,6 +364,21 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(text).toBeFocused()
 })
 
+test('what is read in a document stays where it is while others write above it', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'LOG.md')
+  const days = Array.from({ length: 60 }, (_, day) => `## Notes\n\nOn day ${day} the sea was calm.\n`).join('\n')
+  await writeFile(file, days)
+  await openFiles(page, workspace)
+  await row(page, 'LOG.md').dblclick()
+  const text = page.getByRole('region', { name: 'LOG.md' }).last()
+  const read = text.getByText('On day 41')
+  await read.evaluate((day) => day.scrollIntoView({ block: 'center' }))
+  const place = (await read.boundingBox())!
+  await writeFile(file, `${'Foreword.\n\n'.repeat(20)}${days}`)
+  await expect(text.getByText('Foreword.')).toHaveCount(20)
+  expect(Math.abs((await read.boundingBox())!.y - place.y)).toBeLessThan(3)
+})
+
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({
   page,
   workspace,

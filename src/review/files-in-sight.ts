@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
-import { findFirst } from './diff/find-first'
+import { findFirst } from '../lib/find-first'
 import { estimateHeight } from './files/file-diff'
 import { useFileHeaderHeight } from './files/file-section'
 import type { ReviewFile } from './files/review-files'

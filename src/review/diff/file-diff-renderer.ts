@@ -1,6 +1,6 @@
 import { type FileDiffOptions, VirtualizedFileDiff } from '@pierre/diffs'
 import { listColumns } from './diff-columns'
-import { findFirst } from './find-first'
+import { findFirst } from '../../lib/find-first'
 import { followLine } from './follow-line'
 import { keepRows } from './kept-rows'
 import type { ParsedFileDiff } from './patch-file-diff'

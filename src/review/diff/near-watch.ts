@@ -1,4 +1,4 @@
-import { findFirst } from './find-first'
+import { findFirst } from '../../lib/find-first'
 
 /** In pixels around the screen: what is nearer is read ahead. */
 const nearby = 1_200

@@ -1,5 +1,5 @@
 import type { FileDiffRenderer, ReadLine } from './file-diff-renderer'
-import { findFirst } from './find-first'
+import { findFirst } from '../../lib/find-first'
 
 type ReadPlace = { section: Element; line: ({ renderer: FileDiffRenderer } & ReadLine) | null }
 

@@ -42,7 +42,8 @@ function findPieceBelow(block: Element, height: number): string | undefined {
   return undefined
 }
 
-function placeOf(node: Node): DOMRect {
+/** Also of an element without a box of its own. */
+export function placeOf(node: Node): DOMRect {
   const range = new Range()
   range.selectNodeContents(node)
   return range.getBoundingClientRect()

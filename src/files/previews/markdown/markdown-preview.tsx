@@ -7,6 +7,7 @@ import { useThemeSystem } from '../../../theme/theme-system'
 import { RenderGuard } from '../../../ui/render-guard'
 import { useLocalPreviewAssets } from './local-preview-assets'
 import { useGrowingText } from './use-growing-text'
+import { useSteadyReading } from './use-steady-reading'
 
 /** In characters. Browsers become slow with longer documents. */
 const longestPreview = 500 * 1024
@@ -22,6 +23,7 @@ export function MarkdownPreview({ path, directory, text }: { path: string; direc
   const isCut = text.length > longestPreview
   const wholeText = isCut ? text.slice(0, longestPreview) : text
   const shownText = useGrowingText(wholeText)
+  useSteadyReading(container, shownText)
   useLocalPreviewAssets({
     container,
     filePath: path,
