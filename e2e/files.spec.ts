@@ -364,19 +364,32 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(text).toBeFocused()
 })
 
-test('what is read in a document stays where it is while others write above it', async ({ page, workspace }) => {
+test('what is read in a document stays where it is while others write above it, and in the same list', async ({ page, workspace }) => {
   const file = join(workspace.project, 'LOG.md')
+  const hidden = `<!-- ${'Not for readers. '.repeat(1_650)} -->\n`
   const days = Array.from({ length: 60 }, (_, day) => `## Notes\n\nOn day ${day} the sea was calm.\n`).join('\n')
-  await writeFile(file, days)
+  const listSails = (count: number) => `\n${Array.from({ length: count }, (_, sail) => `- Mend sail ${sail}\n`).join('')}\nThat is all.\n`
+  await writeFile(file, hidden + days + listSails(40))
   await openFiles(page, workspace)
   await row(page, 'LOG.md').dblclick()
   const text = page.getByRole('region', { name: 'LOG.md' }).last()
-  const read = text.getByText('On day 41')
-  await read.evaluate((day) => day.scrollIntoView({ block: 'center' }))
-  const place = (await read.boundingBox())!
-  await writeFile(file, `${'Foreword.\n\n'.repeat(20)}${days}`)
-  await expect(text.getByText('Foreword.')).toHaveCount(20)
-  expect(Math.abs((await read.boundingBox())!.y - place.y)).toBeLessThan(3)
+  const expectSteady = async (words: string, write: () => Promise<void>) => {
+    const read = text.getByText(words)
+    await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+    const place = (await read.boundingBox())!
+    await write()
+    expect(Math.abs((await read.boundingBox())!.y - place.y)).toBeLessThan(3)
+  }
+  const foreword = 'Foreword.\n\n'.repeat(20)
+  await expectSteady('On day 41', async () => {
+    await writeFile(file, hidden + foreword + days + listSails(40))
+    await expect(text.getByText('Foreword.')).toHaveCount(20)
+  })
+  // By now the document is so long that it is drawn in steps.
+  await expectSteady('Mend sail 35', async () => {
+    await writeFile(file, hidden + foreword + days + listSails(99))
+    await expect(text.getByText('Mend sail 98')).toBeAttached()
+  })
 })
 
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({

@@ -10,6 +10,8 @@ const pause = 30
 export function useGrowingText(text: string): string {
   const [length, setLength] = useState(step)
   const isWhole = length >= text.length
+  // What others add to it leaves the rest there: somebody may be reading at its end.
+  if (isWhole && length < text.length + step) setLength(text.length + step)
   useEffect(() => {
     if (isWhole) return
     let timer: ReturnType<typeof setTimeout> | undefined

@@ -5,17 +5,25 @@ import { placeOf } from './find-read-line'
 /** In milliseconds. By then the new text is drawn. */
 const drawingTime = 1_000
 
+/** A long block may itself be what others write in. */
+const partNames = 'li, tr, [data-md-code-lines] > span'
+
+/** `find` answers what says the same by now. */
+type Place = { top: number; find: () => ArrayLike<Element> }
+
 /** What somebody reads stays where it is when others write above it: the elements of a document are used anew, so no browser can tell. */
 export function useSteadyReading(area: HTMLElement | null, text: string): void {
   useLayoutEffect(() => {
     // At its beginning a document is read from there.
     if (!area || area.scrollTop === 0) return
-    let blocks = listBlocksInSight(area)
+    let places = listPlacesInSight(area)
     const settle = () => {
-      const block = blocks.find(({ id }) => findBlocks(area, id).length === 1)
-      if (block) area.scrollTop += placeOf(findBlocks(area, block.id)[0]!).top - block.top
+      for (const { top, find } of places) {
+        const found = find()
+        if (found.length === 1) return void (area.scrollTop += placeOf(found[0]!).top - top)
+      }
     }
-    const follow = () => (blocks = listBlocksInSight(area))
+    const follow = () => (places = listPlacesInSight(area))
     const observer = new MutationObserver(settle)
     observer.observe(area, { childList: true, subtree: true })
     area.addEventListener('scroll', follow, { passive: true })
@@ -31,16 +39,25 @@ export function useSteadyReading(area: HTMLElement | null, text: string): void {
   }, [area, text])
 }
 
-const findBlocks = (area: HTMLElement, id: string) => area.querySelectorAll(`[data-md-id="${CSS.escape(id)}"]`)
+function listPlacesInSight(area: HTMLElement): Place[] {
+  return listInSight(area, area.querySelectorAll('[data-md-id]')).flatMap(({ element: block, top }) => {
+    const name = `[data-md-id="${CSS.escape(block.getAttribute('data-md-id')!)}"]`
+    const parts = listInSight(area, block.querySelectorAll(partNames)).map(({ element: { textContent }, top }) => {
+      return { top, find: () => [...area.querySelectorAll(partNames)].filter((part) => part.textContent === textContent) }
+    })
+    return [{ top, find: () => area.querySelectorAll(name) }, ...parts]
+  })
+}
 
-function listBlocksInSight(area: HTMLElement): { id: string; top: number }[] {
+function listInSight(area: HTMLElement, elements: ArrayLike<Element>): { element: Element; top: number }[] {
   const { top: start, bottom: end } = area.getBoundingClientRect()
-  const blocks = area.querySelectorAll('[data-md-id]')
-  const places: { id: string; top: number }[] = []
-  for (let index = findFirst(blocks, (block) => placeOf(block).bottom > start); index < blocks.length; index++) {
-    const { top } = placeOf(blocks[index]!)
+  const inSight: { element: Element; top: number }[] = []
+  for (let index = findFirst(elements, (element) => placeOf(element).bottom > start); index < elements.length; index++) {
+    const element = elements[index]!
+    const { top, bottom } = placeOf(element)
     if (top >= end) break
-    places.push({ id: blocks[index]!.getAttribute('data-md-id')!, top })
+    // Comments are blocks, too, and have no place.
+    if (bottom > start) inSight.push({ element, top })
   }
-  return places
+  return inSight
 }
