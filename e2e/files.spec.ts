@@ -322,7 +322,7 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await expect(page.getByText('Oars, too.')).toBeVisible()
   await page.keyboard.press('Escape')
   await page.getByRole('link', { name: 'the boats' }).click()
-  await editorOf(page, 'boats.ts').click()
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
   await page.keyboard.press('ControlOrMeta+Shift+o')
   await page.keyboard.type('sail')
   await expect(page.getByRole('option')).toHaveText([/sail/])

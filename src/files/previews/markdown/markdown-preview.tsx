@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { openFileToUse } from '../../../kit/files/open-file-to-use'
 import { pathBaseName } from '../../../lib/paths'
 import { SimpleMarkdownRenderer } from '../../../markdown/markdown-renderer'
-import { useUIStore } from '../../../shell/ui-store'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { RenderGuard } from '../../../ui/render-guard'
 import { useLocalPreviewAssets } from './local-preview-assets'
@@ -28,7 +28,7 @@ export function MarkdownPreview({ path, directory, text }: { path: string; direc
     container,
     filePath: path,
     workspaceRoot: directory,
-    onOpenFile: (target) => useUIStore.getState().openContextFile(directory, target),
+    onOpenFile: (target) => openFileToUse(directory, target),
     colorScheme: currentTheme.metadata.variant === 'light' ? 'light' : 'dark',
   })
   return (
