@@ -277,6 +277,12 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await expect(fieldFor(page, 'Line 3')).toBeFocused()
   await number(3).click()
   await expect(fieldFor(page, 'Line 3')).toBeHidden()
+  // Whoever was writing in the file goes on there.
+  const text = page.getByRole('textbox', { name: 'list.txt' })
+  await text.click()
+  await number(3).click()
+  await fieldFor(page, 'Line 3').press('Escape')
+  await expect(text).toBeFocused()
   await number(3).dblclick()
   await fieldFor(page, 'Line 3').fill('Not this one')
   await writeFile(join(project, 'list.txt'), `first\n${numbered()}`)

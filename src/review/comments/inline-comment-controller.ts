@@ -25,6 +25,7 @@ import { toast } from '../../ui/toast'
 
 type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language' | 'provider'>
 type CommentedPlace = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'side' | 'code' | 'around' | 'anchor'>
+type WayBack = { goBack: () => void; isForCancelled?: boolean }
 
 export type InlineCommentController = {
   /** The comments that wait in the composer, without those that are being changed. */
@@ -32,8 +33,10 @@ export type InlineCommentController = {
   open: readonly OpenComment[]
   /** Comments on the same file that were made in its other view: the diff and the file itself know of each other. */
   guests: readonly (InlineCommentDraft | OpenComment)[]
-  /** Begins a comment. `goBack` takes the focus once it is done; otherwise the composer does. */
-  begin(place: CommentedPlace, options?: { text?: string; goBack?: () => void }): void
+  /**
+   * Begins a comment. `goBack` takes the focus once it is done; otherwise the composer does. `isForCancelled`: only when it is given up.
+   */
+  begin(place: CommentedPlace, options?: { text?: string } & Partial<WayBack>): void
   /** The comment is about other lines than those it was begun on. */
   extend(comment: OpenComment, place: CommentedPlace): void
   startEdit(draft: InlineCommentDraft): void
@@ -52,7 +55,7 @@ export function useCommentTarget(): ContextDraftTarget {
 const nothing: readonly never[] = []
 
 /** By comment: who gets the focus after it. */
-const waysBack = new Map<string, () => void>()
+const waysBack = new Map<string, WayBack>()
 
 /** The comments of the present chat on one file in one kind of view. */
 export function useInlineCommentController(
@@ -85,25 +88,26 @@ export function useInlineCommentController(
 export function commentActions(target: ContextDraftTarget, commented: Commented) {
   const { updateDraft, removeDraft, restoreDrafts } = useContextDraftsStore.getState()
   const goBack = (id: string) => {
-    waysBack.get(id)?.()
+    waysBack.get(id)?.goBack()
     waysBack.delete(id)
   }
-  const begin = (place: CommentedPlace, { text, goBack: way }: { text?: string; goBack?: () => void } = {}) => {
+  const begin: InlineCommentController['begin'] = (place, { text, goBack: way, isForCancelled } = {}) => {
     const id = openNewComment(target, { ...commented, ...place }, text)
-    if (way) waysBack.set(id, way)
+    if (way) waysBack.set(id, { goBack: way, isForCancelled })
   }
   return {
     begin,
     extend({ id }: OpenComment, place: CommentedPlace) {
       // A field without a word would close with the click that is still on its way.
-      if (!getOpenCommentText(id).trim()) return begin(place, { goBack: waysBack.get(id) })
+      if (!getOpenCommentText(id).trim()) return begin(place, waysBack.get(id))
       moveOpenComment(target, id, place)
       // The field loses the focus when it moves to another line.
       requestAnimationFrame(() => focusField(id))
     },
     startEdit(draft: InlineCommentDraft) {
       openSavedComment(target, draft)
-      waysBack.set(draft.id, () => requestAnimationFrame(() => focusIn(`[data-comment-card="${CSS.escape(draft.id)}"]`, 'button')))
+      const goBackToCard = () => requestAnimationFrame(() => focusIn(`[data-comment-card="${CSS.escape(draft.id)}"]`, 'button'))
+      waysBack.set(draft.id, { goBack: goBackToCard })
     },
     saveComment(comment: OpenComment, written: string) {
       const text = written.trim()
@@ -112,6 +116,7 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       saveOpenComment(target, comment, text)
       // It waits for the session itself, and its chip is in that composer.
       if (savedText === undefined) foldSideConversation(target.sessionKey)
+      if (waysBack.get(id)?.isForCancelled) waysBack.delete(id)
       if (waysBack.has(id)) goBack(id)
       // A phone's keyboard would cover what is being read.
       else if (savedText === undefined && !useUIStore.getState().isMobile)

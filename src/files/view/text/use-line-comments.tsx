@@ -57,7 +57,8 @@ export function useLineComments({
       onDrag: setDragged,
       onChoose(lines) {
         const commented = read(lines)
-        if (commented) begin(commented)
+        // Whoever was writing in the file goes on there, and not in a message.
+        if (commented) begin(commented, view?.hasFocus ? { goBack: () => view.focus(), isForCancelled: true } : {})
       },
       onExtend(lines) {
         const commented = read(lines)
@@ -65,7 +66,7 @@ export function useLineComments({
       },
       onLetGo: () => written && cancel(written),
     })
-  }, [controller, places, read])
+  }, [controller, places, read, view])
 
   const wanted = useShownCommentStore((state) => places.find(({ comment }) => comment.id === state.id)?.lines)
   useEffect(() => {
