@@ -799,6 +799,7 @@ test('swipes lead to the sessions, to what is done with one of them, to the last
   await sessions.getByRole('button', { name: 'Search' }).tap()
   await page.keyboard.type('New')
   await expect(sessions.getByText('1 match')).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 2)
   await page.goBack()
   await expect(sessions.getByText('1 match')).toBeHidden()
   await page.goBack()

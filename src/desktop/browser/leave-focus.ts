@@ -1,4 +1,4 @@
-import { lastKeyPress } from '../../chat/tools/pages/last-key'
+import { lastKeyPress } from '../../ui/last-key'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** In milliseconds. No hand gets from a letter to a click in less. */

@@ -7,7 +7,7 @@ import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
-import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
+import { useCloseOnBack } from '../../ui/dialogs/use-close-on-back'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -95,9 +95,7 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
   const { mobileVariant } = useSidebarOptions()
   const query = useSidebarViewStore((state) => state.searchQuery)
   const count = useSidebarViewStore((state) => state.searchMatchCount)
-  const close = useEffectEvent(onClose)
-  // A phone's way back is its Escape. Else it would close the whole list.
-  useEffect(() => enterOverlayStack(() => close(), false), [])
+  useCloseOnBack(inputRef, true, onClose)
   const openFirstMatch = () => {
     const first = query.trim() !== '' && count > 0 ? findFirstRow() : null
     first?.focus()

@@ -1,5 +1,5 @@
 import { pause } from '../../../lib/pause'
-import { lastKeyPress } from './last-key'
+import { lastKeyPress } from '../../../ui/last-key'
 
 // Browsers let a page take the keyboard at any time, also from someone in the middle of a sentence, and the next key then
 // counts as the user's action in that page. So each time the focus enters the frame, it is asked who has put it there.

@@ -3,7 +3,7 @@ import { getHtmlQuestionCardState } from '../../../runtime/opencode/tool-calls/h
 import type { ToolPart } from '../../../runtime/opencode/records'
 import { StaticToolRow } from '../static-tool-row'
 // `last-key` must have been listening before the first page comes.
-import './last-key'
+import '../../../ui/last-key'
 import { knownPageHeight } from './page-heights'
 
 const HtmlRenderCard = lazy(async () => ({ default: (await import('./html-render-card')).HtmlRenderCard }))

@@ -1,4 +1,4 @@
-import { lastKeyPress } from './last-key'
+import { lastKeyPress } from '../../../ui/last-key'
 
 /** In milliseconds. */
 const longestTabStep = 1_000

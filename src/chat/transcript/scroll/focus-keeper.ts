@@ -1,4 +1,4 @@
-import { lastKeyPress } from '../../tools/pages/last-key'
+import { lastKeyPress } from '../../../ui/last-key'
 
 const controls = 'a[href], button, input, textarea, select, summary, iframe, audio, video, [tabindex], [contenteditable="true"]'
 

@@ -12,7 +12,7 @@ import {
 } from 'react'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
-import { enterOverlayStack } from '../../../ui/dialogs/overlay-stack'
+import { useCloseOnBack } from '../../../ui/dialogs/use-close-on-back'
 import { keepFocus } from '../../../ui/keep-focus'
 import { menuItemClasses, menuSeparatorClasses } from '../../../ui/popups/menu-classes'
 import { useAvailablePopoverHeight } from '../../../ui/popups/popover-sizing'
@@ -98,10 +98,7 @@ export function SuggestionList(props: Props) {
   })
   useEffect(() => chooseEarly(), [rows.length, isSearching])
 
-  const close = useEffectEvent(onClose)
-  // A phone's way back is its Escape. Else it would lead to the session before.
-  useEffect(() => enterOverlayStack(() => close(), false), [])
-
+  useCloseOnBack(popupRef, true, onClose)
   const closeOutside = useEffectEvent(({ target }: Event) => popupRef.current?.contains(target as Node) || onClose())
   useEffect(() => {
     const listener = (event: Event) => void closeOutside(event)
