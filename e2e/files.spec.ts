@@ -362,6 +362,7 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
 
   await page.getByRole('button', { name: 'Switch to preview mode' }).click()
   await expect(text).toBeFocused()
+  await expect(text.getByText('41th day')).toBeInViewport()
 })
 
 test('what is read in a document stays where it is while others write above it, and in the same list', async ({ page, workspace }) => {

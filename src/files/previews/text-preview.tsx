@@ -20,15 +20,17 @@ type TextPreviewProps = {
   file: OpenFile
   version: FileVersion | undefined
   readOnly: boolean
+  /** Of the text: where it was read before. */
+  line?: number
 }
 
 /** A text as what it stands for. */
-export function TextPreview({ form, path, directory, file, version, readOnly }: TextPreviewProps) {
+export function TextPreview({ form, path, directory, file, version, readOnly, line }: TextPreviewProps) {
   // Also what is not saved yet.
   const text = useStore(file.store, (state) => state.text)
   switch (form) {
     case 'markdown':
-      return <MarkdownPreview {...{ path, directory, text }} />
+      return <MarkdownPreview {...{ path, directory, text, line }} />
     case 'chart':
       return <MarkdownPreview {...{ path, directory }} text={chartAsMarkdown(text)} />
     case 'page':

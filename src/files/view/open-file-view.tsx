@@ -22,12 +22,13 @@ import { askForFileFocus } from '../../kit/files/open-file-to-use'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
-import { findReadLine } from '../previews/markdown/find-read-line'
+import { findReadLine } from '../previews/markdown/read-line'
 import { TextPreview } from '../previews/text-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
 import { SaveObstacleNotice } from './file-notice'
 import { type FileMode, FileToolbar } from './file-toolbar'
+import { findEditedLine } from './text/show-place'
 import { type FileAid, TextEditor } from './text/text-editor'
 import { useFileMode } from './use-file-mode'
 import { useFollowedDisk } from './use-followed-disk'
@@ -50,6 +51,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isUnsaved = useIsUnsaved(path)
   const form = previewFormOf(path)
   const [mode, setMode] = useFileMode(path, file)
+  const [readLine, setReadLine] = useState<number>()
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
@@ -154,6 +156,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onModeChange={(next) => {
           const line =
             isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
+          setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
           changeMode(next)
           // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
           askForFileFocus(path, line)
@@ -199,7 +202,9 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           {/* What is found comes to rest below the bar. */}
           <div ref={setPreview} className={`flex min-h-0 grow flex-col ${aid === 'find' ? '**:scroll-mt-16' : ''}`}>
             {/* The scripts of a page would run on. */}
-            {(visible || form !== 'page') && <TextPreview readOnly={!isUtf8 || isReadOnly} {...{ form, path, directory, file, version }} />}
+            {(visible || form !== 'page') && (
+              <TextPreview readOnly={!isUtf8 || isReadOnly} line={readLine} {...{ form, path, directory, file, version }} />
+            )}
           </div>
           {isReadable && preview && aid === 'find' && (
             <PreviewFindBar container={preview} focusRequest={findRequests} onClose={() => setAid(null)} />

@@ -7,6 +7,7 @@ import { useThemeSystem } from '../../../theme/theme-system'
 import { RenderGuard } from '../../../ui/render-guard'
 import { useLocalPreviewAssets } from './local-preview-assets'
 import { useGrowingText } from './use-growing-text'
+import { useSoughtLine } from './use-sought-line'
 import { useSteadyReading } from './use-steady-reading'
 
 /** In characters. Browsers become slow with longer documents. */
@@ -15,8 +16,16 @@ const longestPreview = 500 * 1024
 /** In characters. Browsers pass over what is out of sight in one like this. */
 const longDocument = 50_000
 
+type MarkdownPreviewProps = {
+  path: string
+  directory: string
+  text: string
+  /** Where it is read first. */
+  line?: number
+}
+
 /** A document as it reads, with the pictures that lie beside it. */
-export function MarkdownPreview({ path, directory, text }: { path: string; directory: string; text: string }) {
+export function MarkdownPreview({ path, directory, text, line }: MarkdownPreviewProps) {
   const { t } = useI18n()
   const [container, setContainer] = useState<HTMLElement | null>(null)
   const { currentTheme } = useThemeSystem()
@@ -24,6 +33,7 @@ export function MarkdownPreview({ path, directory, text }: { path: string; direc
   const wholeText = isCut ? text.slice(0, longestPreview) : text
   const shownText = useGrowingText(wholeText)
   useSteadyReading(container, shownText)
+  useSoughtLine(container, shownText, line)
   useLocalPreviewAssets({
     container,
     filePath: path,

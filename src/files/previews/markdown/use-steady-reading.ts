@@ -1,6 +1,6 @@
 import { useLayoutEffect } from 'react'
 import { findFirst } from '../../../lib/find-first'
-import { placeOf } from './find-read-line'
+import { placeOf } from './read-line'
 
 /** In milliseconds. By then the new text is drawn. */
 const drawingTime = 1_000

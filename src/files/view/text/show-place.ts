@@ -20,3 +20,11 @@ export function findNearestLine({ state: { doc } }: EditorView, line: number, te
   }
   return line
 }
+
+/** The line in the middle of what an editor shows, from 1. Undefined for somebody who has not scrolled yet. */
+export function findEditedLine(frame: HTMLElement): number | undefined {
+  const view = EditorView.findFromDOM(frame)
+  if (!view || view.scrollDOM.scrollTop === 0) return undefined
+  const { top, height } = view.scrollDOM.getBoundingClientRect()
+  return view.state.doc.lineAt(view.lineBlockAtHeight(top + height / 2 - view.documentTop).from).number
+}

@@ -11,13 +11,36 @@ export function findReadLine(preview: Element, text: string): number | undefined
   const blocks = [...preview.querySelectorAll('[data-md-block]')]
   const found = blocks.findIndex((block) => placeOf(block).bottom > middle)
   const index = found < 0 ? blocks.length - 1 : found
+  const { written, plans } = planBlocks(text)
+  const plan = plans[index]
+  if (!plan) return undefined
+  return written.slice(0, plan.start + findOffset(blocks[index]!, middle, plan.raw)).split('\n').length
+}
+
+/** Scrolls to what is drawn of a line. Answers false as long as that isn't there. */
+export function showReadLine(preview: Element, text: string, line: number): boolean {
+  const { written, plans } = planBlocks(text)
+  const lines = written.split('\n')
+  if (line > lines.length) return false
+  const offset = lines.slice(0, line - 1).join('\n').length
+  const index = plans.findLastIndex(({ start }) => start <= offset)
+  const block = preview.querySelectorAll('[data-md-block]')[index]
+  if (!block) return false
+  const { start, raw } = plans[index]!
+  const place = placeOf(block)
+  const height = place.height * Math.min(1, (offset - start) / Math.max(1, raw.length))
+  preview.scrollTop += place.top + height - preview.getBoundingClientRect().top - preview.clientHeight / 2
+  return true
+}
+
+/** Each block is drawn by itself, in this order. */
+function planBlocks(text: string) {
   const written = text.replaceAll('\r\n', '\n')
   const { body } = splitFrontmatter(written)
-  // Each block is drawn by itself, in this order.
-  const block = planMarkdownBlocks(body, false, 'sanitize')[index]
-  if (!block) return undefined
-  const start = written.length - body.length + (block.segment?.start ?? 0)
-  return written.slice(0, start + findOffset(blocks[index]!, middle, block.raw.trimEnd())).split('\n').length
+  const plans = planMarkdownBlocks(body, false, 'sanitize').map(({ raw, segment }) => {
+    return { start: written.length - body.length + (segment?.start ?? 0), raw: raw.trimEnd() }
+  })
+  return { written, plans }
 }
 
 /** Where in the text of a block stands what is drawn at this height. */
