@@ -36,8 +36,15 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.draftId === to.draftId) return true
   // A message that is still being spoken stays where its words will come.
   if (isSpokenInto(useSpokenTexts.getState(), from)) return false
+  if (isInNextDraft(from, to)) return true
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
+}
+
+/** The message that is being written goes on in the draft after the one that was sent. */
+function isInNextDraft(from: ComposerTarget, to: ComposerTarget): boolean {
+  const { draftId, formerDraftId } = useSessionUiStore.getState().newSessionDraft
+  return from.draftId !== null && from.draftId === formerDraftId && to.draftId === draftId
 }
 
 /** That of the window's own chat. */
@@ -53,12 +60,12 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
-      redirectOutbox(from, target)
+      if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
     } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
     // Whoever gives a draft another folder means that one.
-    const isChosen = from !== target && from.draftId === target.draftId
+    const isChosen = from !== target && (from.draftId === target.draftId || isInNextDraft(from, target))
     if (!isPinned) returnToLeftPlace(isChosen || isSpokenInto(useSpokenTexts.getState(), target))
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
