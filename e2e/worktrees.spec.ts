@@ -205,7 +205,7 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
     page.getByRole('combobox', { name: 'Branch' }),
     page.getByRole('dialog', { name: 'Begin without the worktree?' }),
   ]
-  for (const goesOn of [false, true]) {
+  for (const next of ['stays', 'begins another', 'sends another']) {
     await chat.field.fill('')
     let fail!: () => void
     const held = new Promise<void>((resolve) => (fail = resolve))
@@ -213,8 +213,14 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
     await page.getByRole('button', { name: 'New worktree' }).click()
     await chat.send('Tidy up')
     await chat.expectEmpty()
-    if (goesOn) await page.keyboard.press('ControlOrMeta+n')
-    await expect(branch).toContainText(goesOn ? 'main' : 'Creating')
+    if (next !== 'stays') await page.keyboard.press('ControlOrMeta+n')
+    await expect(branch).toContainText(next === 'stays' ? 'Creating' : 'main')
+    if (next === 'sends another') {
+      await chat.send('Count the ropes')
+      await expect(chat.prompts).toHaveText([/Count the ropes/])
+      await expect(page.getByRole('main').getByText('Tidy up')).toBeHidden()
+      await page.keyboard.press('ControlOrMeta+n')
+    }
     fail()
     await expect(chat.field).toHaveText('Tidy up')
     await expect(page.getByText('The worktree could not be created').first()).toBeVisible()
@@ -234,7 +240,7 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
   await question.getByRole('button', { name: 'Begin in “harbor”' }).click()
   const { location } = await agent.client.session.get({ sessionID: await shownSession(page) })
   expect(location.directory).toBe(project)
-  expect((await agent.client.session.list({})).data).toHaveLength(1)
+  expect((await agent.client.session.list({})).data).toHaveLength(2)
 })
 
 test('a new worktree says that its submodules are missing, and gets them when told to', async ({ page, workspace: { home, project } }) => {
