@@ -4,7 +4,7 @@ import { returnToLeftPlace } from '../../git/worktrees/draft-worktree'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { type ContentPlace, isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
+import { isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
@@ -48,7 +48,16 @@ function isInNextDraft(from: ComposerTarget, to: ComposerTarget): boolean {
 }
 
 /** That of the window's own chat. */
-let mainComposer: ContentPlace | null = null
+let mainComposer: ComposerTarget | null = null
+
+function leaveDraft(target: ComposerTarget): void {
+  if (!isSpokenInto(useSpokenTexts.getState(), target)) leaveStartingDraft(target)
+}
+
+// At once: what is handed to another new session of the same folder, such as an issue, comes before that has been drawn.
+useSessionUiStore.subscribe(({ newSessionDraft: next }, { newSessionDraft: left }) => {
+  if (mainComposer && next.draftId !== left.draftId && next.formerDraftId !== left.draftId) leaveDraft(mainComposer)
+})
 
 /** Takes the message along to a new address, and brings back what an earlier page left. */
 export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
@@ -63,7 +72,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
       if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
-    } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
+    } else if (from !== target && target.draftId === null) leaveDraft(from)
     // Whoever gives a draft another folder means that one.
     const isChosen = from !== target && (from.draftId === target.draftId || isInNextDraft(from, target))
     if (!isPinned) returnToLeftPlace(isChosen || isSpokenInto(useSpokenTexts.getState(), target))
