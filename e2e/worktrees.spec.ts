@@ -161,7 +161,7 @@ test('what was left half-written for a worktree of which nothing is known after 
   workspace: { agent },
 }) => {
   const session = await agent.createSession({ title: 'Elsewhere' })
-  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => (route.request().method() === 'POST' ? route.abort() : route.continue()))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => (route.request().method() === 'POST' ? undefined : route.continue()))
   const chat = await openChat(page)
   await page.getByRole('button', { name: 'New worktree' }).click()
   await chat.field.fill('Paint the boat')
