@@ -156,23 +156,27 @@ for (const isMadeMeanwhile of [false, true]) {
   })
 }
 
-test('what was left half-written for a worktree of which nothing is known after a reload begins in the project only when the user says so', async ({
-  page,
-  workspace: { agent },
-}) => {
-  const session = await agent.createSession({ title: 'Elsewhere' })
-  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => (route.request().method() === 'POST' ? undefined : route.continue()))
-  const chat = await openChat(page)
-  await page.getByRole('button', { name: 'New worktree' }).click()
-  await chat.field.fill('Paint the boat')
-  await page.getByRole('navigation').getByText('Elsewhere').click()
-  await chat.expectEmpty()
-  await openWindow(page, session)
-  await page.keyboard.press('ControlOrMeta+n')
-  await expect(chat.field).toHaveText('Paint the boat')
-  await chat.field.press('Enter')
-  await expect(page.getByRole('dialog', { name: 'Begin without the worktree?' })).toBeVisible()
-})
+for (const isSent of [false, true]) {
+  const what = isSent ? 'sent' : 'left half-written'
+  test(`what was ${what} for a worktree of which nothing is known after a reload begins in the project only when the user says so`, async ({
+    page,
+    workspace: { agent },
+  }) => {
+    const session = await agent.createSession({ title: 'Elsewhere' })
+    await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => (route.request().method() === 'POST' ? undefined : route.continue()))
+    const chat = await openChat(page)
+    await page.getByRole('button', { name: 'New worktree' }).click()
+    await chat.field.fill('Paint the boat')
+    if (isSent) await chat.field.press('Enter')
+    await page.getByRole('navigation').getByText('Elsewhere').click()
+    await chat.expectEmpty()
+    await openWindow(page, session)
+    await page.keyboard.press('ControlOrMeta+n')
+    await expect(chat.field).toHaveText('Paint the boat')
+    await chat.field.press('Enter')
+    await expect(page.getByRole('dialog', { name: 'Begin without the worktree?' })).toBeVisible()
+  })
+}
 
 test('what was left half-written for a worktree goes where its user chooses later', async ({ page, workspace: { agent } }) => {
   await agent.createSession({ title: 'Elsewhere' })
