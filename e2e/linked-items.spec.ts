@@ -74,3 +74,35 @@ test('a message about an issue waits for the network as all others do', async ({
   await chat.expectEmpty()
   await expect(chat.prompts).toHaveCount(2)
 })
+
+test('issues that are handed out in a row each go to a session of their own', async ({ page, host, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings({ defaultModel: 'demonstration/instant' })
+  host.data.addItem('harbor/quay', { kind: 'issue', title: 'The pier is wet', body: 'Since Tuesday' })
+  const chat = await openChat(page)
+  let finish!: () => void
+  const held = new Promise<void>((resolve) => (finish = resolve))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => held.then(() => route.continue()))
+  for (const title of ['The gulls are loud', 'The pier is wet']) {
+    await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+    const board = page.getByRole('region', { name: 'Issues and pull requests' })
+    await board.getByText(title).first().click()
+    await expect(board.getByRole('article')).toContainText(title)
+    await board.getByRole('button', { name: 'Work on it' }).click()
+    await page.getByRole('menuitem', { name: 'In a new worktree' }).click()
+    await expect(chat.card.getByRole('button', { name: title })).toBeVisible()
+    await chat.send('See to this')
+    await chat.expectEmpty()
+  }
+  finish()
+  const readWords = async () => {
+    const { data } = await agent.client.session.list({})
+    return Promise.all(
+      data.map(async ({ id }) => {
+        const messages = await agent.client.message.list({ sessionID: id, order: 'asc' })
+        return messages.data.flatMap((message) => (message.type === 'synthetic' ? (message.text.match(/Since \w+/g) ?? []) : [])).join()
+      }),
+    )
+  }
+  await expect.poll(async () => (await readWords()).sort()).toEqual(['Since Monday', 'Since Tuesday'])
+})

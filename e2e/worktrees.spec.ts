@@ -156,23 +156,27 @@ for (const isMadeMeanwhile of [false, true]) {
   })
 }
 
-test('what was left half-written for a worktree of which nothing is known after a reload begins in the project only when the user says so', async ({
-  page,
-  workspace: { agent },
-}) => {
-  const session = await agent.createSession({ title: 'Elsewhere' })
-  await page.route(/\/api\/git\/worktrees(\?|$)/, () => {})
-  const chat = await openChat(page)
-  await page.getByRole('button', { name: 'New worktree' }).click()
-  await chat.field.fill('Paint the boat')
-  await page.getByRole('navigation').getByText('Elsewhere').click()
-  await chat.expectEmpty()
-  await openWindow(page, session)
-  await page.keyboard.press('ControlOrMeta+n')
-  await expect(chat.field).toHaveText('Paint the boat')
-  await chat.field.press('Enter')
-  await expect(page.getByRole('dialog', { name: 'Begin without the worktree?' })).toBeVisible()
-})
+for (const isSent of [false, true]) {
+  const what = isSent ? 'sent' : 'left half-written'
+  test(`what was ${what} for a worktree of which nothing is known after a reload begins in the project only when the user says so`, async ({
+    page,
+    workspace: { agent },
+  }) => {
+    const session = await agent.createSession({ title: 'Elsewhere' })
+    await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => (route.request().method() === 'POST' ? undefined : route.continue()))
+    const chat = await openChat(page)
+    await page.getByRole('button', { name: 'New worktree' }).click()
+    await chat.field.fill('Paint the boat')
+    if (isSent) await chat.field.press('Enter')
+    await page.getByRole('navigation').getByText('Elsewhere').click()
+    await chat.expectEmpty()
+    await openWindow(page, session)
+    await page.keyboard.press('ControlOrMeta+n')
+    await expect(chat.field).toHaveText('Paint the boat')
+    await chat.field.press('Enter')
+    await expect(page.getByRole('dialog', { name: 'Begin without the worktree?' })).toBeVisible()
+  })
+}
 
 test('what was left half-written for a worktree goes where its user chooses later', async ({ page, workspace: { agent } }) => {
   await agent.createSession({ title: 'Elsewhere' })
@@ -205,7 +209,7 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
     page.getByRole('combobox', { name: 'Branch' }),
     page.getByRole('dialog', { name: 'Begin without the worktree?' }),
   ]
-  for (const goesOn of [false, true]) {
+  for (const next of ['stays', 'begins another', 'sends another']) {
     await chat.field.fill('')
     let fail!: () => void
     const held = new Promise<void>((resolve) => (fail = resolve))
@@ -213,8 +217,14 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
     await page.getByRole('button', { name: 'New worktree' }).click()
     await chat.send('Tidy up')
     await chat.expectEmpty()
-    if (goesOn) await page.keyboard.press('ControlOrMeta+n')
-    await expect(branch).toContainText(goesOn ? 'main' : 'Creating')
+    if (next !== 'stays') await page.keyboard.press('ControlOrMeta+n')
+    await expect(branch).toContainText(next === 'stays' ? 'Creating' : 'main')
+    if (next === 'sends another') {
+      await chat.send('Count the ropes')
+      await expect(chat.prompts).toHaveText([/Count the ropes/])
+      await expect(page.getByRole('main').getByText('Tidy up')).toBeHidden()
+      await page.keyboard.press('ControlOrMeta+n')
+    }
     fail()
     await expect(chat.field).toHaveText('Tidy up')
     await expect(page.getByText('The worktree could not be created').first()).toBeVisible()
@@ -234,7 +244,7 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
   await question.getByRole('button', { name: 'Begin in “harbor”' }).click()
   const { location } = await agent.client.session.get({ sessionID: await shownSession(page) })
   expect(location.directory).toBe(project)
-  expect((await agent.client.session.list({})).data).toHaveLength(1)
+  expect((await agent.client.session.list({})).data).toHaveLength(2)
 })
 
 test('a new worktree says that its submodules are missing, and gets them when told to', async ({ page, workspace: { home, project } }) => {

@@ -12,6 +12,8 @@ export type PermissionMode = NonNullable<SettingsRecord['permissionDefaultMode']
 export type NewSessionDraft = {
   /** Another one each time the draft is opened; 0 before the first time. */
   draftId: number
+  /** The one before it, of which a session is being made: what was written since it was sent belongs to this one. */
+  formerDraftId?: number
   /** The draft is shown instead of a session. */
   open: boolean
   /** No window shows it, nor its session unasked. */

@@ -4,7 +4,7 @@ import { returnToLeftPlace } from '../../git/worktrees/draft-worktree'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { type ContentPlace, isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
+import { isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
@@ -36,12 +36,28 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.draftId === to.draftId) return true
   // A message that is still being spoken stays where its words will come.
   if (isSpokenInto(useSpokenTexts.getState(), from)) return false
+  if (isInNextDraft(from, to)) return true
   // Whoever began to write without a project, and now adds or picks one, has found the place for it.
   return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
 }
 
+/** The message that is being written goes on in the draft after the one that was sent. */
+function isInNextDraft(from: ComposerTarget, to: ComposerTarget): boolean {
+  const { draftId, formerDraftId } = useSessionUiStore.getState().newSessionDraft
+  return from.draftId !== null && from.draftId === formerDraftId && to.draftId === draftId
+}
+
 /** That of the window's own chat. */
-let mainComposer: ContentPlace | null = null
+let mainComposer: ComposerTarget | null = null
+
+function leaveDraft(target: ComposerTarget): void {
+  if (!isSpokenInto(useSpokenTexts.getState(), target)) leaveStartingDraft(target)
+}
+
+// At once: what is handed to another new session of the same folder, such as an issue, comes before that has been drawn.
+useSessionUiStore.subscribe(({ newSessionDraft: next }, { newSessionDraft: left }) => {
+  if (mainComposer && next.draftId !== left.draftId && next.formerDraftId !== left.draftId) leaveDraft(mainComposer)
+})
 
 /** Takes the message along to a new address, and brings back what an earlier page left. */
 export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
@@ -53,12 +69,12 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
-      redirectOutbox(from, target)
+      if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
-    } else if (from !== target && !isSpokenInto(useSpokenTexts.getState(), from)) leaveStartingDraft(from)
+    } else if (from !== target && target.draftId === null) leaveDraft(from)
     // Whoever gives a draft another folder means that one.
-    const isChosen = from !== target && from.draftId === target.draftId
+    const isChosen = from !== target && (from.draftId === target.draftId || isInNextDraft(from, target))
     if (!isPinned) returnToLeftPlace(isChosen || isSpokenInto(useSpokenTexts.getState(), target))
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.

@@ -1,3 +1,5 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
+import { returnWithoutWorktree } from '../../git/worktrees/draft-worktree'
 import { translateNow } from '../../i18n/translate-now'
 import { sessionContentPlace } from '../../sessions/drafts/content-place'
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
@@ -39,6 +41,8 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
         }
       }
       const hasWords = hasContent(entry.message.content)
+      if (!hasPlace && hasWords && draft?.directoryOverride && !spaceIdOfDirectory(draft.directoryOverride))
+        returnWithoutWorktree(draft.directoryOverride)
       if (road === 'side' && hasWords) entry.change(toSideCommand(entry.message))
       // Nobody can tell of a command whether it has arrived.
       const returning = entry.giveBack(attempt && !attempt.messageId ? 'unconfirmed' : 'refused')

@@ -271,9 +271,11 @@ export function toSessionTarget(target: ComposerTarget, directory: string, sessi
 }
 
 /** A composer has got another address, with its new worktree for instance: what fails now comes back there. */
-export function redirectOutbox(from: ContentPlace, { identity, contextTarget }: ContentPlace): void {
+export function redirectOutbox(from: ComposerTarget, { identity, contextTarget }: ContentPlace): void {
   for (const { message, change } of entries.values()) {
-    if (isFor(message, from)) change(readdress(message, { ...message.target, identity, contextTarget }))
+    // Other new sessions of the same folder go their own way.
+    const isOfOther = message.draft !== null && message.draft.draftId !== from.draftId
+    if (isFor(message, from) && !isOfOther) change(readdress(message, { ...message.target, identity, contextTarget }))
   }
 }
 

@@ -22,23 +22,28 @@ function readDraftTarget() {
   return { draft, projects, project: selectDraftProject(draft, projects, activeProjectId) }
 }
 
+function chooseFolder(projectId: string, directoryOverride: string | null): void {
+  const { draft, project } = readDraftTarget()
+  const isThere = projectId === (project?.id ?? chatsProjectId) && normalizeCandidatePath(directoryOverride) === draft.directoryOverride
+  if (!isThere) beginNextDraft()
+  setNewSessionDraftTarget({ projectId, directoryOverride })
+}
+
 /** A project begins at its root. */
 export function handleDraftProjectChange(projectId: string): void {
-  beginNextDraft()
   const { draft, projects, project: selected } = readDraftTarget()
   if (isDraftTargetLocked(draft) || (draft.preserveDirectoryOverride && projectId === selected?.id)) return
-  if (projectId === chatsProjectId) return setNewSessionDraftTarget({ projectId, directoryOverride: null })
+  if (projectId === chatsProjectId) return chooseFolder(projectId, null)
   const project = projects.find(({ id }) => id === projectId)
   if (!project) return
   useProjectsStore.getState().setActiveProjectIdOnly(projectId)
-  setNewSessionDraftTarget({ projectId, directoryOverride: project.path })
+  chooseFolder(projectId, project.path)
 }
 
 export function handleDraftDirectoryChange(directory: string): void {
-  beginNextDraft()
   const { draft, project } = readDraftTarget()
   const isKept = draft.preserveDirectoryOverride && normalizeCandidatePath(directory) === selectDraftDirectory(draft, project)
-  if (project && !isDraftTargetLocked(draft) && !isKept) setNewSessionDraftTarget({ projectId: project.id, directoryOverride: directory })
+  if (project && !isDraftTargetLocked(draft) && !isKept) chooseFolder(project.id, directory)
 }
 
 export function openInNewWorktree(): void {

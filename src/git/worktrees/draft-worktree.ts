@@ -84,6 +84,14 @@ export function returnToLeftPlace(isSettled: boolean): void {
   overrideNewSessionDraftTarget(requestId && !requestsAtWork.has(requestId) ? { hasLostWorktree: true } : place)
 }
 
+/** What was sent for a worktree of which nothing is known after a reload comes back into this folder. */
+export function returnWithoutWorktree(directory: string): void {
+  const { open, directoryOverride, pendingWorktreeRequestId } = readDraft()
+  const lost = { hasLostWorktree: true }
+  if (open && directoryOverride === directory && !pendingWorktreeRequestId) overrideNewSessionDraftTarget(lost)
+  else keepLeftPlace(directory, lost)
+}
+
 const isWrittenIn = (directory: string) => isDraftWritten(draftIdentity(getRuntimeKey(), directory, null))
 
 /** The draft waits for it already. */

@@ -233,11 +233,15 @@ function goToDirectory(directory: string | null | undefined): void {
   if (directory && directory !== currentDirectory) setDirectory(directory)
 }
 
-/** What was sent keeps its place while its session is being made: whatever is chosen from then on is for the next message. */
+/**
+ * What was sent keeps its place while its session is being made: whatever is chosen from then on is for the next message, as are the
+ * words and the model that are there already.
+ */
 export function beginNextDraft(): void {
-  const { open, draftId, target, selectedProjectId, directoryOverride } = useSessionUiStore.getState().newSessionDraft
-  if (!open || !isDraftStarting((sent) => sent.draftId === draftId)) return
-  openNewSessionDraft(target === 'chat' ? { target } : { target, selectedProjectId, directoryOverride })
+  const { open, draftId: formerDraftId, target, selectedProjectId, directoryOverride } = useSessionUiStore.getState().newSessionDraft
+  if (!open || !isDraftStarting((sent) => sent.draftId === formerDraftId)) return
+  const place = { target, selectedProjectId, directoryOverride }
+  useSessionUiStore.setState({ newSessionDraft: { ...emptyDraft, ...place, open, draftId: createDraftId(), formerDraftId } })
 }
 
 // ---- changing
