@@ -163,7 +163,7 @@ test('an answer of an earlier moment never shows, and quick clicks end in the tr
 })
 
 test('whoever stages one file after the other in a long list finds the next one where it was', async ({ page, workspace }) => {
-  for (let number = 10; number < 50; number++) await writeFile(join(workspace.project, `${number}.txt`), 'new\n')
+  for (let number = 10; number < 80; number++) await writeFile(join(workspace.project, `${number}.txt`), 'new\n')
   await openGit(page, workspace)
   await box(page, 'Stage 45.txt').scrollIntoViewIfNeeded()
   const next = box(page, 'Stage 43.txt')
