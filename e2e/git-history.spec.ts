@@ -86,6 +86,11 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   await expect(banner(page)).toBeHidden()
   expect(await git(project, 'log', '-1', '--format=%B')).toBe('Let the river in')
   expect(await git(project, 'stash', 'list')).toContain('Before: Merge river')
+  await openFromMenu(page, /Stashes/)
+  const drop = page.getByRole('dialog', { name: 'Stashes' }).getByRole('button', { name: 'Drop', exact: true })
+  await drop.click()
+  await page.getByRole('dialog', { name: 'Drop this stash?' }).getByRole('button', { name: 'Cancel' }).click()
+  await expect(drop).toBeFocused()
 })
 
 test('switching branches loses neither changes nor commits', async ({ page, workspace, expectedErrors }) => {

@@ -162,6 +162,19 @@ test('an answer of an earlier moment never shows, and quick clicks end in the tr
   await expect(box(page, 'Unstage a.txt')).toBeHidden()
 })
 
+test('whoever stages one file after the other in a long list finds the next one where it was', async ({ page, workspace }) => {
+  for (let number = 10; number < 80; number++) await writeFile(join(workspace.project, `${number}.txt`), 'new\n')
+  await openGit(page, workspace)
+  await box(page, 'Stage 45.txt').scrollIntoViewIfNeeded()
+  const next = box(page, 'Stage 43.txt')
+  const place = await next.boundingBox()
+  for (const name of ['41.txt', '42.txt']) {
+    await box(page, `Stage ${name}`).click()
+    await expect(box(page, `Unstage ${name}`)).toBeChecked()
+    expect(await next.boundingBox()).toEqual(place)
+  }
+})
+
 test('what git refuses is taken back with its own words, and nothing typed is lost', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/api\/git\/(stage|commit)/)
   const { project } = workspace

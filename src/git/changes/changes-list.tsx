@@ -6,6 +6,7 @@ import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { mergeClassNames } from '../../ui/class-names'
 import { findFirstHalf } from '../../ui/double-click'
 import { isFocusOnItsWay } from '../../ui/open-layers'
 import { recoverFocus } from '../../ui/row-focus'
@@ -57,7 +58,10 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     const key = focusedKey.current ?? (isFocusOnItsWay() ? askedKey.current : null)
     const next = findNeighbour(formerRows.current, rows, key)
     formerRows.current = rows
-    if (next) scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)?.focus()
+    const heir = next && scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)
+    if (!heir) return
+    heir.focus({ preventScroll: true })
+    heir.scrollIntoView({ block: 'nearest' })
   }, [rows])
   // After the last change is reverted the keys go on in the panel. On "Publish" another Enter would send the branch out.
   useLayoutEffect(
@@ -154,13 +158,11 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
             aria-setsize={isVirtual ? rows.length : undefined}
             aria-posinset={isVirtual ? index + 1 : undefined}
             data-row={rows[index]!.key}
-            className={
-              isPinned(index)
-                ? 'sticky top-0 z-10 bg-[var(--panel-ground,var(--surface-background))]'
-                : isVirtual
-                  ? 'absolute inset-x-0'
-                  : undefined
-            }
+            className={mergeClassNames(
+              isPinned(index) ? 'sticky top-0 z-10 bg-[var(--panel-ground,var(--surface-background))]' : isVirtual && 'absolute inset-x-0',
+              // The browser holds a scrolled list by a row in sight, and would follow one that was staged just now to its new place.
+              rows[index]!.group.id === 'staged' && '[overflow-anchor:none]',
+            )}
             style={{ height: rowHeight, top: isVirtual && !isPinned(index) ? start : undefined }}
           >
             {drawRow(index)}

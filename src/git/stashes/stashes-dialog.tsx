@@ -169,21 +169,22 @@ function Stashes({ directory }: { directory: string }) {
                   .join(' · ')}
               </p>
             </div>
-            {actions.map(({ action, icon }) =>
-              busy === `${action} ${stash.commit}` ? (
-                <Spinner key={action} className="m-1.5 shrink-0" />
-              ) : (
+            {actions.map(({ action, icon }) => {
+              const isRunning = busy === `${action} ${stash.commit}`
+              return (
                 <IconButton
                   key={action}
-                  icon={icon}
+                  icon={isRunning ? 'loader-4' : icon}
+                  iconClassName={isRunning ? 'animate-spin' : undefined}
                   label={t(`gitView.stashes.actions.${action}`)}
-                  disabled={busy !== null}
+                  // Neither gone nor disabled meanwhile: the next keys would be for what lies behind the dialog.
+                  aria-disabled={busy !== null || undefined}
                   className={action === 'drop' ? 'hover:text-error' : undefined}
                   // After the first half of a double click the next stash may stand there.
                   onClick={(event) => !findFirstHalf(event) && void change(stash, action)}
                 />
-              ),
-            )}
+              )
+            })}
           </li>
         ))}
       </ul>
