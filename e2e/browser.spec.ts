@@ -227,6 +227,10 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await expect(address).toBeFocused()
   await page.keyboard.type('akery')
   await expect(address).toHaveValue('bakery')
+  // Whoever clicks there right after a letter means the page.
+  await siteOf(page).owner().click({ delay: 100 })
+  await page.keyboard.type('!')
+  await expect(address).toHaveValue('bakery')
   site.stop()
 })
 
