@@ -6,7 +6,7 @@ import { followNewWindowsScript } from '../src/desktop/browser/page-view/follow-
 import { chatOf } from './composer'
 import { skipFirefox } from './engine'
 import { useHost } from './hosts'
-import { togglePanel } from './panels-and-settings'
+import { settingsOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -215,15 +215,25 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // Pages take the focus when they load, which may be in the middle of a word.
   await text.evaluate((element) => {
     element.tabIndex = 0
-    element.addEventListener('focus', () => element.classList.add('reached'))
+    element.addEventListener('focus', () => element.append('!'))
     addEventListener('message', () => element.focus())
   })
+  // Behind a dialog nobody can have meant them, however long ago the last letter was.
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const search = settingsOf(page).getByRole('combobox', { name: 'Search settings' })
+  await search.click()
+  await siteOf(page)
+    .owner()
+    .evaluate((frame: HTMLIFrameElement) => frame.contentWindow?.postMessage({}, '*'))
+  await expect(text).toHaveText('Only rolls!')
+  await expect(search).toBeFocused()
+  await page.keyboard.press('Escape')
   await address.click()
   await siteOf(page)
     .owner()
     .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
   await page.keyboard.type('b')
-  await expect(text).toHaveClass('reached')
+  await expect(text).toHaveText('Only rolls!!')
   await expect(address).toBeFocused()
   await page.keyboard.type('akery')
   await expect(address).toHaveValue('bakery')

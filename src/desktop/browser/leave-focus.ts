@@ -14,7 +14,10 @@ export function leaveFocusToWriter(place: HTMLElement | null): () => void {
   const look = ({ target, relatedTarget }: FocusEvent) => {
     const { key, age } = lastKeyPress()
     // Only where the window itself moves the focus, it is told where to.
-    if (relatedTarget || !isTextEntryTarget(target) || key === 'Tab' || age > longestPause) return
+    if (relatedTarget || !isTextEntryTarget(target)) return
+    // Chromium lets pages take it behind another panel or a dialog, too, where nobody can have meant them.
+    const isInFront = place?.closest('[inert], [aria-hidden="true"]') === null
+    if (isInFront && (key === 'Tab' || age > longestPause)) return
     setTimeout(() => {
       // With one hand on the mouse people click there right after a letter. Nothing tells that from a page that takes the focus itself.
       if (!place?.contains(document.activeElement) || place.matches(':hover')) return
