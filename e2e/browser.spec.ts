@@ -235,6 +235,11 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.keyboard.type('b')
   await expect(text).toHaveText('Only rolls!!')
   await expect(address).toBeFocused()
+  // Another window takes the focus, too, while something is looked up there, and gives it back.
+  await address.evaluate((field) => {
+    field.dispatchEvent(new FocusEvent('blur'))
+    field.dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
+  })
   await page.keyboard.type('akery')
   await expect(address).toHaveValue('bakery')
   // Whoever clicks there right after a letter means the page.
