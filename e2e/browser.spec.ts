@@ -6,7 +6,7 @@ import { followNewWindowsScript } from '../src/desktop/browser/page-view/follow-
 import { chatOf } from './composer'
 import { skipFirefox } from './engine'
 import { useHost } from './hosts'
-import { togglePanel } from './panels-and-settings'
+import { settingsOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -215,17 +215,36 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // Pages take the focus when they load, which may be in the middle of a word.
   await text.evaluate((element) => {
     element.tabIndex = 0
-    element.addEventListener('focus', () => element.classList.add('reached'))
+    element.addEventListener('focus', () => element.append('!'))
     addEventListener('message', () => element.focus())
   })
+  // Behind a dialog nobody can have meant them, however long ago the last letter was.
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const search = settingsOf(page).getByRole('combobox', { name: 'Search settings' })
+  await search.click()
+  await siteOf(page)
+    .owner()
+    .evaluate((frame: HTMLIFrameElement) => frame.contentWindow?.postMessage({}, '*'))
+  await expect(text).toHaveText('Only rolls!')
+  await expect(search).toBeFocused()
+  await page.keyboard.press('Escape')
   await address.click()
   await siteOf(page)
     .owner()
     .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
   await page.keyboard.type('b')
-  await expect(text).toHaveClass('reached')
+  await expect(text).toHaveText('Only rolls!!')
   await expect(address).toBeFocused()
+  // Another window takes the focus, too, while something is looked up there, and gives it back.
+  await address.evaluate((field) => {
+    field.dispatchEvent(new FocusEvent('blur'))
+    field.dispatchEvent(new FocusEvent('focusin', { bubbles: true }))
+  })
   await page.keyboard.type('akery')
+  await expect(address).toHaveValue('bakery')
+  // Whoever clicks there right after a letter means the page.
+  await siteOf(page).owner().click({ delay: 100 })
+  await page.keyboard.type('!')
   await expect(address).toHaveValue('bakery')
   site.stop()
 })

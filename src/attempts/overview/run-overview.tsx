@@ -72,6 +72,8 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
             event.currentTarget.blur()
           }}
           onBlur={({ target: { value } }) => {
+            // Whoever looks something up in another window comes back to it.
+            if (!document.hasFocus()) return
             setRenaming(false)
             if (value.trim() && value.trim() !== title) void renameInPage(group, value, t)
           }}

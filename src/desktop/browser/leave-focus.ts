@@ -1,8 +1,8 @@
 import { lastKeyPress } from '../../ui/last-key'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
-/** In milliseconds. No hand gets from a letter to a click in less. */
-const shortestReach = 300
+/** In milliseconds, between two letters of somebody who is typing. */
+const longestPause = 300
 /** In milliseconds. Given back sooner, the focus would still go to the page. */
 const handover = 30
 
@@ -14,9 +14,13 @@ export function leaveFocusToWriter(place: HTMLElement | null): () => void {
   const look = ({ target, relatedTarget }: FocusEvent) => {
     const { key, age } = lastKeyPress()
     // Only where the window itself moves the focus, it is told where to.
-    if (relatedTarget || !isTextEntryTarget(target) || key === 'Tab' || age > shortestReach) return
+    if (relatedTarget || !isTextEntryTarget(target)) return
+    // Chromium lets pages take it behind another panel or a dialog, too, where nobody can have meant them.
+    const isInFront = place?.closest('[inert], [aria-hidden="true"]') === null
+    if (isInFront && (key === 'Tab' || age > longestPause)) return
     setTimeout(() => {
-      if (!place?.contains(document.activeElement)) return
+      // With one hand on the mouse people click there right after a letter. Nothing tells that from a page that takes the focus itself.
+      if (!place?.contains(document.activeElement) || place.matches(':hover')) return
       const field = target as HTMLInputElement
       const { selectionStart, selectionEnd } = field
       field.focus({ preventScroll: true })
