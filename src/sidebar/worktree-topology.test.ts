@@ -3,7 +3,7 @@ import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bootstrap'
 import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
-import type { ProjectCheckouts } from '../sessions/worktrees/worktree-records'
+import { folderInWorktree, type ProjectCheckouts } from '../sessions/worktrees/worktree-records'
 import { worktree } from './model/test-sidebar'
 import { discoverAllWorktrees, listConcernedProjects, loadSessionWorktreeTargets, refreshWorktrees } from './worktree-topology'
 
@@ -105,4 +105,14 @@ test('between two projects that are checkouts of one repository a session can be
       ['/a', false],
     ],
   ])
+})
+
+test('a project within another checkout has its place in the main one, where it is open, too', async () => {
+  useProjectsStore.setState({ projects: ['/a', '/a/web', '/trees/fix/web'].map((path) => ({ id: path, path })) })
+  list.mockImplementation(async ({ path }) => {
+    return { repository: '/a', root: path.startsWith('/a') ? '/a' : '/trees/fix', folder: path, worktrees: [] }
+  })
+  const request = { projectId: '/trees/fix/web', sourceDirectory: '/trees/fix/web', currentWorktree: null }
+  const targets = await loadSessionWorktreeTargets(request).refreshTargets
+  expect(targets.map(({ metadata }) => folderInWorktree(metadata))).toEqual(['/trees/fix/web', '/a/web'])
 })

@@ -1,7 +1,7 @@
 import { useConfigStore } from '../config/config-store'
 import { currentBranchOf } from '../git/state/read-branch'
 import { useGitStore } from '../git/state/git-store'
-import { normalizePath, pathBaseName } from '../lib/paths'
+import { isPathWithin, normalizePath, pathBaseName, relativePath, resolvePath } from '../lib/paths'
 import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -149,12 +149,13 @@ async function refreshProjectWorktrees(project: Project): Promise<readonly Workt
   return own.value?.worktrees ?? []
 }
 
-/** No list of worktrees has the main checkout. Where that is a project, too, a session of another checkout can go there, and so back. */
+/** No list of worktrees has the main checkout. Where the project’s place in it is open, too, a session can go there, and so back. */
 function listMainCheckout(projectPath: string): WorktreeMetadata[] {
-  const { repository = '', root = '' } = checkouts.get(projectPath) ?? {}
-  const isProject = useProjectsStore.getState().projects.some((project) => pathOf(project) === repository)
-  if (root === repository || !isProject) return []
-  return [{ path: repository, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
+  const { repository = '', root = '', folder = '' } = checkouts.get(projectPath) ?? {}
+  const place = resolvePath(repository, relativePath(folder, root))
+  const isInProject = useProjectsStore.getState().projects.some((project) => isPathWithin(place, pathOf(project)))
+  if (root === repository || !isInProject) return []
+  return [{ path: repository, folder: place, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
 }
 
 type TargetRequest = { projectId: string | null; sourceDirectory: string | null; currentWorktree: WorktreeMetadata | null }

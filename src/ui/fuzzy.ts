@@ -1,4 +1,5 @@
 import Fuse from 'fuse.js'
+import { foldText } from '../lib/fold-text'
 import { pathBaseName } from '../lib/paths'
 
 type Ranked<Item> = { item: Item; score: number }
@@ -18,18 +19,18 @@ export function fuzzyRank<Item>(
   { limit = items.length, threshold = 0.3, noFuzzy = false }: FuzzyRankOptions = {},
 ): Ranked<Item>[] {
   if (!query) return items.map((item) => ({ item, score: 0 }))
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   const ranked: Ranked<Item>[] = []
   const candidates: { item: Item; text: string }[] = []
   for (const item of items) {
-    const text = textOf(item)
-    const index = text.toLowerCase().indexOf(wanted)
+    const text = foldText(textOf(item))
+    const index = text.indexOf(wanted)
     if (index >= 0 && text) ranked.push({ item, score: index === 0 ? -1 : index / 1000 })
     else if (text && !noFuzzy) candidates.push({ item, text })
   }
   for (const { index, score } of searchFuzzily(
     candidates.map(({ text }) => text),
-    query,
+    wanted,
     threshold,
   )) {
     const candidate = candidates[index]
@@ -40,9 +41,9 @@ export function fuzzyRank<Item>(
 
 /** Ranks paths, those first whose last name is or begins with the query: that is what people type of a file. */
 export function fuzzyRankPaths<Item>(items: readonly Item[], query: string, pathOf: (item: Item) => string, limit: number): Item[] {
-  const wanted = query.toLowerCase()
+  const wanted = foldText(query)
   return fuzzyRank(items, query, pathOf, { threshold: 0.4 })
-    .map(({ item }) => ({ item, distance: distanceOfName(pathBaseName(pathOf(item)).toLowerCase(), wanted) }))
+    .map(({ item }) => ({ item, distance: distanceOfName(foldText(pathBaseName(pathOf(item))), wanted) }))
     .sort((one, other) => one.distance - other.distance)
     .slice(0, limit)
     .map(({ item }) => item)

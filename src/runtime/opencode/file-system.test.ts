@@ -90,3 +90,9 @@ test('found files come with their name, whole path and kind', async () => {
     { name: 'src', path: '/repo/src', relativePath: 'src' },
   ])
 })
+
+test('a name is looked for as keyboards write it and as a Mac keeps it, and shows once', async () => {
+  const { client, sent } = createFakeServer({ 'GET /api/fs/find': { location, data: [{ path: 'cafe\u0301', type: 'file' }] } })
+  expect(await client.searchFiles('caf\u00e9', { directory: '/repo' })).toHaveLength(1)
+  expect(sent.map(({ query }) => query.query)).toEqual(['caf\u00e9', 'cafe\u0301'])
+})

@@ -15,9 +15,12 @@ export function createFileSystemOperations({ clientFor, resolveDirectory, getSco
     ): Promise<FileSearchHit[]> {
       const base = resolveDirectory(directory)
       try {
-        const input = { query, type, limit: Number.isFinite(limit) ? limit : undefined }
-        const { data } = await runOpenCodeOperation('file.find', () => clientFor(directory).file.find(input))
-        return data.map((hit) => toSearchHit(hit.path, base))
+        const input = { type, limit: Number.isFinite(limit) ? limit : undefined }
+        const ask = (text: string) => runOpenCodeOperation('file.find', () => clientFor(directory).file.find({ ...input, query: text }))
+        // A Mac keeps "é" as a letter and its accent, and OpenCode compares the characters.
+        const answers = await Promise.all([...new Set([query.normalize('NFC'), query.normalize('NFD')])].map(ask))
+        const paths = new Set(answers.flatMap(({ data }) => data.map((hit) => hit.path)))
+        return [...paths].map((path) => toSearchHit(path, base))
       } catch (error) {
         console.error('Failed to search files:', error)
         throw error

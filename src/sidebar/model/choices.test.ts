@@ -62,12 +62,15 @@ test("a folder's record counts when it is newer or the only one, and brings no a
   expect(merged.map(({ id, title }) => `${id} ${title}`)).toEqual(['new live', 'kept kept', 'renewed live'])
 })
 
-test('a session can move to the main folder and to worktrees outside of it; its own folder is listed even when git forgot it', () => {
+test.each([
+  ['git', { path: '/trees/lost', branch: 'lost' }],
+  ['everybody', null],
+])('a session can move to the main folder and to worktrees outside of it; its own folder is listed even when %s forgot it', (_, known) => {
   const targets = buildWorktreeTargets({
     projectPath: '/a',
     discoveredWorktrees: [worktree('/trees/z', 'z'), worktree('/a/nested', 'nested'), worktree('/trees/z/', 'again')],
     sourceDirectory: '/trees/lost',
-    currentWorktree: { path: '/trees/lost', branch: 'lost' },
+    currentWorktree: known,
     projectRootBranch: 'main',
   })
   expect(targets.map(({ metadata, isPrimary, isCurrent }) => [metadata.label, isPrimary, isCurrent])).toEqual([

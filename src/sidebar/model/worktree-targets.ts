@@ -40,7 +40,8 @@ export function buildWorktreeTargets(sources: TargetSources): WorktreeTarget[] {
   discoveredWorktrees.forEach(add)
   for (const path of [primary, source]) {
     const worktree = [currentWorktree, ...discoveredWorktrees].find((each) => isPathWithin(path, each?.path)) ?? null
-    add(worktreeFallbackMetadata({ worktree, path, projectDirectory: primary, projectRootBranch }))
+    const rootBranch = isPathWithin(path, primary) ? projectRootBranch : null
+    add(worktreeFallbackMetadata({ worktree, path, projectDirectory: primary, projectRootBranch: rootBranch }))
   }
 
   const textOf = ({ metadata: { label, branch, path } }: WorktreeTarget) => (label || branch || path).toLowerCase()

@@ -1,3 +1,4 @@
+import { foldText } from '../../../lib/fold-text'
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
 import { fuzzyRankPaths } from '../../../ui/fuzzy'
 
@@ -21,10 +22,10 @@ export function rankMentionSearchResults(
     ...directories.map((hit) => ({ ...hit, kind: 'directory' as const })),
     ...files.map((hit) => ({ ...hit, kind: 'file' as const })),
   ]
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = foldText(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return entries.slice(0, limit)
   const pathOf = ({ relativePath, name }: FileSearchHit) => relativePath || name
-  const hasAllWords = (entry: FileSearchHit) => words.every((word) => pathOf(entry).toLowerCase().includes(word))
+  const hasAllWords = (entry: FileSearchHit) => words.every((word) => foldText(pathOf(entry)).includes(word))
   const fitting = words.length === 1 ? entries : entries.filter(hasAllWords)
   const longest = words.reduce((best, word) => (word.length > best.length ? word : best))
   return fuzzyRankPaths(fitting, longest, pathOf, limit)

@@ -62,4 +62,7 @@ it('ranks paths by the longest word, folders first among equals', () => {
   expect(ranked('SRC jobs')).toEqual(['src/jobs/run.ts'])
   const deep = hits('.gitignore', 'titles/a.ts', 'test/tide.test.ts')
   expect(rankMentionSearchResults(deep, [], 'ti').map(({ path }) => path)).toEqual(['test/tide.test.ts', '.gitignore', 'titles/a.ts'])
+  // A Mac keeps Korean syllables in pieces.
+  const korean = hits('\u1112\u1161\u11ab/a.txt')
+  for (const query of ['\ud55c', '\ud55c a']) expect(rankMentionSearchResults(korean, [], query)).toHaveLength(1)
 })
