@@ -68,7 +68,8 @@ async function searchPlace(action: string, pattern: string, path: string | undef
   const place = await locateInProject(call.directory, path ?? '.')
   if (!place.inside) await allowReading(place, call)
   await call.allow({ action, resources: [pattern], save: [pattern], metadata: { path: path ?? '.' } })
-  if (!(await stat(place.absolute).catch(() => null))) throw new ToolFailure(`There is no folder named ${path ?? place.absolute}.`, 'file.missing')
+  if (!(await stat(place.absolute).catch(() => null)))
+    throw new ToolFailure(`There is no folder named ${path ?? place.absolute}.`, 'file.missing')
   return place
 }
 
