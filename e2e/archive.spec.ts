@@ -98,6 +98,25 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
 })
 
+test('a session that another window archives while it loads shows all the same', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const session = await agent.createSession({ title: 'Harbor lights' })
+  await agent.prompt(session, 'Where is the lighthouse?')
+  await agent.idle(session)
+  let goOn = () => {}
+  const isArchived = new Promise<void>((resolve) => (goOn = resolve))
+  const messages = new RegExp(`/session/${session}/message`)
+  await page.route(messages, (route) => isArchived.then(() => route.continue()))
+  await openWindow(page)
+  const asked = page.waitForRequest(messages)
+  await page.locator(`[data-session-row="${session}"]`).click()
+  await asked
+  await archive(workspace, [session])
+  await expect(page.getByText('Archived', { exact: true })).toBeVisible()
+  goOn()
+  await expect(page.getByRole('article').first()).toContainText('Where is the lighthouse?')
+})
+
 for (const place of ['.', 'apps/web'])
   test(`a session whose worktree is gone comes back in its project at ${place}, with those that worked for it`, async ({
     page,

@@ -133,6 +133,7 @@ test('a message for a provider that was disconnected meanwhile comes back, and g
   await chat.ready()
   const settings = await openSettings(page, 'Providers')
   await settings.getByRole('button', { name: 'Connect a provider' }).click()
+  await expect(settings.getByLabel('Search providers')).toBeFocused()
   await settings.getByRole('button', { name: /Lantern/ }).click()
   await settings.getByLabel('API key', { exact: true }).fill('a-good-key')
   // Whoever leaves while the key is being tried is asked, and no longer than that takes.

@@ -79,16 +79,16 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           }}
         />
       )}
-      {isEmpty ? (
+      {/* When all of them go into the archive, the page is left as soon as they are there. */}
+      {isEmpty && !isBusy && (
         <div className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center text-muted-foreground">
           <p>{t('multirun.overview.missing')}</p>
           <Button variant="outline" onClick={leave}>
             {t('multirun.overview.back')}
           </Button>
         </div>
-      ) : (
-        <RunMembers {...{ run, isBusy, act }} />
       )}
+      {!isEmpty && <RunMembers {...{ run, isBusy, act }} />}
     </FullPage>
   )
 }

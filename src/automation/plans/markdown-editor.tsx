@@ -25,7 +25,7 @@ export function MarkdownEditor({ text, label, isVisible, onType }: MarkdownEdito
         ariaLabel={label}
         enableSearch
         onViewReady={takeEditor}
-        className="min-h-0 grow [&_.cm-content]:px-3 [&_.cm-gutters]:hidden!"
+        className="min-h-0 grow [&_.cm-content]:px-3! [&_.cm-gutters]:hidden!"
       />
     </div>
   )

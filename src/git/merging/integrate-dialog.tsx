@@ -89,9 +89,11 @@ function IntegrateCommits({ directory, onDone }: { directory: string; onDone: ()
       const { moved, waiting } = (await work()) ?? {}
       const branch = plan?.waiting?.targetBranch ?? targetBranch
       if (moved !== undefined) {
-        toast.success(
-          t(byCount(moved, 'gitView.integrate.commitsMovedSingle', 'gitView.integrate.commitsMovedPlural'), { count: moved, branch }),
-        )
+        if (moved === 0) toast.info(t('gitView.integrate.nothingMoved', { branch }))
+        else
+          toast.success(
+            t(byCount(moved, 'gitView.integrate.commitsMovedSingle', 'gitView.integrate.commitsMovedPlural'), { count: moved, branch }),
+          )
         onDone()
       } else if (waiting) {
         // Until it is read below, another press would add them once more.

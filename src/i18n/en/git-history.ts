@@ -203,6 +203,7 @@ export const gitHistory = {
   'gitView.integrate.failed': 'The branches could not be compared',
   'gitView.integrate.commitsMovedSingle': '1 commit is on {branch} now',
   'gitView.integrate.commitsMovedPlural': '{count} commits are on {branch} now',
+  'gitView.integrate.nothingMoved': 'There was nothing to add to {branch}',
   'gitView.integrate.failedToMoveToast': 'The commits could not be added',
   'gitView.integrate.waiting': 'Commits from here wait halfway to {branch}',
   'gitView.integrate.show': 'Go on…',

@@ -45,8 +45,11 @@ function createSessionSync(context: SyncContext) {
     openings.set(messageLoader, running)
     const key = [runtimeKey, target.directory, sessionID].join('\n')
     const held = running.get(key)
-    if (held) return held
-    const opening = openSession(target, force).finally(() => running.delete(key))
+    // What it was loading has been given up where nothing loads any more, as when the session went into the archive.
+    if (held && messageLoader.getSnapshot(target).status !== 'idle') return held
+    const opening: Promise<void> = openSession(target, force).finally(() => {
+      if (running.get(key) === opening) running.delete(key)
+    })
     running.set(key, opening)
     return opening
   }

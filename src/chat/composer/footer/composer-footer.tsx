@@ -34,7 +34,7 @@ export const ComposerFooter = memo(function ComposerFooter({ composer, selection
   const isSmallWindow = useAppSurface() === 'mini-chat'
   const entered = useFooterEntries()
   const hasMode = useSendMode(target) !== undefined
-  const hint = <WaitingHint draftId={target.draftId} />
+  const hint = <WaitingHint draftId={target.draftId} isAlone={isMobile} />
   const controls = (
     <div data-chat-input-footer="true" className="flex items-center gap-0.5 @max-[17rem]/footer:flex-wrap">
       {isMobile || hasCoarsePointer || isSmallWindow ? (
@@ -102,8 +102,8 @@ function WhereThereIsRoom({ children }: { children: ReactNode }) {
   return <div className={classes}>{children}</div>
 }
 
-/** A message has left the composer and doesn't show anywhere yet. */
-function WaitingHint({ draftId }: { draftId: number | null }) {
+/** A message has left the composer and doesn't show anywhere yet. `isAlone`: on a line of its own. */
+function WaitingHint({ draftId, isAlone }: { draftId: number | null; isAlone: boolean }) {
   const { t } = useI18n()
   const isWaiting = useSendGateStore((state) => state.waitingSends > 0)
   const message = useStartingMessage(draftId)
@@ -116,10 +116,10 @@ function WaitingHint({ draftId }: { draftId: number | null }) {
       <span
         role="status"
         title={hint}
-        className="flex min-w-12 flex-1 items-center px-2 text-meta text-muted-foreground @max-sm/footer:min-w-6 @max-sm/footer:px-1"
+        className={`flex min-w-12 flex-1 items-center px-2 text-meta text-muted-foreground ${isAlone ? '' : '@max-sm/footer:min-w-6 @max-sm/footer:px-1'}`}
       >
-        <Spinner className="hidden size-3.5 shrink-0 @max-sm/footer:block" />
-        <span className="truncate @max-sm/footer:sr-only">
+        {!isAlone && <Spinner className="hidden size-3.5 shrink-0 @max-sm/footer:block" />}
+        <span className={isAlone ? 'truncate' : 'truncate @max-sm/footer:sr-only'}>
           {t(isWaiting ? 'chat.chatInput.waitingForOpenCode' : 'chat.chatInput.startingSession')}
           {words && (
             <span className="ms-2 text-foreground">

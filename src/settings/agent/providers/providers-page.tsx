@@ -49,7 +49,8 @@ export function ProvidersPage() {
   const open = (next: ProvidersView) => {
     // What was pressed is gone with the view it stood in. The dialog would take the focus a moment later.
     flushSync(() => setView(next))
-    focusNextStep()
+    // The list of what can be connected has given it to its search.
+    if (!root.current?.contains(document.activeElement)) focusNextStep()
   }
   const goOn = () => {
     const { activeElement } = document
