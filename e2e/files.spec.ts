@@ -295,6 +295,8 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   const question = page.getByRole('dialog')
   await expect(question).toContainText('The disk is full.')
   await question.getByRole('button', { name: 'Cancel' }).click()
+  // As long as the focus is on its way back, the file is saved once more.
+  await expect(question).toBeHidden()
   await page.unroute('**/api/fs/write*')
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
