@@ -35,6 +35,6 @@ export function writeTour(prompt: string): string | null {
       ),
     }),
   )
-  const answer = JSON.stringify({ focus: `A demonstration of a tour through ${parts.length} changes.`, chapters })
+  const answer = JSON.stringify({ focus: 'A demonstration of a tour through changes.', chapters })
   return failure === 'output-exhausted' ? answer.slice(0, answer.length / 2) : answer
 }

@@ -8,7 +8,7 @@ import { openEntries, openDemonstration, toolCalls, type TestDemonstration } fro
 
 let agent: TestDemonstration
 beforeAll(async () => {
-  agent = await openDemonstration({ 'README.md': 'With AN UNUSUAL WORD in it\n' })
+  agent = await openDemonstration({ 'README.md': 'With AN UNUSUAL WORD in it\n', 'docs/bread.md': 'Flour\n' })
 })
 afterAll(() => agent.close())
 
@@ -35,6 +35,11 @@ test('a refusal ends the call, not the run', async () => {
   delete agent.replies.external_directory
   expect(session.outcome).toBe('succeeded')
   expect(toolCalls(messages)[0]?.state).toMatchObject({ status: 'error', error: { type: 'permission.refused' } })
+})
+
+test.each(['read @README.md', 'list files in @docs/'])('%j finds what is mentioned', async (text) => {
+  const { messages } = await agent.play(text)
+  expect(toolCalls(messages)).toMatchObject([{ state: { status: 'completed' } }])
 })
 
 test('a script that may not change files says so, not what it would have done', async () => {

@@ -1,11 +1,11 @@
 import type { Turn } from './turn'
 
-/** A handful of plain requests that need no language model to be understood. */
+/** A handful of plain requests that need no language model to be understood. Files and folders may be mentioned by "@". */
 const quoted = `"[^"]+"|'[^']+'|\`[^\`]+\``
 const requests: { form: RegExp; act: (turn: Turn, subject: string) => Promise<void> }[] = [
-  { form: /^(?:list|show)(?: me)?(?: all| the| my)* files(?: in (?<subject>\S+))?[.?!]?$/i, act: listFiles },
+  { form: /^(?:list|show)(?: me)?(?: all| the| my)* files(?: in @?(?<subject>\S+))?[.?!]?$/i, act: listFiles },
   // A path, not "read the letter and answer it".
-  { form: new RegExp(`^(?:read|open) (?<subject>${quoted}|\\S+)$`, 'i'), act: readFile },
+  { form: new RegExp(`^(?:read|open) @?(?<subject>${quoted}|\\S+)$`, 'i'), act: readFile },
   // A command, not "run the tests".
   { form: /^run (?!(?:the|a|an|all|my|our|it|this|that|some)\b)(?<subject>\S[\s\S]*)$/i, act: runCommand },
   { form: new RegExp(`^(?:search|grep)(?: for)? (?<subject>${quoted}|\\S+(?: \\S+){0,2})$`, 'i'), act: searchText },

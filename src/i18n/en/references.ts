@@ -46,6 +46,7 @@ export const references = {
   'references.picker.preview.open': 'Open at the host',
   'references.picker.preview.more': 'More',
   'references.picker.preview.author': 'Author',
+  'references.picker.preview.updated': 'Updated',
   'references.picker.preview.branch': 'Branch',
   'references.picker.preview.changes': 'Changes',
   'references.picker.preview.files': '{count, plural, one {# file} other {# files}}',

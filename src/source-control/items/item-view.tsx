@@ -223,10 +223,12 @@ function Body({ detail, context, directory, project, actions, isReadOnly, nextSt
       <dl className="flex flex-col gap-1">
         <ItemField label={t('references.picker.preview.author')}>
           <Person person={reference.author} />
-          <span className="text-muted-foreground">
-            <ItemTime time={reference.updatedAt} />
-          </span>
         </ItemField>
+        {reference.updatedAt && (
+          <ItemField label={t('references.picker.preview.updated')}>
+            <ItemTime time={reference.updatedAt} />
+          </ItemField>
+        )}
         {reference.assignees.length > 0 && (
           <ItemField label={t('references.picker.preview.assignees')}>
             {reference.assignees.map((person) => (

@@ -96,9 +96,9 @@ export function LinearIssueView({ issue, url: address, workspaceId, isVisible, u
       <dl className="flex flex-col gap-1">
         <ItemField label={t('linear.assignee')}>
           {assignee ? <Person person={personOf(assignee)} /> : t('linear.assignee.unassigned')}
-          <span className="text-muted-foreground">
-            <ItemTime time={updatedAt} />
-          </span>
+        </ItemField>
+        <ItemField label={t('references.picker.preview.updated')}>
+          <ItemTime time={updatedAt} />
         </ItemField>
         {priority > 0 && <ItemField label={t('linear.priority')}>{t(priorityKey(priority))}</ItemField>}
         {labels.length > 0 && (
