@@ -229,8 +229,12 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await page.getByRole('main').getByRole('button', { name: 'Ask 1 model' }).click()
   await expect(cardOf(page, 'Swift #2')).toContainText('2 files', { timeout: 30_000 })
 
+  const rename = page.getByRole('main').getByRole('button', { name: 'Rename' })
+  await rename.click()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('region', { name: 'Rounding' })).toBeFocused()
   // The press that ends the renaming reaches its button.
-  await page.getByRole('main').getByRole('button', { name: 'Rename' }).click()
+  await rename.click()
   await page.getByRole('textbox', { name: 'Rename' }).fill('Decimals')
   await cardOf(page, 'Swift #2').getByRole('button', { name: 'Open chat' }).click()
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeVisible()

@@ -16,6 +16,7 @@ const withWorktrees = (...worktrees: ProjectCheckouts['worktrees'][number][]): P
   repository: '/a',
   root: '/a',
   folder: '/a',
+  folderInMain: '/a',
   worktrees,
 })
 const published = () => useSessionUiStore.getState().availableWorktrees.map(({ name, worktreeStatus }) => `${name} ${worktreeStatus}`)
@@ -78,7 +79,7 @@ test('a change concerns all projects of the repository, also when none is its ma
   const projects = ['/mono/web', '/mono/api', '/plain'].map((path) => ({ id: path, path }))
   useProjectsStore.setState({ projects })
   const found = { repository: '/mono', root: '/mono', worktrees: [fresh] }
-  list.mockImplementation(async ({ path }) => (path === '/plain' ? null : { ...found, folder: path }))
+  list.mockImplementation(async ({ path }) => (path === '/plain' ? null : { ...found, folder: path, folderInMain: path }))
   await discoverAllWorktrees(() => true)
   const concerned = (...folders: string[]) => listConcernedProjects(folders).map(({ path }) => path)
   expect(concerned('/mono', '/trees/new')).toEqual(['/mono/web', '/mono/api'])
@@ -89,7 +90,7 @@ test('a change concerns all projects of the repository, also when none is its ma
 test('between two projects that are checkouts of one repository a session can be moved to and fro', async () => {
   const fix = worktree('/trees/fix', 'fix')
   useProjectsStore.setState({ projects: [project, { id: 'fix', path: fix.path }] })
-  list.mockImplementation(async ({ path }) => ({ repository: '/a', root: path, folder: path, worktrees: path === '/a' ? [fix] : [] }))
+  list.mockImplementation(async ({ path }) => ({ ...withWorktrees(...(path === '/a' ? [fix] : [])), root: path, folder: path }))
   const targetsOf = async (projectId: string, sourceDirectory: string) => {
     const targets = await loadSessionWorktreeTargets({ projectId, sourceDirectory, currentWorktree: null }).refreshTargets
     return targets.map(({ metadata, isPrimary }) => [metadata.path, isPrimary])
@@ -110,7 +111,7 @@ test('between two projects that are checkouts of one repository a session can be
 test('a project within another checkout has its place in the main one, where it is open, too', async () => {
   useProjectsStore.setState({ projects: ['/a', '/a/web', '/trees/fix/web'].map((path) => ({ id: path, path })) })
   list.mockImplementation(async ({ path }) => {
-    return { repository: '/a', root: path.startsWith('/a') ? '/a' : '/trees/fix', folder: path, worktrees: [] }
+    return { ...withWorktrees(), root: path.startsWith('/a') ? '/a' : '/trees/fix', folder: path, folderInMain: '/a/web' }
   })
   const request = { projectId: '/trees/fix/web', sourceDirectory: '/trees/fix/web', currentWorktree: null }
   const targets = await loadSessionWorktreeTargets(request).refreshTargets

@@ -1,7 +1,7 @@
 import { useConfigStore } from '../config/config-store'
 import { currentBranchOf } from '../git/state/read-branch'
 import { useGitStore } from '../git/state/git-store'
-import { isPathWithin, normalizePath, pathBaseName, relativePath, resolvePath } from '../lib/paths'
+import { isPathWithin, normalizePath, pathBaseName } from '../lib/paths'
 import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -151,11 +151,10 @@ async function refreshProjectWorktrees(project: Project): Promise<readonly Workt
 
 /** No list of worktrees has the main checkout. Where the project’s place in it is open, too, a session can go there, and so back. */
 function listMainCheckout(projectPath: string): WorktreeMetadata[] {
-  const { repository = '', root = '', folder = '' } = checkouts.get(projectPath) ?? {}
-  const place = resolvePath(repository, relativePath(folder, root))
-  const isInProject = useProjectsStore.getState().projects.some((project) => isPathWithin(place, pathOf(project)))
+  const { repository = '', root = '', folderInMain: folder = '' } = checkouts.get(projectPath) ?? {}
+  const isInProject = useProjectsStore.getState().projects.some((project) => isPathWithin(folder, pathOf(project)))
   if (root === repository || !isInProject) return []
-  return [{ path: repository, folder: place, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
+  return [{ path: repository, folder, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
 }
 
 type TargetRequest = { projectId: string | null; sourceDirectory: string | null; currentWorktree: WorktreeMetadata | null }

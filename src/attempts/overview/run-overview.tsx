@@ -16,6 +16,9 @@ import { type ShownRun, useRun } from './use-run'
 
 const leave = () => useUIStore.getState().closeMainSurfaces()
 
+/** The page gets the keys back: the next Escape leaves it. */
+const endRenaming = (field: HTMLElement) => field.closest('section')?.focus()
+
 /** Several attempts at one thing side by side, in the place of the chat. */
 export function RunOverview() {
   const runKey = useUIStore((state) => state.runOverviewKey)
@@ -64,12 +67,12 @@ function RunOverviewPage({ runKey }: { runKey: string }) {
           onFocus={selectText}
           onKeyDown={(event) => {
             if (isImeComposing(event)) return
-            if (event.key === 'Enter') event.currentTarget.blur()
+            if (event.key === 'Enter') endRenaming(event.currentTarget)
             if (event.key !== 'Escape') return
             // The page itself stays.
             event.preventDefault()
             event.currentTarget.value = title
-            event.currentTarget.blur()
+            endRenaming(event.currentTarget)
           }}
           onBlur={({ target: { value } }) => {
             // Whoever looks something up in another window comes back to it.

@@ -66,7 +66,7 @@ const listings = () => fetch.mock.calls.filter(([address]) => address.includes('
 
 test('the worktrees of a project, by label; neither its own checkout nor the main one, whatever leads there', async () => {
   const entries = [
-    entry('/main', 'main', { isMain: true }),
+    entry('/main', 'main', { isMain: true, folder: '/main/web' }),
     entry('/p/', 'own', { isOwn: true, folder: '/p/web' }),
     entry('/w/b', 'refs/heads/beta', { folder: '/w/b/web' }),
     entry('/w/z', ''),
@@ -75,7 +75,7 @@ test('the worktrees of a project, by label; neither its own checkout nor the mai
   ]
   answers.worktrees = [{ worktrees: entries }]
   const { worktrees, ...own } = (await discoverProjectCheckouts({ path: '/link/web' }))!
-  expect(own).toEqual({ repository: '/main', root: '/p', folder: '/p/web' })
+  expect(own).toEqual({ repository: '/main', root: '/p', folder: '/p/web', folderInMain: '/main/web' })
   expect(worktrees.map((worktree) => [worktree.label, worktree.branch, folderInWorktree(worktree)])).toEqual([
     ['Alpha', 'Alpha', '/w/a'],
     ['beta', 'beta', '/w/b/web'],

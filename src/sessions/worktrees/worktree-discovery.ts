@@ -86,6 +86,7 @@ function describeCheckouts(
     repository,
     root: normalizePath(own?.path ?? worktreeRoot),
     folder: normalizePath(own?.folder ?? worktreeRoot),
+    folderInMain: normalizePath(worktrees.find(({ isMain }) => isMain)?.folder ?? projectDirectory),
     worktrees: worktrees
       .filter(({ path, isOwn, isMain }) => path.trim() && !isOwn && !isMain)
       .map((entry) => toWorktreeRecord(entry, repository, project))

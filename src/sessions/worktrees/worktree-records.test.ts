@@ -30,6 +30,7 @@ const checkoutsOf = (root: string, place = ''): ProjectCheckouts => ({
   repository: '/main',
   root,
   folder: root + place,
+  folderInMain: `/main${place}`,
   worktrees: ['/w1', '/w2', '/main/inner'].filter((path) => path !== root).map((path) => worktree(path, '/main', { folder: path + place })),
 })
 const found = new Map([

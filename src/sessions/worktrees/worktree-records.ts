@@ -73,6 +73,8 @@ export type ProjectCheckouts = {
   /** The checkout that the folder lies in, and the folder itself. */
   root: string
   folder: string
+  /** Its place in the main checkout, or the nearest above that is there. */
+  folderInMain: string
   /** All others but the main one. */
   worktrees: readonly WorktreeRecord[]
 }
