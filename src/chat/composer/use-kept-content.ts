@@ -10,7 +10,7 @@ import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
 import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
-import type { ComposerTarget } from './composer-types'
+import type { Composer, ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
@@ -60,8 +60,9 @@ useSessionUiStore.subscribe(({ newSessionDraft: next }, { newSessionDraft: left 
 })
 
 /** Takes the message along to a new address, and brings back what an earlier page left. */
-export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
+export function useKeptContent({ target, editor }: Composer, isPinned: boolean): void {
   const previous = useRef(target)
+  const left = useRef({ text: '', start: 0, end: 0 })
   useLayoutEffect(() => {
     const from = previous.current
     previous.current = target
@@ -69,6 +70,11 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
+      // On the way the field was empty, which has put its caret to the end.
+      const { text, start, end } = left.current
+      const moved = editor.current?.getValue() ?? ''
+      const before = moved.length - text.length
+      if (moved.endsWith(text)) editor.current?.setSelection(before + start, before + end)
       if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
@@ -79,8 +85,11 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
-    return saveComposerTexts
-  }, [target, isPinned])
+    return () => {
+      if (editor.current) left.current = { text: editor.current.getValue(), ...editor.current.getSelection() }
+      saveComposerTexts()
+    }
+  }, [target, editor, isPinned])
 
   // A chat that is closed beside the main one takes nothing more.
   useEffect(
