@@ -59,10 +59,22 @@ useSessionUiStore.subscribe(({ newSessionDraft: next }, { newSessionDraft: left 
   if (mainComposer && next.draftId !== left.draftId && next.formerDraftId !== left.draftId) leaveDraft(mainComposer)
 })
 
+function readField({ current: field }: Composer['editor']) {
+  return field && { text: field.getValue(), ...field.getSelection() }
+}
+
+/** While its text moves the field is empty for a moment, which puts the caret to the end. */
+function returnCaret({ current: field }: Composer['editor'], written: ReturnType<typeof readField>): void {
+  const text = field?.getValue()
+  if (!written || !text?.endsWith(written.text)) return
+  const before = text.length - written.text.length
+  field?.setSelection(before + written.start, before + written.end)
+}
+
 /** Takes the message along to a new address, and brings back what an earlier page left. */
 export function useKeptContent({ target, editor }: Composer, isPinned: boolean): void {
   const previous = useRef(target)
-  const left = useRef({ text: '', start: 0, end: 0 })
+  const written = useRef<ReturnType<typeof readField>>(null)
   useLayoutEffect(() => {
     const from = previous.current
     previous.current = target
@@ -70,11 +82,7 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
-      // On the way the field was empty, which has put its caret to the end.
-      const { text, start, end } = left.current
-      const moved = editor.current?.getValue() ?? ''
-      const before = moved.length - text.length
-      if (moved.endsWith(text)) editor.current?.setSelection(before + start, before + end)
+      returnCaret(editor, written.current)
       if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
@@ -86,7 +94,7 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
     return () => {
-      if (editor.current) left.current = { text: editor.current.getValue(), ...editor.current.getSelection() }
+      written.current = readField(editor)
       saveComposerTexts()
     }
   }, [target, editor, isPinned])
