@@ -189,11 +189,13 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   await expect(page.getByText('Starting the session')).toBeVisible()
   await chat.send('And one more thing')
   await chat.field.fill('Not yet finished')
+  for (const _letter of 'finished') await chat.field.press('ArrowLeft')
   finish()
 
   const sessionID = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, sessionID)).toEqual([expect.any(String), 'And one more thing'])
-  await expect(chat.field).toHaveText('Not yet finished')
+  await page.keyboard.type('quite ')
+  await expect(chat.field).toHaveText('Not yet quite finished')
   const { directory } = (await agent.client.session.get({ sessionID })).location
   expect(directory).not.toBe(project)
   expect(await git(project, 'worktree', 'list')).toContain(directory)

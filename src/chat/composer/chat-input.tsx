@@ -59,7 +59,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   // Whoever begins a session comes to write.
   const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
   const noteUse = () => noteUsedComposer(target)
-  useKeptContent(target, isPinned)
+  useKeptContent(composer, isPinned)
   usePresetSubmit(composer, active && !isPinned)
   useArrivalFocus(composer, active && !isPinned)
 

@@ -10,7 +10,7 @@ import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
 import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
-import type { ComposerTarget } from './composer-types'
+import type { Composer, ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
 import { saveComposerTexts } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
@@ -59,9 +59,22 @@ useSessionUiStore.subscribe(({ newSessionDraft: next }, { newSessionDraft: left 
   if (mainComposer && next.draftId !== left.draftId && next.formerDraftId !== left.draftId) leaveDraft(mainComposer)
 })
 
+function readField({ current: field }: Composer['editor']) {
+  return field && { text: field.getValue(), ...field.getSelection() }
+}
+
+/** While its text moves the field is empty for a moment, which puts the caret to the end. */
+function returnCaret({ current: field }: Composer['editor'], written: ReturnType<typeof readField>): void {
+  const text = field?.getValue()
+  if (!written || !text?.endsWith(written.text)) return
+  const before = text.length - written.text.length
+  field?.setSelection(before + written.start, before + written.end)
+}
+
 /** Takes the message along to a new address, and brings back what an earlier page left. */
-export function useKeptContent(target: ComposerTarget, isPinned: boolean): void {
+export function useKeptContent({ target, editor }: Composer, isPinned: boolean): void {
   const previous = useRef(target)
+  const written = useRef<ReturnType<typeof readField>>(null)
   useLayoutEffect(() => {
     const from = previous.current
     previous.current = target
@@ -69,6 +82,7 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
+      returnCaret(editor, written.current)
       if (!isInNextDraft(from, target)) redirectOutbox(from, target)
       const { message } = useRefusedMessage.getState()
       if (message?.target === from) message.moveTo(target)
@@ -79,8 +93,11 @@ export function useKeptContent(target: ComposerTarget, isPinned: boolean): void 
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
     if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
-    return saveComposerTexts
-  }, [target, isPinned])
+    return () => {
+      written.current = readField(editor)
+      saveComposerTexts()
+    }
+  }, [target, editor, isPinned])
 
   // A chat that is closed beside the main one takes nothing more.
   useEffect(
