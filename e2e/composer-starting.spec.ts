@@ -137,6 +137,8 @@ test('whoever chooses another place while a session is being made chooses it for
 
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {
   const chat = await openChat(page)
+  // Without this nothing can be sent.
+  await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/late.')))
   const arrive = await holdFiles(page, '**/assets/*.js')
   await chat.send('What is flour?')
   await expect(page.getByRole('main').getByRole('paragraph').filter({ hasText: 'What is flour?' })).toBeVisible()

@@ -100,6 +100,7 @@ test('a window stays where the sign-in page of a network answers for its server'
     const answered = page.waitForResponse((response) => response.request().method() === 'HEAD')
     await retry.click()
     await answered
+    await expect(retry).toBeVisible()
   }
   await page.unroute('**/*')
   await retry.click()
