@@ -77,7 +77,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   expect(existsSync(join(workspace.project, 'README.md'))).toBe(true)
 
   // The folder that had the focus has gone, and must not take it along.
-  await expect(page.locator(':focus')).toHaveCount(1)
+  await expect(view.locator(':focus')).toHaveCount(1)
   await rows.getByRole('button').first().press('Enter')
   await expect(view).toBeHidden()
   await expect(page.getByRole('tab', { name: 'Elsewhere', selected: true })).toBeVisible()

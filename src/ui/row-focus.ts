@@ -25,7 +25,9 @@ function rememberNeighbours(row: HTMLElement): FindFocus {
 
 /** For a dialog: what has the focus now gets it back, else the row that it was in, else the first row. */
 export function rememberFocus(findOther = findFirstRow): FindFocus {
-  const { activeElement: asker } = document
+  const { activeElement, body } = document
+  // A question that is asked once more begins while nothing has it.
+  const asker = activeElement === body ? null : activeElement
   const main = asker?.closest('.mv-row')?.querySelector<HTMLElement>(mainElements)
   return () => {
     if (asker instanceof HTMLElement && asker.isConnected && !asker.matches(':disabled')) return asker
