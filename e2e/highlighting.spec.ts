@@ -58,8 +58,8 @@ test(
     const frames = await timeFrames(page, () => writing.evaluate((player) => player.write(2_001)))
     expect(await writing.evaluate((player) => player.countTouched())).toBe(0)
     // On a fast machine that does nothing else, 95 of 100 frames stay below 8 ms; `npm run bench markdown` tells how many do. A slow
-    // one has 16 ms for each.
-    expect(median(frames)).toBeLessThan(16)
+    // one takes up to half as long again.
+    expect(median(frames)).toBeLessThan(12)
   },
 )
 

@@ -85,8 +85,9 @@ export function AwaitedFolders() {
 export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
+  const listRef = useRef<HTMLUListElement>(null)
   return (
-    <ul aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
+    <ul ref={listRef} aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>
@@ -106,7 +107,7 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
                 requestBulkRemoval(
                   'delete',
                   sessions.map(({ id }) => id),
-                  shared.findFocus,
+                  () => listRef.current?.querySelector('button') ?? shared.findFocus(),
                 )
               }
             />
