@@ -86,7 +86,9 @@ test('by an address, whose service names its models', async ({ page, workspace, 
   try {
     const { chat, settings } = await openWithoutModels(page, workspace)
     // The message still waits after it was addressed to another project.
-    for (const key of ['Escape', 'Control+k', 'p']) await page.keyboard.press(key)
+    await page.keyboard.press('Escape')
+    await expect(chat.field).toBeFocused()
+    for (const key of ['Control+k', 'p']) await page.keyboard.press(key)
     await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'Chat' }).click()
     await chat.field.press('Enter')
     await settings.getByRole('button', { name: /Your own provider/ }).click()
