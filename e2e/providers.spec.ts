@@ -15,7 +15,10 @@ async function openWithoutModels(page: Page, workspace: Workspace) {
   const chat = chatOf(page)
   // A message without a model isn't lost, and leads to the same place as the button.
   await chat.send('What is a lighthouse for?')
-  await page.getByRole('listitem').getByRole('button', { name: 'Connect a provider' }).click()
+  const notice = page.getByRole('listitem').getByRole('button', { name: 'Connect a provider' })
+  await notice.click()
+  // As long as it fades out, closed settings would lead back to it.
+  await expect(notice).toBeHidden()
   const settings = page.getByRole('dialog', { name: 'Settings' })
   await expect(settings.getByRole('heading', { name: 'Connect a provider' })).toBeVisible()
   return { chat, settings }
