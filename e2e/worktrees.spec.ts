@@ -16,6 +16,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await git(project, 'branch', 'fix/login')
   const chat = await openChat(page)
   await chat.field.fill('Mend the login')
+  await chat.field.press('Tab')
 
   await page.getByRole('combobox', { name: 'Branch' }).click()
   await page.getByRole('option', { name: 'New worktree from a branch' }).click()
@@ -39,6 +40,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
   await expect(chat.field).toHaveText('Mend the login')
   await expect(chat.field).toBeFocused()
+  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
 
   // A new session after one of another branch begins where the last one is half written.
   await page.getByRole('navigation').getByText('Elsewhere').click()
