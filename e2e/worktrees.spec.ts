@@ -16,6 +16,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await git(project, 'branch', 'fix/login')
   const chat = await openChat(page)
   await chat.field.fill('Mend the login')
+  await chat.field.press('Tab')
 
   await page.getByRole('combobox', { name: 'Branch' }).click()
   await page.getByRole('option', { name: 'New worktree from a branch' }).click()
@@ -39,6 +40,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
   await expect(chat.field).toHaveText('Mend the login')
   await expect(chat.field).toBeFocused()
+  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
 
   // A new session after one of another branch begins where the last one is half written.
   await page.getByRole('navigation').getByText('Elsewhere').click()
@@ -82,6 +84,7 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   const branch = page.getByRole('combobox', { name: 'Branch' })
   await expect(branch).toContainText('Creating a worktree')
   await chat.field.fill('Try something')
+  await chat.field.press('Tab')
   const worktrees = async () => (await git(workspace.project, 'worktree', 'list')).split('\n').length
   await expect.poll(worktrees).toBe(2)
 
@@ -97,7 +100,9 @@ test('a draft goes on waiting for its worktree over a reload, and so does its fi
   answer()
   const sessionID = await shownSession(page)
   await expect.poll(() => readPromptTexts(workspace.agent, sessionID)).toEqual(['Try something'])
-  const { directory } = (await workspace.agent.client.session.get({ sessionID })).location
+  const { agent, location } = await workspace.agent.client.session.get({ sessionID })
+  const { directory } = location
+  expect(agent).toBe('plan')
   expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
   expect([directory, await worktrees()]).toEqual([expect.stringContaining('worktrees'), 2])
 
@@ -114,9 +119,10 @@ for (const isMadeMeanwhile of [false, true]) {
   const moment = isMadeMeanwhile ? 'once it is there' : 'while it is being made'
   test(`what is half-written for a new worktree goes there, also for who looks at another session and comes back ${moment}`, async ({
     page,
-    workspace: { agent, project },
+    workspace: { agent, project, saveSettings },
   }) => {
     await agent.createSession({ title: 'Elsewhere' })
+    await saveSettings({ permissionDefaultMode: 'auto' })
     let finish!: () => void
     const held = new Promise<void>((resolve) => (finish = resolve))
     await page.route(/\/api\/git\/worktrees(\?|$)/, async (route) => {
@@ -127,6 +133,9 @@ for (const isMadeMeanwhile of [false, true]) {
     const branch = page.getByRole('combobox', { name: 'Branch' })
     await page.getByRole('button', { name: 'New worktree' }).click()
     await chat.field.fill('Paint the boat')
+    await chat.field.press('Tab')
+    await chat.card.getByRole('button', { name: 'Permissions: allow everything' }).click()
+    await page.getByRole('menuitemradio', { name: /^Ask/ }).click()
     await page.getByRole('navigation').getByText('Elsewhere').click()
     await chat.expectEmpty()
     if (isMadeMeanwhile) {
@@ -147,6 +156,8 @@ for (const isMadeMeanwhile of [false, true]) {
     const sessionID = await shownSession(page)
     const first = await agent.client.session.get({ sessionID })
     expect(first.location.directory).not.toBe(project)
+    expect(first.agent).toBe('plan')
+    await expect(chat.card.getByRole('button', { name: 'Permissions: ask first' })).toBeVisible()
 
     // The next words have nothing to do with it.
     await openDraftIn(page, 'harbor')

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
@@ -8,6 +8,7 @@ import { setAgent } from './choices/choose-agent'
 import { setCurrentVariant, setModel } from './choices/choose-model'
 import { getCurrentModel, getVisibleAgents } from './config-reads'
 import { useConfigStore } from './config-store'
+import { activateDirectory } from './loading/activate-directory'
 import { installConfigListeners } from './loading/config-listeners'
 import { initializeApp } from './loading/initialize-app'
 import { invalidateAgentCache, loadAgents } from './loading/load-agents'
@@ -48,4 +49,20 @@ it('starts, and keeps what the user chose', async () => {
   invalidateAgentCache()
   await Promise.all([loadAgents({ fresh: true }), loadProviders({ fresh: true })])
   expect(state()).toMatchObject({ currentAgentName: 'build', currentModelId: 'thorough', currentVariant: 'low' })
+})
+
+it('takes the default agent where a checkout lacks the chosen one, and that one where the window only didn’t know it yet', async () => {
+  const careful = async (folder: string) => {
+    await mkdir(join(folder, '.opencode/agents'), { recursive: true })
+    await writeFile(join(folder, '.opencode/agents/careful.md'), '---\nmode: primary\n---\nBe careful.\n')
+  }
+  const [without, late] = [join(server.project, 'without'), join(server.project, 'late')]
+  await Promise.all([mkdir(without), mkdir(late), careful(server.project)])
+  await loadAgents({ directory: late })
+  await careful(late)
+  setAgent('careful')
+  await activateDirectory(late, { preserveManualModel: true })
+  expect(useConfigStore.getState()).toMatchObject({ currentAgentName: 'careful', agentSelectionSource: 'manual' })
+  await activateDirectory(without, { preserveManualModel: true })
+  expect(useConfigStore.getState()).toMatchObject({ currentAgentName: 'build', agentSelectionSource: 'auto', currentModelId: 'thorough' })
 })

@@ -1,9 +1,9 @@
-import { selectAgentsForDirectory, selectProvidersForDirectory } from '../../config/config-reads'
+import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { readFolderChoice, rememberSessionChoice, type SendChoice } from '../../config/choices/send-choice'
 import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
-import { invalidateAgentCache, loadAgents } from '../../config/loading/load-agents'
+import { isAgentMissing } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { isAutoModel } from '../../contract/auto-model'
 import { withCode } from '../../lib/error-code'
@@ -108,16 +108,9 @@ function enterSession({ sessionId, directory }: SendPlace, choice: SendChoice): 
 
 /** In place of an agent that was renamed or deleted OpenCode may take another, which is perhaps allowed more. */
 async function assertAgentExists(agent: string | undefined, directory: string | null | undefined): Promise<void> {
-  const isMissing = () => {
-    const agents = selectAgentsForDirectory(useConfigStore.getState(), directory)
-    return agent !== undefined && agents.length > 0 && !agents.some(({ name }) => name === agent)
+  if (await isAgentMissing(agent, directory)) {
+    throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
   }
-  // The agent may be so new that this window doesn't know it yet.
-  if (isMissing()) {
-    invalidateAgentCache(directory)
-    await loadAgents({ directory, source: 'sendMessage', fresh: true })
-  }
-  if (isMissing()) throw new NotSentError(`The agent “${agent}” is no longer there. Choose another one for this session.`)
 }
 
 /** In place of a provider that was disconnected OpenCode would take another, which nobody chose. */

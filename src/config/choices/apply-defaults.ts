@@ -96,6 +96,13 @@ export function rederiveSelection(entry: DirectoryConfigEntry, projectDefaults: 
   return { ...toChosenFields(entry, kept, selectionSource), selectionSource }
 }
 
+/** Whatever agent was chosen, the folder's default takes its place. None before the folder's agents are known. */
+export function withDefaultAgent(entry: DirectoryConfigEntry, directoryKey: string) {
+  const unchosen = { currentAgentName: undefined, agentSelectionSource: 'auto' as const }
+  if (entry.agents.length === 0) return unchosen
+  return { ...unchosen, ...rederiveSelection({ ...entry, ...unchosen }, getProjectDefaults(directoryKey)) }
+}
+
 /** Begins anew with the defaults, whatever was chosen before. Without `projectDefaults`: those of the active folder. */
 export function applyDefaultModelAgentSelection(projectDefaults?: ProjectDefaults): void {
   const { activeDirectoryKey, settingsDefaultsLoaded } = useConfigStore.getState()

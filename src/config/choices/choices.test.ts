@@ -127,6 +127,19 @@ describe('activateDirectory', () => {
     expect(choice()).toEqual([undefined, 'acme/large', 'high', 'manual'])
     expect(getDirectoryConfig('/new').currentModelId).toBe('large')
   })
+
+  // What a session in the other folder used last is no choice for the message that comes along.
+  it.each([
+    ['a chosen agent and the model that it brought', () => setAgent('plan'), ['plan', 'house/own', 'deep', 'auto']],
+    ['no agent where none was chosen', () => setModel('large'), ['build', 'acme/large', undefined, 'manual']],
+  ])('takes along %s', async (_what, choose, expected) => {
+    changeDirectoryConfig('/blog', { currentAgentName: 'ask', agentSelectionSource: 'manual', currentVariantSelection: {} })
+    choose()
+    await activateDirectory('/blog', { preserveManualModel: true })
+    expect(choice()).toEqual(expected)
+    await activateDirectory('/shop', { preserveManualModel: true })
+    expect(choice()).toEqual(expected)
+  })
 })
 
 it('keeps the choices of each server apart, also in folders of the same path', () => {

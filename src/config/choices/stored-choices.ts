@@ -8,7 +8,7 @@ const selectedModel = z.object({ providerId: z.string(), modelId: z.string() })
 const selectionSource = z.enum(['auto', 'manual']).catch('auto')
 const storedText = z.string().catch('')
 
-const storedChoice = z.object({
+export const storedChoice = z.object({
   currentProviderId: storedText,
   currentModelId: storedText,
   currentVariantSelection: z.object({ override: z.string().nullish(), inherited: z.string().optional() }).catch({}),

@@ -1,13 +1,16 @@
 import { recordStartupTrace } from '../../runtime/startup-trace'
+import { notify } from '../../sessions/notify'
+import { formatAgentLabel } from '../agent-labels'
+import { withDefaultAgent } from '../choices/apply-defaults'
 import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../config-store'
 import type { DirectoryConfigEntry } from '../directory-config'
 import { directoryKeyOf } from '../directory-key'
 import { loadProviders } from '../models/load-providers'
 import { isCatalogueFresh, type CatalogueKind } from './catalogue-freshness'
-import { loadAgents } from './load-agents'
+import { isAgentMissing, loadAgents } from './load-agents'
 
 type ActivateOptions = {
-  /** The model that the user chose goes along to the new folder. */
+  /** The model and agent that the user chose go along to the new folder. */
   preserveManualModel?: boolean
 }
 
@@ -25,6 +28,18 @@ export async function activateDirectory(directory: string | null | undefined, op
     refresh('providers', directoryKey, providers.length > 0, loadProviders),
     refresh('agents', directoryKey, agents.length > 0, loadAgents),
   ])
+  if (options.preserveManualModel) await leaveMissingAgent(directoryKey)
+}
+
+/** An agent that came along may be one that only the other checkout has. What takes its place may be allowed more. */
+async function leaveMissingAgent(directoryKey: string): Promise<void> {
+  const { currentAgentName: missing } = getDirectoryConfig(directoryKey)
+  const isLeft = await isAgentMissing(missing, directoryKey)
+  if (!isLeft || getDirectoryConfig(directoryKey).currentAgentName !== missing) return
+  changeDirectoryConfig(directoryKey, (entry) => withDefaultAgent(entry, directoryKey))
+  const { agents, currentAgentName } = getDirectoryConfig(directoryKey)
+  const agent = formatAgentLabel(agents, currentAgentName)
+  notify('warning', 'chat.modelControls.agentNotHere', { key: 'chat.modelControls.otherAgent', params: { agent } })
 }
 
 const traceNames = { providers: 'Providers', agents: 'Agents' }
@@ -50,14 +65,25 @@ async function refresh(
 export function makeDirectoryActive(directoryKey: string, { preserveManualModel = false }: ActivateOptions = {}): void {
   const left = useConfigStore.getState()
   if (left.activeDirectoryKey === directoryKey) return
-  if (preserveManualModel) changeDirectoryConfig(directoryKey, (entry) => carryOver(left, entry))
+  if (preserveManualModel) changeDirectoryConfig(directoryKey, (entry) => carryOver(left, entry, directoryKey))
   useConfigStore.setState((state) => ({ ...getDirectoryConfig(directoryKey, state), activeDirectoryKey: directoryKey }))
 }
 
-/** The user's model with its variant; else at least the variant that they chose. */
-function carryOver(from: DirectoryConfigEntry, to: DirectoryConfigEntry): Partial<DirectoryConfigEntry> {
-  const { currentProviderId, currentModelId, currentVariantSelection, selectionSource } = from
-  if (selectionSource === 'manual' && currentProviderId && currentModelId) {
+/**
+ * The user's agent and model with its variant; else at least the variant that they chose. Whoever chose no agent sees the default one, and
+ * not what a session in the other folder used last.
+ */
+function carryOver(from: DirectoryConfigEntry, to: DirectoryConfigEntry, directoryKey: string): Partial<DirectoryConfigEntry> {
+  const { currentAgentName, agentSelectionSource } = from
+  const model = carryModel(from, to)
+  if (agentSelectionSource === 'manual' && currentAgentName) return { ...model, currentAgentName, agentSelectionSource }
+  return { ...model, ...withDefaultAgent({ ...to, ...model }, directoryKey) }
+}
+
+function carryModel(from: DirectoryConfigEntry, to: DirectoryConfigEntry): Partial<DirectoryConfigEntry> {
+  const { currentProviderId, currentModelId, currentVariantSelection, selectionSource, agentSelectionSource } = from
+  // A model that nobody chose may have come with the agent.
+  if ((selectionSource === 'manual' || agentSelectionSource === 'manual') && currentProviderId && currentModelId) {
     return { currentProviderId, currentModelId, currentVariantSelection, selectionSource }
   }
   const { override } = currentVariantSelection

@@ -5,6 +5,7 @@ import { traceStartupStep } from '../../runtime/startup-trace'
 import { readOpenCodeDefaults, rederiveSelection } from '../choices/apply-defaults'
 import { getProjectDefaults } from '../choices/project-defaults'
 import { followsDefaults, loadSessionDefaults } from '../choices/session-defaults'
+import { selectAgentsForDirectory } from '../config-reads'
 import { changeDirectoryConfig, useConfigStore } from '../config-store'
 import { directoryKeyOf } from '../directory-key'
 import { getSyncedDirectoryConfig } from '../opencode-configs'
@@ -102,6 +103,18 @@ function applyAgents(directoryKey: string, agents: AgentRecord[]): void {
       ...(agents.length === 0 && { currentAgentName: undefined }),
     }
   })
+}
+
+/** Asks OpenCode before it says so: the agent may be so new that this window doesn't know it yet. */
+export async function isAgentMissing(name: string | undefined, directory: string | null | undefined): Promise<boolean> {
+  const isUnlisted = () => {
+    const agents = selectAgentsForDirectory(useConfigStore.getState(), directory)
+    return name !== undefined && agents.length > 0 && !agents.some((agent) => agent.name === name)
+  }
+  if (!isUnlisted()) return false
+  invalidateAgentCache(directory)
+  await loadAgents({ directory, source: 'missingAgent', fresh: true })
+  return isUnlisted()
 }
 
 /** The agents of the folder, or of the active one, changed: loads under way read them again. */

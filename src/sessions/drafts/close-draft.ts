@@ -1,5 +1,6 @@
 import { deleteChatDirectory } from '../directories/chat-directories'
 import { changeRuntimeMemory } from '../session-memory'
+import { keepDraftChoice } from './draft-choice'
 import { emptyDraft, useSessionUiStore } from '../session-ui-store'
 
 /** The folder that was made for a chat goes with its draft. Nobody waits for that. */
@@ -10,6 +11,7 @@ export function dropPreparedChatDirectory(): void {
 
 /** Does nothing more when the draft is closed and empty already. */
 export function closeNewSessionDraft(): void {
+  keepDraftChoice()
   dropPreparedChatDirectory()
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const { draftId, open, target: _target, projectContextPins: _pins, ...content } = draft

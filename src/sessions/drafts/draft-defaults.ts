@@ -61,7 +61,7 @@ function isStillShown(draft: NewSessionDraft): boolean {
   )
 }
 
-function isChosenByHand(): boolean {
+export function isChosenByHand(): boolean {
   const { selectionSource, agentSelectionSource, currentVariantSelection } = useConfigStore.getState()
   return selectionSource === 'manual' || agentSelectionSource === 'manual' || currentVariantSelection.override !== undefined
 }

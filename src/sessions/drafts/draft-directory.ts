@@ -75,5 +75,5 @@ export async function repairDraftDirectory(draft: NewSessionDraft): Promise<void
   useSessionUiStore.setState({ newSessionDraft: repaired })
   changeRuntimeMemory({ draft: repaired })
   writeLastDraftTarget({ projectId: repaired.selectedProjectId, directory, target: 'project' })
-  await activateDirectory(directory)
+  await activateDirectory(directory, { preserveManualModel: true })
 }

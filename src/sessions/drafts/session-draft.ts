@@ -25,6 +25,7 @@ import { isSessionUnplaced } from '../directories/session-directory'
 import { findSessionProjectRoot } from '../directories/session-project'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
+import { keepDraftChoice, restoreDraftChoice } from './draft-choice'
 import { applyDraftDefaults } from './draft-defaults'
 import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
@@ -149,6 +150,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
     ...given
   } = options
   if (!automatic) writePersistedSession(null)
+  keepDraftChoice()
   const { target, project, directory, isStray } = findDraftTarget(options)
   if (target === 'chat') preloadChatDirectories()
   if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
@@ -171,6 +173,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   changeRuntimeMemory({ sessionId: null, directory, draft })
   applyDraftDefaults(draft, null)
   goToDirectory(directory)
+  restoreDraftChoice()
   if (initialPrompt) useComposerInputStore.getState().handOver(findMainChat().identity, { ...initialPrompt, replacesLast: true })
   repairDraftDirectory(draft).catch(() => {})
 }

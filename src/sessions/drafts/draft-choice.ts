@@ -1,0 +1,50 @@
+import { z } from 'zod'
+import { storedChoice } from '../../config/choices/stored-choices'
+import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { permissionMode } from '../../contract/permissions'
+import { readJson, writeText } from '../../runtime/browser-storage'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { registerPageHideFlush } from '../../runtime/storage'
+import { chatsProjectId } from '../directories/chat-directories'
+import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
+import { draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
+import { isChosenByHand } from './draft-defaults'
+
+// The agent and model that were chosen for a new session, and what it may do unasked, come back with its half-written message. The folder's
+// own choice is by then that of the sessions which were looked at meanwhile.
+
+const storageKey = 'mv.sessions.draftChoices'
+const mostChoices = 50
+
+const stored = z.record(z.string(), z.object({ choice: storedChoice.optional(), permissionMode: permissionMode.optional() })).catch({})
+
+const readChoices = () => stored.parse(readJson(storageKey))
+
+function identityOf({ target, directoryOverride }: NewSessionDraft) {
+  return draftIdentity(getRuntimeKey(), target === 'chat' ? chatsProjectId : directoryOverride, null)
+}
+
+/** To be called before the window leaves the draft. */
+export function keepDraftChoice(): void {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  const identity = draft.open ? identityOf(draft) : null
+  if (!identity) return
+  const { [draftKey(identity)]: former, ...others } = readChoices()
+  const isWritten = isDraftWritten(identity)
+  if (!isWritten && !former) return
+  const choice = isChosenByHand() ? storedChoice.parse(useConfigStore.getState()) : undefined
+  const own = isWritten ? { [draftKey(identity)]: { choice, permissionMode: draft.permissionMode } } : {}
+  writeText(storageKey, JSON.stringify(Object.fromEntries(Object.entries({ ...others, ...own }).slice(-mostChoices))))
+}
+
+registerPageHideFlush(keepDraftChoice)
+
+/** For the draft that was just opened. */
+export function restoreDraftChoice(): void {
+  const { newSessionDraft: draft } = useSessionUiStore.getState()
+  const identity = identityOf(draft)
+  const kept = identity && isDraftWritten(identity) ? readChoices()[draftKey(identity)] : undefined
+  if (!kept) return
+  if (kept.choice) changeDirectoryConfig(useConfigStore.getState().activeDirectoryKey, kept.choice)
+  useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
+}
