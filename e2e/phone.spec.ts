@@ -297,6 +297,21 @@ test('a notice in the settings covers neither the name of the page nor the butto
   await expect(notice).toBeHidden()
 })
 
+test('a finger that scrolls the settings changes no number on its way', async ({ page }) => {
+  needChromium(page, 'no other browser lets a test swipe')
+  await openWindow(page)
+  const settings = await openSettings(page, 'General')
+  const heading = settings.getByRole('heading', { name: 'General' })
+  const more = settings.getByRole('button', { name: 'Increase' }).first()
+  const size = more.locator('..')
+  await more.tap()
+  await expect(size).toHaveText('14')
+  const { x, y } = (await more.boundingBox())!
+  await swipe(page, { x: x + 20, y: y + 20 }, { y: -250 })
+  await expect(heading).not.toBeInViewport()
+  await expect(size).toHaveText('14')
+})
+
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 1000, height: 800 })
   const session = await agent.createSession({ title: 'Asks' })
