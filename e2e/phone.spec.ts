@@ -378,6 +378,15 @@ test('held sideways, a request of the agent leaves the button that stops it, and
   await expect(notice).toBeVisible()
 })
 
+test('held sideways, the git panel shows what was changed below its headings', async ({ page, workspace: { project } }) => {
+  for (const name of ['README.md', 'pier.txt']) await writeFile(join(project, name), 'A ship\n')
+  await page.setViewportSize({ width: 800, height: 360 })
+  await openWindow(page)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).tap()
+  const changes = page.getByRole('list', { name: 'Changed files' }).getByRole('listitem')
+  await expect(changes.filter({ hasText: '.' }).first()).toBeInViewport({ ratio: 0.9 })
+})
+
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {
   const ask = (sessionID: string) =>
     agent.client.permission.create({ sessionID, action: 'shell', resources: ['git push'], save: ['git push --force-with-lease'] })
