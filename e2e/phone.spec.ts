@@ -297,6 +297,21 @@ test('a notice in the settings covers neither the name of the page nor the butto
   await expect(notice).toBeHidden()
 })
 
+test('a finger that scrolls the settings changes no number on its way', async ({ page }) => {
+  needChromium(page, 'no other browser lets a test swipe')
+  await openWindow(page)
+  const settings = await openSettings(page, 'General')
+  const heading = settings.getByRole('heading', { name: 'General' })
+  const more = settings.getByRole('button', { name: 'Increase' }).first()
+  const size = more.locator('..')
+  await more.tap()
+  await expect(size).toHaveText('14')
+  const { x, y } = (await more.boundingBox())!
+  await swipe(page, { x: x + 20, y: y + 20 }, { y: -250 })
+  await expect(heading).not.toBeInViewport()
+  await expect(size).toHaveText('14')
+})
+
 test('a panel made large on a wide screen gives the chat back on a narrow one', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 1000, height: 800 })
   const session = await agent.createSession({ title: 'Asks' })
@@ -361,6 +376,15 @@ test('held sideways, a request of the agent leaves the button that stops it, and
   await expect(notice).toBeHidden()
   await showKeyboard(page, 0)
   await expect(notice).toBeVisible()
+})
+
+test('held sideways, the git panel shows what was changed below its headings', async ({ page, workspace: { project } }) => {
+  for (const name of ['README.md', 'pier.txt']) await writeFile(join(project, name), 'A ship\n')
+  await page.setViewportSize({ width: 800, height: 360 })
+  await openWindow(page)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).tap()
+  const changes = page.getByRole('list', { name: 'Changed files' }).getByRole('listitem')
+  await expect(changes.filter({ hasText: '.' }).first()).toBeInViewport({ ratio: 0.9 })
 })
 
 test('a request that moves up or down below a finger never brings it the opposite answer', async ({ page, workspace: { agent } }) => {

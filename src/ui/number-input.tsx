@@ -41,6 +41,7 @@ export function NumberInput(props: NumberInputProps) {
   const [text, setText] = useState(writeNumber(shown))
   const [current, setCurrent] = useState(shown)
   const [knownValue, setKnownValue] = useState(shown)
+  const [beforeStep, setBeforeStep] = useState(shown)
   const [isFocused, setFocused] = useState(false)
   if (shown !== knownValue) {
     setKnownValue(shown)
@@ -55,7 +56,16 @@ export function NumberInput(props: NumberInputProps) {
     if (fitting !== shown) onValueChange(fitting)
     return fitting
   }
-  const stepBy = (change: number) => setText(writeNumber(commit(start + change)))
+  const stepBy = (change: number) => {
+    setBeforeStep(shown)
+    setText(writeNumber(commit(start + change)))
+  }
+  const takeStepBack = () => {
+    setCurrent(beforeStep)
+    setText(writeNumber(beforeStep))
+    if (beforeStep === null) onClear?.()
+    else onValueChange(beforeStep)
+  }
 
   const type = (typed: string) => {
     setText(typed)
@@ -87,6 +97,7 @@ export function NumberInput(props: NumberInputProps) {
         label={t('numberInput.actions.decreaseAria')}
         disabled={disabled || start <= min}
         onStep={() => stepBy(-step)}
+        onTakeBack={takeStepBack}
       />
       {isMobile ? (
         <span aria-live="polite" className={mergeClassNames('flex w-16 items-center justify-center tabular-nums', className)}>
@@ -121,14 +132,15 @@ export function NumberInput(props: NumberInputProps) {
         label={t('numberInput.actions.increaseAria')}
         disabled={disabled || start >= max}
         onStep={() => stepBy(step)}
+        onTakeBack={takeStepBack}
       />
     </div>
   )
 }
 
-type StepButtonProps = { icon: IconName; label: string; disabled: boolean; onStep: () => void }
+type StepButtonProps = { icon: IconName; label: string; disabled: boolean; onStep: () => void; onTakeBack: () => void }
 
-function StepButton({ icon, label, disabled, onStep }: StepButtonProps) {
+function StepButton({ icon, label, disabled, onStep, onTakeBack }: StepButtonProps) {
   const { isMobile } = useDeviceInfo()
   return (
     <button
@@ -141,6 +153,8 @@ function StepButton({ icon, label, disabled, onStep }: StepButtonProps) {
       }
       // A finger that taps quickly should not have to wait for the browser to tell its taps from something else.
       onTouchStart={isMobile ? () => (swallowNextClick(), onStep()) : undefined}
+      // The touch began to scroll the page.
+      onPointerCancel={isMobile ? onTakeBack : undefined}
       onClick={onStep}
     >
       <Icon name={icon} className="size-3.5" />

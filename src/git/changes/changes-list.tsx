@@ -127,7 +127,8 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
       ref={scroller}
       disableHorizontal
       preventOverscroll
-      outerClassName="min-h-24 shrink grow-0"
+      // Also on a phone held sideways a file shows below the headings.
+      outerClassName={mergeClassNames('min-h-24 shrink grow-0', rows.length > 2 && 'pointer-coarse:min-h-36')}
       className="scroll-pt-7 px-1.5 pb-1.5 pointer-coarse:scroll-pt-11"
     >
       <div
