@@ -110,8 +110,8 @@ function Banner({ directory, status, operation }: BannerProps) {
       aria-label={title}
       className="shrink-0"
       onFocus={() => (hadFocus.current = true)}
-      // A button that is disabled meanwhile loses the focus to nobody.
-      onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null)}
+      // A button that is disabled meanwhile loses the focus to nobody, or to what is asked first.
+      onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
     >
       <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
         {joinSentences([describeOperation(status), t(hintOf(operation, count))])}
