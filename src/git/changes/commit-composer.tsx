@@ -61,7 +61,10 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     return t(areStaged ? 'gitView.commit.commitFiles' : 'gitView.commit.commitAll', { count })
   }
   const field = useRef<HTMLTextAreaElement>(null)
-  useEffect(() => keepMessageFromMerge(key, isMerge), [key, isMerge])
+  useEffect(() => {
+    // Without conflicts a merge is mostly over while somebody goes on typing.
+    if (!isMerge || hasConflicts) keepMessageFromMerge(key, isMerge)
+  }, [key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
     if (amendedCommit) field.current?.focus()
