@@ -75,9 +75,18 @@ test('a merge with conflicts is aborted, begun again over other changes, and fin
   expect(await git(project, 'status', '--porcelain')).toBe('')
 
   await writeFile(join(project, 'water.txt'), 'half a thought\n')
-  await merge()
-  await page.getByRole('button', { name: 'Stash and go on' }).click()
-  await page.getByRole('button', { name: 'Do it myself' }).click()
+  const mergeOverChanges = async () => {
+    await merge()
+    await page.getByRole('button', { name: 'Stash and go on' }).click()
+    await page.getByRole('button', { name: 'Do it myself' }).click()
+  }
+  await mergeOverChanges()
+  await banner(page).getByRole('button', { name: 'Abort' }).click()
+  await page.getByRole('dialog', { name: 'Abort the merge?' }).getByRole('button', { name: 'Abort' }).click()
+  await expect(banner(page)).toBeHidden()
+  // The keys go on in the panel.
+  await expect(page.getByLabel('Right panel', { exact: true }).locator(':focus')).toHaveCount(1)
+  await mergeOverChanges()
   await writeFile(join(project, 'water.txt'), 'sea and river\n')
   await git(project, 'add', '.')
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))

@@ -237,7 +237,10 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   await writeFile(join(project, 'old.txt'), 'newer\n')
   await nameLargeFile('2')
   await commitFile(project, 'README.md', 'Ours\n', 'Ours')
+  await writeFile(join(project, 'next.txt'), 'next\n')
   await openGit(page, workspace)
+  const message = page.getByRole('textbox', { name: 'Commit message' })
+  await message.fill('What comes next')
   await git(project, 'merge', 'idea').catch(() => {})
 
   await expect(changes(page).getByRole('button', { name: /Conflicts/ })).toBeVisible()
@@ -253,6 +256,8 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   await page.getByRole('button', { name: 'Finish merge' }).click()
   await expect.poll(() => git(project, 'log', '-1', '--format=%s %p')).toMatch(/^Merge branch 'idea' \w+ \w+$/)
   expect(await git(project, 'ls-files')).toBe('README.md\nlamp.png')
+  // It was written for the next commit, not for the merge.
+  await expect(message).toHaveValue('What comes next')
 })
 
 test('a project that holds several repositories shows one of them, and remembers which', async ({ page, workspace }) => {

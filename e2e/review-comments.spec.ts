@@ -323,6 +323,14 @@ test('files and rendered documents take comments, too', async ({ page, workspace
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
   await page.getByRole('paragraph').getByText('First the').click()
   await expect(cardFor(page, 'Line 3')).toContainText('And then?')
+
+  await page.getByRole('treeitem', { name: 'list.txt' }).click()
+  await text.press('ControlOrMeta+a')
+  await page.getByRole('button', { name: 'Comment on the selected lines' }).click()
+  await page.keyboard.type('Shorter')
+  await page.keyboard.press('Enter')
+  // In the file the next key would take the place of all that is selected.
+  await expect(chatOf(page).field).toBeFocused()
 })
 
 test('side by side, the panel in which a comment was begun takes the keys, and the other one once the lines are gone there', async ({

@@ -47,6 +47,12 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   await expect(list.getByText('fifty-five')).toBeVisible()
   await expectNoBarriers(panelOf(page))
 
+  // The buttons of the part that is pointed at show, also on the way from one to the next.
+  for (const [index, word] of ['five', 'thirty'].entries()) {
+    await list.getByText(word, { exact: true }).hover()
+    await expect(list.locator(`[data-hunk="${index}"]`)).toHaveCSS('opacity', '1')
+  }
+  await expect(list.locator('[data-hunk="0"]')).toHaveCSS('opacity', '0')
   await list.getByRole('button', { name: 'Stage change 2' }).press('Enter')
   await expect(list.getByText('thirty')).toBeHidden()
   await expect(list.getByRole('button', { name: 'Stage change 2' })).toBeFocused()

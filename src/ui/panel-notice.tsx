@@ -1,6 +1,7 @@
-import type { ReactNode } from 'react'
+import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
+import { recoverFocus } from './row-focus'
 
 // On a coloured ground the usual hairlines, also those of buttons, can't be seen.
 const tones = {
@@ -24,9 +25,20 @@ type PanelNoticeProps = {
 /** A strip along the edge of a panel that says what is the matter with what it shows, and what to do. */
 export function PanelNotice({ tone = 'information', icon, title, actions, role, side = 'top', children }: PanelNoticeProps) {
   const { look, icon: usualIcon, color } = tones[tone]
+  const notice = useRef<HTMLDivElement>(null)
+  const hadFocus = useRef(false)
+  useLayoutEffect(() => {
+    const panel = notice.current!.closest<HTMLElement>('[tabindex="-1"]')
+    // Once it is gone the keys go on in the panel. On a button another Enter would do something unmeant.
+    return () => void (hadFocus.current && recoverFocus(() => panel))
+  }, [])
   return (
     <div
+      ref={notice}
       role={role}
+      onFocus={() => (hadFocus.current = true)}
+      // A button that is disabled meanwhile loses the focus to nobody, or to what is asked first.
+      onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
       className={mergeClassNames(
         'flex min-h-9 shrink-0 flex-wrap items-center gap-x-3 gap-y-1.5 px-3 py-1.5',
         side === 'top' ? 'border-b' : 'border-t',

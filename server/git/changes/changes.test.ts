@@ -134,11 +134,12 @@ test('reverting deletes nothing behind a link, and gives a renamed file its old 
 test('reverting what is not staged keeps what is', async () => {
   room.put({ 'project/a.txt': 'staged' })
   git('add', 'a.txt')
-  room.put({ 'project/a.txt': 'later', 'project/announced.txt': 'n' })
+  git('rm', '--quiet', 'src/gone.txt')
+  room.put({ 'project/a.txt': 'later', 'project/announced.txt': 'n', 'project/src/gone.txt': 'back' })
   renameSync(join(room.project, 'old.txt'), join(room.project, 'renamed.txt'))
   git('add', '--intent-to-add', 'announced.txt', 'renamed.txt')
-  await post('revert', { paths: ['a.txt', 'announced.txt', 'renamed.txt'], scope: 'working' })
-  expect([text('a.txt'), text('old.txt'), porcelain()]).toEqual(['staged', 'always\nthe\nsame\nlines\n', ['M  a.txt']])
+  await post('revert', { paths: ['a.txt', 'announced.txt', 'renamed.txt', 'src/gone.txt'], scope: 'working' })
+  expect([text('a.txt'), text('old.txt'), porcelain()]).toEqual(['staged', 'always\nthe\nsame\nlines\n', ['M  a.txt', 'D  src/gone.txt']])
 })
 
 test('a file that git was only told to be renamed is committed as a renamed one', async () => {

@@ -24,7 +24,9 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
   const isNew = (file: ChangedFile) => {
     return file.index === '?' || isAnnounced(file) || (scope === 'all' && ['A', 'R', 'C'].includes(file.index))
   }
-  const known = [...files.filter((file) => !isNew(file)), ...formerPaths]
+  // A file may be back after its deletion was staged. That stays staged.
+  const isReverted = ({ working_dir: working }: ChangedFile) => scope !== 'working' || working !== ' '
+  const known = [...files.filter((file) => isReverted(file) && !isNew(file)), ...formerPaths]
   // Refused is refused: what was staged stays staged.
   if (scope !== 'staged') await refuseFolders(checkout.root, known)
   const deleted = files.flatMap(({ index, path }) => (index === 'D' ? path : []))

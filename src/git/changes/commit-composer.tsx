@@ -18,7 +18,7 @@ import { stopAmending } from './amend'
 import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
-import { changeCommitWork, commitKey, useCommitWork } from './commit-store'
+import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
 import { stopGitChange } from './stop-change'
 import { writeCommitMessage } from './write-message'
 
@@ -61,6 +61,10 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     return t(areStaged ? 'gitView.commit.commitFiles' : 'gitView.commit.commitAll', { count })
   }
   const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    // Without conflicts a merge is mostly over while somebody goes on typing.
+    if (!isMerge || hasConflicts) keepMessageFromMerge(key, isMerge)
+  }, [key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
     if (amendedCommit) field.current?.focus()

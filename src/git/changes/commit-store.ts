@@ -17,27 +17,39 @@ type CommitWork = {
   sent: { message: string; after: string | null } | null
   /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
   amended: { commit: string; message: string; aside?: string } | null
+  /** While a merge isn't finished: what was written before, for the next commit. */
+  beforeMerge: string | null
   /** Why the last attempt failed, in git's own words. */
   failure: { text: string; code?: GitFailureCode } | null
   /** Says that the last attempt succeeded. */
   success: string | null
 }
 
-const nothing: CommitWork = { message: '', highlights: [], running: null, sent: null, amended: null, failure: null, success: null }
+const nothing: CommitWork = {
+  message: '',
+  highlights: [],
+  running: null,
+  sent: null,
+  amended: null,
+  beforeMerge: null,
+  failure: null,
+  success: null,
+}
 
 const storageKey = lastingKey('mv.gitCommitMessages.v1')
 const mostMessages = 50
 
 /** Mostly the message alone. One for the last commit must not become that of a new one. */
 const keptWorkSchema = z.union([
-  z.string().transform((message) => ({ message, amended: null, sent: null })),
+  z.string().transform((message) => ({ message, amended: null, sent: null, beforeMerge: null })),
   z.object({
     message: z.string(),
     amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
     sent: z.object({ message: z.string(), after: z.string().nullable() }).nullable().default(null),
+    beforeMerge: z.string().nullable().default(null),
   }),
 ])
-type KeptWork = Pick<CommitWork, 'message' | 'amended' | 'sent'>
+type KeptWork = Pick<CommitWork, 'message' | 'amended' | 'sent' | 'beforeMerge'>
 
 /** The one that was changed last comes last. */
 function readKeptWorks(): [key: string, work: KeptWork][] {
@@ -59,7 +71,7 @@ globalThis.window?.addEventListener('storage', ({ key: changed }) => {
   const kept = new Map(readKeptWorks())
   useCommitStore.setState(({ works }) => {
     const keys = new Set([...Object.keys(works), ...kept.keys()])
-    const empty: KeptWork = { message: '', amended: null, sent: null }
+    const empty: KeptWork = { message: '', amended: null, sent: null, beforeMerge: null }
     return { works: Object.fromEntries([...keys].map((key) => [key, { ...nothing, ...works[key], ...(kept.get(key) ?? empty) }])) }
   })
 })
@@ -81,15 +93,14 @@ export function changeCommitWork(key: string, change: Partial<CommitWork>): void
   const former = getCommitWork(key)
   const work = { ...former, ...change }
   useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: work } }))
-  const { message, amended, sent } = work
-  if (message === former.message && amended === former.amended && sent === former.sent) return
+  const { message, amended, sent, beforeMerge } = work
+  if (message === former.message && amended === former.amended && sent === former.sent && beforeMerge === former.beforeMerge) return
   // Other windows have messages there that this one doesn't know.
   const others = readKeptWorks().filter(([place]) => place !== key)
-  const kept = [...others, ...(message || amended ? [[key, { message, amended, sent }] as const] : [])].slice(-mostMessages)
-  writeText(
-    storageKey,
-    JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, own.amended || own.sent ? own : own.message]))),
-  )
+  const hasWork = message || amended || beforeMerge !== null
+  const kept = [...others, ...(hasWork ? [[key, { message, amended, sent, beforeMerge }] as const] : [])].slice(-mostMessages)
+  const isMore = (own: KeptWork) => own.amended || own.sent || own.beforeMerge !== null
+  writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, isMore(own) ? own : own.message]))))
 }
 
 /** The commit is made: its message ends with it. What was typed meanwhile, or before an amendment, is for the next one. */
@@ -98,4 +109,13 @@ export function endSentMessage(key: string): void {
   if (!sent) return
   const next = message.startsWith(sent.message) ? message.slice(sent.message.length).trimStart() : message
   changeCommitWork(key, { sent: null, amended: null, highlights: [], message: [amended?.aside, next].filter(Boolean).join('\n\n') })
+}
+
+/** A merge gets a message of its own. What was written for the next commit comes back after it. */
+export function keepMessageFromMerge(key: string, isMerge: boolean): void {
+  const { message, beforeMerge } = getCommitWork(key)
+  if (isMerge && beforeMerge === null) changeCommitWork(key, { message: '', beforeMerge: message })
+  if (!isMerge && beforeMerge !== null) {
+    changeCommitWork(key, { message: [beforeMerge, message].filter(Boolean).join('\n\n'), beforeMerge: null })
+  }
 }

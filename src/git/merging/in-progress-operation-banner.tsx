@@ -1,10 +1,9 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
 import { normalizePath } from '../../lib/paths'
-import { recoverFocus } from '../../ui/row-focus'
 import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
@@ -59,13 +58,6 @@ function Banner({ directory, status, operation }: BannerProps) {
     if (result.conflict) openConflicts(directory)
     tellRestoreFailure(result)
   }
-  const section = useRef<HTMLElement>(null)
-  const hadFocus = useRef(false)
-  useLayoutEffect(() => {
-    const panel = section.current!.parentElement
-    // Once it is over the keys go on in the panel. On a button another Enter would do something unmeant.
-    return () => void (hadFocus.current && recoverFocus(() => panel))
-  }, [])
   const title =
     count === 0
       ? t('gitView.operation.inProgressTitle', { operation: name })
@@ -105,14 +97,7 @@ function Banner({ directory, status, operation }: BannerProps) {
     </>
   )
   return (
-    <section
-      ref={section}
-      aria-label={title}
-      className="shrink-0"
-      onFocus={() => (hadFocus.current = true)}
-      // A button that is disabled meanwhile loses the focus to nobody.
-      onBlur={({ relatedTarget }) => (hadFocus.current &&= relatedTarget === null)}
-    >
+    <section aria-label={title} className="shrink-0">
       <PanelNotice tone="warning" icon={<Icon name="git-merge" className="size-3.5" />} title={title} actions={actions}>
         {joinSentences([describeOperation(status), t(hintOf(operation, count))])}
       </PanelNotice>

@@ -11,7 +11,8 @@ export function followPointedHunk(container: HTMLElement, { hunks }: ParsedFileD
     buttons?.setAttribute(mark, '')
   }
   const follow = (mark: string, enter: string, leave: string) => {
-    container.addEventListener(
+    // Outside of the diff nobody hears of a way from one of its lines to the next.
+    container.shadowRoot?.addEventListener(
       enter,
       (event) => {
         const line = event.composedPath().find((element) => element instanceof HTMLElement && element.matches(lineSelector))

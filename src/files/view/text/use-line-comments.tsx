@@ -89,7 +89,7 @@ export function useLineComments({
     /** On the lines that are selected, or the one with the cursor. */
     commentOnSelection() {
       const commented = view && read(selectedLines(view.state))
-      if (commented) controller.begin(commented, { goBack: () => view.focus() })
+      if (commented) controller.begin(commented, { goBack: () => view.focus(), isForCancelled: true })
     },
   }
 }
