@@ -24,7 +24,9 @@ test('follows other programs, and opens again as it was left', async ({ page, wo
   await mkdir(join(project, 'build'))
   await openTree(page)
   await row(page, 'src').click()
+  const listed = page.waitForResponse(/fs\/list.*deep/)
   await row(page, 'deep').click()
+  await listed
   await expect(row(page, 'build')).toBeHidden()
 
   await writeFile(join(project, 'src/deep/new.ts'), '')
