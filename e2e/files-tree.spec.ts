@@ -198,3 +198,21 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await places.first().press('ArrowLeft')
   await expect(places).toHaveText([/boats\.ts2/])
 })
+
+test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project } }) => {
+  for (const name of ['boats.ts', 'old-boats.ts']) await writeFile(join(project, name), 'const anchor = 1\n')
+  await openTree(page)
+  const search = page.getByRole('searchbox', { name: 'Search files' })
+  await search.fill('boats')
+  const names = page.getByRole('region', { name: 'Names' }).getByRole('button')
+  await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
+  await names.last().hover()
+  await rm(join(project, 'boats.ts'))
+  await rename(join(project, 'old-boats.ts'), join(project, 'new-boats.ts'))
+  // The tree below has seen it, and would have searched again.
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
+  await page.waitForTimeout(1_000)
+  await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
+  await search.hover()
+  await expect(names).toHaveText([/^new-boats\.ts/])
+})
