@@ -99,7 +99,11 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(nameField(page)).toHaveValue('')
 })
 
-test('what is written in a folder while the user is asked is not deleted with it', async ({ page, workspace, expectedErrors }) => {
+test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/409 \(Conflict\)/)
   const { project } = workspace
   await openTree(page)
@@ -108,17 +112,25 @@ test('what is written in a folder while the user is asked is not deleted with it
   await nameField(page).press('Enter')
   await expect(page.getByRole('tab', { name: 'first.md' })).toBeVisible()
 
+  const tree = page.getByRole('tree')
+  await tree.press('Home')
+  await tree.press('F2')
+  await nameField(page).fill('texts')
+  await nameField(page).press('Enter')
+  await expect(row(page, 'texts')).toBeVisible()
+  // The open file has moved with it.
+  await expect(row(page, 'first.md')).toBeVisible()
   const asked = page.waitForResponse('**/api/fs/state**')
-  await row(page, 'docs').click()
-  await page.getByRole('tree').press('Delete')
+  await tree.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete the folder “texts”?')
   await asked
-  await writeFile(join(project, 'docs/ideas/second.md'), 'Written meanwhile')
+  await writeFile(join(project, 'texts/ideas/second.md'), 'Written meanwhile')
   const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' })
   await confirm.click()
   await expect(page.getByRole('alert')).toContainText('Something has changed meanwhile')
-  expect(existsSync(join(project, 'docs/ideas/second.md'))).toBe(true)
+  expect(existsSync(join(project, 'texts/ideas/second.md'))).toBe(true)
   await confirm.click()
-  await expect.poll(() => existsSync(join(project, 'docs'))).toBe(false)
+  await expect.poll(() => existsSync(join(project, 'texts'))).toBe(false)
 })
 
 test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({

@@ -46,9 +46,14 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   const found = rows.findIndex(({ key }) => key === wanted)
   // When it is gone, what stands in its place follows it.
   const focusedIndex = found < 0 ? Math.min(focused?.index ?? 0, rows.length - 1) : found
+  const revealed = useRef<string | null>(null)
+  const movedTo = useRef<string | null>(null)
   useEffect(
     () =>
-      onWorkspacePathMoved(({ from, to }) => setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })),
+      onWorkspacePathMoved(({ from, to }) => {
+        setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })
+        movedTo.current = revealed.current && remapMovedPath(revealed.current, from, to)
+      }),
     [],
   )
 
@@ -63,14 +68,17 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   })
 
   // The file on screen comes into sight once its row is there, and then leaves the tree to the user.
-  const revealed = useRef<string | null>(null)
   const selectedIndex = rows.findIndex(({ key }) => key === selectedPath)
   useEffect(() => {
     if (hidden || revealed.current === selectedPath || (selectedPath && selectedIndex < 0)) return
     revealed.current = selectedPath
-    setFocused(null)
-    if (selectedIndex >= 0) list.scrollToIndex(selectedIndex, { align: 'auto' })
-  }, [hidden, list, selectedPath, selectedIndex])
+    // Whoever has renamed its folder goes on there.
+    const isMoved = selectedPath !== null && movedTo.current === selectedPath
+    movedTo.current = null
+    if (!isMoved) setFocused(null)
+    const index = isMoved ? focusedIndex : selectedIndex
+    if (index >= 0) list.scrollToIndex(index, { align: 'auto' })
+  }, [hidden, list, selectedPath, selectedIndex, focusedIndex])
 
   const focusRow = (index: number) => {
     setFocused(rows[index] ? { path: rows[index].key, index } : null)
