@@ -97,6 +97,17 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(tree).toBeFocused()
   await page.getByRole('button', { name: 'New file' }).press('Enter')
   await expect(nameField(page)).toHaveValue('')
+  await nameField(page).press('Escape')
+
+  // A folder that was just made is the one that the next key is for.
+  await mkdir(join(project, 'docs'))
+  await row(page, 'docs').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New folder…' }).click()
+  await nameField(page).fill('frist')
+  await nameField(page).press('Enter')
+  await expect(row(page, 'frist')).toBeVisible()
+  await tree.press('F2')
+  await expect(nameField(page)).toHaveValue('frist')
 })
 
 test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
@@ -104,13 +115,14 @@ test('a folder that was just renamed is the one to be deleted, but not with what
   workspace,
   expectedErrors,
 }) => {
-  expectedErrors.push(/409 \(Conflict\)/)
+  // The marks of changed lines may be asked for just when the folder gets its new name.
+  expectedErrors.push(/409 \(Conflict\)/, /404 .*\/git\/diff/)
   const { project } = workspace
   await openTree(page)
   await page.getByRole('button', { name: 'New file' }).press('Enter')
   await nameField(page).fill('docs/ideas/first.md')
   await nameField(page).press('Enter')
-  await expect(page.getByRole('tab', { name: 'first.md' })).toBeVisible()
+  await expect(row(page, 'first.md')).toBeVisible()
 
   const tree = page.getByRole('tree')
   await tree.press('Home')

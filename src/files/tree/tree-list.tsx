@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useId, useRef, useState, type MouseEvent, type Ref } from 'react'
+import { useEffect, useId, useRef, type Dispatch, type MouseEvent, type Ref, type SetStateAction } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { placeOfContextMenu } from '../../kit/rows/action-menu'
@@ -19,6 +19,9 @@ import { findNode, type TreeFolder, type TreeNode, type TreeRow } from './tree-r
 import { useTreeDrag } from './use-tree-drag'
 import type { useFileTreeUpload } from './use-file-tree-upload'
 
+/** The row that keys are for; null: that of the file on screen. */
+export type FocusedRow = { path: string; index: number } | null
+
 type TreeListProps = {
   ref: Ref<HTMLDivElement>
   scope: TreeScope
@@ -29,6 +32,8 @@ type TreeListProps = {
   menu: { path: string; place: MenuPlace } | null
   selectedPath: string | null
   openPaths: ReadonlySet<string>
+  focused: FocusedRow
+  setFocused: Dispatch<SetStateAction<FocusedRow>>
   /** Something else is shown in its place. */
   hidden: boolean
 }
@@ -36,12 +41,12 @@ type TreeListProps = {
 /** Until a row has been measured. */
 const rowHeight = 28
 
-export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, hidden }: TreeListProps) {
+export function TreeList(props: TreeListProps) {
+  const { ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused, hidden } = props
   const { t } = useI18n()
   const id = useId()
   const scrollerRef = useRef<HTMLDivElement>(null)
   const { rows, rootFolder } = tree
-  const [focused, setFocused] = useState<{ path: string; index: number } | null>(null)
   const wanted = focused?.path ?? selectedPath
   const found = rows.findIndex(({ key }) => key === wanted)
   // When it is gone, what stands in its place follows it.
@@ -54,7 +59,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
         setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })
         movedTo.current = revealed.current && remapMovedPath(revealed.current, from, to)
       }),
-    [],
+    [setFocused],
   )
 
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
@@ -78,7 +83,7 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
     if (!isMoved) setFocused(null)
     const index = isMoved ? focusedIndex : selectedIndex
     if (index >= 0) list.scrollToIndex(index, { align: 'auto' })
-  }, [hidden, list, selectedPath, selectedIndex, focusedIndex])
+  }, [hidden, list, selectedPath, selectedIndex, focusedIndex, setFocused])
 
   const focusRow = (index: number) => {
     setFocused(rows[index] ? { path: rows[index].key, index } : null)
