@@ -1,4 +1,6 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openDevtools } from './engine'
 import { openSettings, panelOf, settingsOf, togglePanel } from './panels-and-settings'
@@ -166,16 +168,32 @@ test('what another window writes moves no caret', async ({ page, context, worksp
   await expect(field).toHaveText('Zero. One two three')
 })
 
-test('whoever scrolls a message by its scrollbar writes on where they were', async ({ page, workspace: { agent } }) => {
-  const { field } = await openChat(page, await agent.createSession())
-  await field.fill('One three')
-  for (let step = 0; step < 'three'.length; step += 1) await field.press('ArrowLeft')
+test('whoever scrolls the message or what lies beside it by a scrollbar writes on where they were', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'README.md'), 'A line\n\n'.repeat(100))
+  const { field } = await openChat(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'README.md' }).click()
   // Tests have no scrollbars: this takes the press in place of one.
-  await page.addStyleTag({ content: '.mv-prompt .cm-scroller.cm-scroller { padding-inline-end: 20px }' })
-  const { x, y, width } = (await field.boundingBox())!
-  await page.mouse.click(x + width + 10, y + 5)
+  await page.addStyleTag({ content: '.cm-scroller.cm-scroller, .overflow-auto { border-inline-end: 20px solid transparent !important }' })
+  const pressScrollbar = async (scroller: Locator) => {
+    const { x, y, width } = (await scroller.boundingBox())!
+    await page.mouse.click(x + width - 10, y + 10)
+  }
+  const preview = panelOf(page).getByRole('region', { name: 'README.md' }).last()
+  await expect(preview).toContainText('A line')
+  await field.fill('One four')
+  for (let step = 0; step < 'four'.length; step += 1) await field.press('ArrowLeft')
+  await pressScrollbar(chatOf(page).card.locator('.cm-scroller'))
   await page.keyboard.type('two ')
-  await expect(field).toHaveText('One two three')
+  await pressScrollbar(preview)
+  await page.keyboard.type('three ')
+  await expect(field).toHaveText('One two three four')
+
+  // Whoever doesn't write scrolls on with the keys.
+  await page.getByRole('tree').focus()
+  await pressScrollbar(preview)
+  await page.keyboard.press('PageDown')
+  await expect.poll(() => preview.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0)
 })
 
 test('what is written as soon as a dialog closes goes on where the message was left, also on a slow machine', async ({

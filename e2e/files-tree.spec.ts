@@ -24,7 +24,9 @@ test('follows other programs, and opens again as it was left', async ({ page, wo
   await mkdir(join(project, 'build'))
   await openTree(page)
   await row(page, 'src').click()
+  const listed = page.waitForResponse(/fs\/list.*deep/)
   await row(page, 'deep').click()
+  await listed
   await expect(row(page, 'build')).toBeHidden()
 
   await writeFile(join(project, 'src/deep/new.ts'), '')
@@ -95,28 +97,52 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(tree).toBeFocused()
   await page.getByRole('button', { name: 'New file' }).press('Enter')
   await expect(nameField(page)).toHaveValue('')
+  await nameField(page).press('Escape')
+
+  // A folder that was just made is the one that the next key is for.
+  await mkdir(join(project, 'docs'))
+  await row(page, 'docs').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New folder…' }).click()
+  await nameField(page).fill('frist')
+  await nameField(page).press('Enter')
+  await expect(row(page, 'frist')).toBeVisible()
+  await tree.press('F2')
+  await expect(nameField(page)).toHaveValue('frist')
 })
 
-test('what is written in a folder while the user is asked is not deleted with it', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/409 \(Conflict\)/)
+test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  // The marks of changed lines may be asked for just when the folder gets its new name.
+  expectedErrors.push(/409 \(Conflict\)/, /404 .*\/git\/diff/)
   const { project } = workspace
   await openTree(page)
   await page.getByRole('button', { name: 'New file' }).press('Enter')
   await nameField(page).fill('docs/ideas/first.md')
   await nameField(page).press('Enter')
-  await expect(page.getByRole('tab', { name: 'first.md' })).toBeVisible()
+  await expect(row(page, 'first.md')).toBeVisible()
 
+  const tree = page.getByRole('tree')
+  await tree.press('Home')
+  await tree.press('F2')
+  await nameField(page).fill('texts')
+  await nameField(page).press('Enter')
+  await expect(row(page, 'texts')).toBeVisible()
+  // The open file has moved with it.
+  await expect(row(page, 'first.md')).toBeVisible()
   const asked = page.waitForResponse('**/api/fs/state**')
-  await row(page, 'docs').click()
-  await page.getByRole('tree').press('Delete')
+  await tree.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete the folder “texts”?')
   await asked
-  await writeFile(join(project, 'docs/ideas/second.md'), 'Written meanwhile')
+  await writeFile(join(project, 'texts/ideas/second.md'), 'Written meanwhile')
   const confirm = page.getByRole('dialog').getByRole('button', { name: 'Delete' })
   await confirm.click()
   await expect(page.getByRole('alert')).toContainText('Something has changed meanwhile')
-  expect(existsSync(join(project, 'docs/ideas/second.md'))).toBe(true)
+  expect(existsSync(join(project, 'texts/ideas/second.md'))).toBe(true)
   await confirm.click()
-  await expect.poll(() => existsSync(join(project, 'docs'))).toBe(false)
+  await expect.poll(() => existsSync(join(project, 'texts'))).toBe(false)
 })
 
 test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({
@@ -195,4 +221,22 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await places.nth(2).press('ArrowLeft')
   await places.first().press('ArrowLeft')
   await expect(places).toHaveText([/boats\.ts2/])
+})
+
+test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project } }) => {
+  for (const name of ['boats.ts', 'old-boats.ts']) await writeFile(join(project, name), 'const anchor = 1\n')
+  await openTree(page)
+  const search = page.getByRole('searchbox', { name: 'Search files' })
+  await search.fill('boats')
+  const names = page.getByRole('region', { name: 'Names' }).getByRole('button')
+  await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
+  await names.last().hover()
+  await rm(join(project, 'boats.ts'))
+  await rename(join(project, 'old-boats.ts'), join(project, 'new-boats.ts'))
+  // The tree below has seen it, and would have searched again.
+  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
+  await page.waitForTimeout(1_000)
+  await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
+  await search.hover()
+  await expect(names).toHaveText([/^new-boats\.ts/])
 })

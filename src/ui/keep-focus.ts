@@ -3,8 +3,31 @@ import { isTextEntryTarget } from './text-entry'
 /** For `onMouseDown`: the press leaves the focus, and a keyboard on the screen, with the field that is being written in. */
 export const keepFocus = (event: { preventDefault(): void }) => event.preventDefault()
 
-/** Whoever presses this looks around, and stays with what they write. */
-export const isScrollbar = (target: EventTarget | null) => target instanceof Element && target.closest('.overlay-scrollbar') !== null
+/** Whether a press is on a scrollbar: whoever looks around stays with what they write. */
+export function isOnScrollbar(event: Event): boolean {
+  const [target] = event.composedPath()
+  if (!(target instanceof HTMLElement) || isTextEntryTarget(target)) return false
+  return target.closest('.overlay-scrollbar') !== null || (event instanceof MouseEvent && isOnOwnScrollbar(target, event))
+}
+
+/** The browser's own lie in the element that scrolls, beside the room for its content. */
+function isOnOwnScrollbar(element: HTMLElement, { clientX, clientY }: MouseEvent): boolean {
+  const { left, top } = element.getBoundingClientRect()
+  const [x, y] = [clientX - left - element.clientLeft, clientY - top - element.clientTop]
+  const isBesideContent = x < 0 || y < 0 || x >= element.clientWidth || y >= element.clientHeight
+  return isBesideContent && /auto|scroll/.test(getComputedStyle(element).overflow)
+}
+
+// A press on one of those gives the focus to what scrolls. Whoever writes nothing then scrolls on with the keys.
+globalThis.window?.addEventListener(
+  'mousedown',
+  (event) => {
+    const { activeElement, body } = document
+    // A field that was scrolled out of sight takes the focus back only if nothing else has it.
+    if ((activeElement === body || isTextEntryTarget(activeElement)) && isOnScrollbar(event)) event.preventDefault()
+  },
+  { capture: true },
+)
 
 type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; preventDefault(): void }
 

@@ -1,6 +1,6 @@
 import { composerFieldSelector, findComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
-import { isScrollbar } from '../../ui/keep-focus'
+import { isOnScrollbar } from '../../ui/keep-focus'
 import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
@@ -64,8 +64,9 @@ export function createChatInputRedirect() {
 
   return {
     /** For presses of the pointer and arriving focus. */
-    rememberPlace({ type, target }: Event): void {
-      if (isScrollbar(target)) return
+    rememberPlace(event: Event): void {
+      if (isOnScrollbar(event)) return
+      const { type, target } = event
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null

@@ -8,7 +8,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
 import { listUnsavedFiles } from '../../kit/files/file-drafts'
-import { createFile, createFolder, deleteNode, nameFolder, renameNode } from './file-operations'
+import { createFile, createFolder, deleteNode, joinPath, nameFolder, renameNode } from './file-operations'
 import type { TreeScope } from './folder-listings'
 import type { TreeNode } from './tree-rows'
 
@@ -24,12 +24,13 @@ type FileDialogProps = {
   files: FilesApi
   scope: TreeScope
   onClose(): void
+  onFolderMade(path: string): void
   /** Where the focus goes then. */
   findFocus(): HTMLElement | null
 }
 
 /** Asks for a name, or before something is deleted. It stays open with what went wrong. */
-export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }: FileDialogProps) {
+export function FileDialog({ request, isOpen, files, scope, onClose, onFolderMade, findFocus }: FileDialogProps) {
   const { t } = useI18n()
   const { kind, node } = request
   const inputRef = useRef<HTMLInputElement>(null)
@@ -66,6 +67,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, findFocus }
     setSubmitting(false)
     setComplaint(failure)
     isFileMade.current = failure === null && kind === 'createFile'
+    if (failure === null && kind === 'createFolder') onFolderMade(joinPath(node.path, name.trim()))
     if (failure === null) onClose()
     else if (isDeleting) readState(failure === t('dialog.common.hasChanged'))
     else inputRef.current?.select()

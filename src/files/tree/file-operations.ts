@@ -12,6 +12,7 @@ import { toast } from '../../ui/toast'
 import { dropFileDraftsWithin } from '../../kit/files/file-drafts'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
+import { openFoldersAround } from '../../kit/files/tabs/open-folders-around'
 import { beginWorkspacePathMove } from '../../kit/files/tabs/workspace-path-moves'
 import { showChanges, type TreeScope } from './folder-listings'
 import { moveWorkspacePath } from './move-workspace-path'
@@ -88,7 +89,7 @@ export async function createFolder(files: FilesApi, scope: TreeScope, folder: st
   } catch (error) {
     return describeOrExcuse(error)
   }
-  if (folder !== scope.root) useFilesViewTabsStore.getState().expandPath(scope.root, folder)
+  openFoldersAround(scope.root, path)
   await showChanges(scope, folder)
   return null
 }

@@ -22,7 +22,7 @@ import { listFolder, selectFolders, showChanges, useFolderListings, type TreeSco
 import { followFolders } from './follow-disk'
 import { useGitMarks } from './git-marks'
 import type { TreeActions } from './tree-actions'
-import { TreeList } from './tree-list'
+import { type FocusedRow, TreeList } from './tree-list'
 import { flattenFileTree } from './tree-rows'
 import { TreeSearch } from './tree-search'
 import { TreeToolbar } from './tree-toolbar'
@@ -54,6 +54,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   useEffect(() => onFolderShown((directory) => normalizePath(directory) === root && setQuery('')), [root])
   const [isFirstWanted, setFirstWanted] = useState(false)
   const [searchOptions, setSearchOptions] = useState({ regex: false, includeHidden: false })
+  const [focused, setFocused] = useState<FocusedRow>(null)
   const [menu, setMenu] = useState<{ path: string; place: MenuPlace } | null>(null)
   const [dialog, setDialog] = useState<{ request: FileDialogRequest; count: number } | null>(null)
   const shownDialog = useLastShown(dialog)
@@ -122,7 +123,10 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
           />
         </div>
       )}
-      <TreeList {...{ ref: treeRef, scope, tree, actions, marks, upload, menu, selectedPath, openPaths }} hidden={isSearching} />
+      <TreeList
+        {...{ ref: treeRef, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused }}
+        hidden={isSearching}
+      />
       {upload.uploadElements}
       {shownDialog && files && (
         <FileDialog
@@ -132,6 +136,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
           files={files}
           scope={scope}
           onClose={() => setDialog(null)}
+          onFolderMade={(path) => setFocused((row) => ({ path, index: row?.index ?? 0 }))}
           findFocus={actions.findTree}
         />
       )}

@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useId, useRef, useState, type MouseEvent, type Ref } from 'react'
+import { useEffect, useId, useRef, type Dispatch, type MouseEvent, type Ref, type SetStateAction } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { placeOfContextMenu } from '../../kit/rows/action-menu'
@@ -19,6 +19,9 @@ import { findNode, type TreeFolder, type TreeNode, type TreeRow } from './tree-r
 import { useTreeDrag } from './use-tree-drag'
 import type { useFileTreeUpload } from './use-file-tree-upload'
 
+/** The row that keys are for; null: that of the file on screen. */
+export type FocusedRow = { path: string; index: number } | null
+
 type TreeListProps = {
   ref: Ref<HTMLDivElement>
   scope: TreeScope
@@ -29,6 +32,8 @@ type TreeListProps = {
   menu: { path: string; place: MenuPlace } | null
   selectedPath: string | null
   openPaths: ReadonlySet<string>
+  focused: FocusedRow
+  setFocused: Dispatch<SetStateAction<FocusedRow>>
   /** Something else is shown in its place. */
   hidden: boolean
 }
@@ -36,20 +41,25 @@ type TreeListProps = {
 /** Until a row has been measured. */
 const rowHeight = 28
 
-export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, hidden }: TreeListProps) {
+export function TreeList(props: TreeListProps) {
+  const { ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused, hidden } = props
   const { t } = useI18n()
   const id = useId()
   const scrollerRef = useRef<HTMLDivElement>(null)
   const { rows, rootFolder } = tree
-  const [focused, setFocused] = useState<{ path: string; index: number } | null>(null)
   const wanted = focused?.path ?? selectedPath
   const found = rows.findIndex(({ key }) => key === wanted)
   // When it is gone, what stands in its place follows it.
   const focusedIndex = found < 0 ? Math.min(focused?.index ?? 0, rows.length - 1) : found
+  const revealed = useRef<string | null>(null)
+  const movedTo = useRef<string | null>(null)
   useEffect(
     () =>
-      onWorkspacePathMoved(({ from, to }) => setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })),
-    [],
+      onWorkspacePathMoved(({ from, to }) => {
+        setFocused((row) => row && { ...row, path: remapMovedPath(row.path, from, to) ?? row.path })
+        movedTo.current = revealed.current && remapMovedPath(revealed.current, from, to)
+      }),
+    [setFocused],
   )
 
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
@@ -63,14 +73,17 @@ export function TreeList({ ref, scope, tree, actions, marks, upload, menu, selec
   })
 
   // The file on screen comes into sight once its row is there, and then leaves the tree to the user.
-  const revealed = useRef<string | null>(null)
   const selectedIndex = rows.findIndex(({ key }) => key === selectedPath)
   useEffect(() => {
     if (hidden || revealed.current === selectedPath || (selectedPath && selectedIndex < 0)) return
     revealed.current = selectedPath
-    setFocused(null)
-    if (selectedIndex >= 0) list.scrollToIndex(selectedIndex, { align: 'auto' })
-  }, [hidden, list, selectedPath, selectedIndex])
+    // Whoever has renamed its folder goes on there.
+    const isMoved = selectedPath !== null && movedTo.current === selectedPath
+    movedTo.current = null
+    if (!isMoved) setFocused(null)
+    const index = isMoved ? focusedIndex : selectedIndex
+    if (index >= 0) list.scrollToIndex(index, { align: 'auto' })
+  }, [hidden, list, selectedPath, selectedIndex, focusedIndex, setFocused])
 
   const focusRow = (index: number) => {
     setFocused(rows[index] ? { path: rows[index].key, index } : null)

@@ -6,6 +6,7 @@ import {
   type ReactNode,
   useEffect,
   useEffectEvent,
+  useRef,
   useState,
 } from 'react'
 import type { ContentSearchMatch } from '../../contract/files'
@@ -41,8 +42,10 @@ type TreeSearchProps = {
 export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, onFirstOpened }: TreeSearchProps) {
   const { t } = useI18n()
   const files = useFilesApi()
-  const names = useNameSearch({ files, directory: root, query, ...options })
-  const contents = useSidebarContentSearch({ files, directory: root, query, ...options })
+  const listRef = useRef<HTMLDivElement>(null)
+  const search = { files, directory: root, query, listRef, ...options }
+  const names = useNameSearch(search)
+  const contents = useSidebarContentSearch(search)
   const isTextFirst = names?.hits[0] !== undefined && !holdsWords(names.hits[0].preview[0], names.query)
   const openFirst = useEffectEvent(() => {
     const isCurrent = (found: { query: string }) => found.query === query.trim()
@@ -75,7 +78,7 @@ export function TreeSearch({ root, query, options, selectedPath, isFirstWanted, 
     </Section>,
   ]
   return (
-    <div className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults} onDragStart={dragFile}>
+    <div ref={listRef} className="flex flex-col gap-3 px-2 pb-2" onKeyDown={moveBetweenResults} onDragStart={dragFile}>
       {isTextFirst ? sections.toReversed() : sections}
       <p role="status" className="sr-only">
         {names?.query === query.trim() && contents.status === 'results' && contents.query === names.query

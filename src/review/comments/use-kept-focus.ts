@@ -1,6 +1,6 @@
 import { type FocusEvent, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { operatingSystem } from '../../runtime/platform'
-import { isScrollbar } from '../../ui/keep-focus'
+import { isOnScrollbar } from '../../ui/keep-focus'
 
 /** In milliseconds. */
 const pressTime = 100
@@ -29,8 +29,8 @@ export function useKeptFocus(ref: RefObject<HTMLElement | null>, onGone: () => v
   })
   const noticeDrawing = useEffectEvent(comeBack)
   useEffect(() => {
-    const notePress = ({ target }: PointerEvent) => {
-      if (isScrollbar(target)) return
+    const notePress = (event: PointerEvent) => {
+      if (isOnScrollbar(event)) return
       lastPress.current = performance.now()
       // Somebody has turned to something else meanwhile.
       if (document.activeElement === document.body) field.current = null
