@@ -76,8 +76,8 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   expect(await listTitles(workspace)).toEqual(['Active', 'Elsewhere', 'Far away', 'Wanted'])
   expect(existsSync(join(workspace.project, 'README.md'))).toBe(true)
 
-  // The focus was in the list of folders, where this one has gone.
-  await expect(view.getByRole('list', { name: 'Folders' }).locator(':focus')).toHaveCount(1)
+  // The folder that had the focus has gone, and the one beside it follows.
+  await expect(view.getByRole('list', { name: 'Folders' }).locator(':focus')).toContainText('lantern')
   await rows.getByRole('button').first().press('Enter')
   await expect(view).toBeHidden()
   await expect(page.getByRole('tab', { name: 'Elsewhere', selected: true })).toBeVisible()

@@ -144,6 +144,21 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect(address).toHaveValue(`${site.address}/`)
 
+  // A click marks all of it, and whoever draws the mouse over a part marks that one, also where all was marked before.
+  const marked = () => address.evaluate((field: HTMLInputElement) => field.value.slice(field.selectionStart!, field.selectionEnd!))
+  const box = (await address.boundingBox())!
+  for (const before of ['nothing', 'all']) {
+    await page.mouse.move(box.x + 2, box.y + box.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(box.x + 80, box.y + box.height / 2, { steps: 4 })
+    await page.mouse.up()
+    expect(await marked(), before).toMatch(/^http.{1,12}$/)
+    await address.press('Escape')
+    await address.click()
+    expect(await marked()).toBe(`${site.address}/`)
+    await address.press('Escape')
+  }
+
   await address.fill('fresh rolls')
   await address.press('Enter')
   await expect(address).toHaveAttribute('aria-invalid', 'true')

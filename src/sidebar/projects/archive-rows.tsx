@@ -58,16 +58,20 @@ function Place({ label }: { label: string }) {
   )
 }
 
+/** For an entry that is about to go. */
+function rememberNeighbour(entry: Element, findFocus: FindFocus): FindFocus {
+  const neighbour = entry.nextElementSibling ?? entry.previousElementSibling
+  return () => (neighbour?.isConnected ? neighbour.querySelector('button') : findFocus())
+}
+
 /** An entry may go while the keyboard is in it, and must not take its place along. */
 function useEntry(findFocus: FindFocus): RefObject<HTMLLIElement | null> {
   const entryRef = useRef<HTMLLIElement>(null)
-  const handOnFocus = useEffectEvent((neighbour: Element | null) => {
-    recoverFocus(() => (neighbour?.isConnected ? neighbour.querySelector('button') : findFocus()))
-  })
+  const handOnFocus = useEffectEvent((entry: Element) => recoverFocus(rememberNeighbour(entry, findFocus)))
   useLayoutEffect(() => {
     const entry = entryRef.current
     return () => {
-      if (entry?.contains(document.activeElement)) handOnFocus(entry.nextElementSibling ?? entry.previousElementSibling)
+      if (entry?.contains(document.activeElement)) handOnFocus(entry)
     }
   }, [])
   return entryRef
@@ -85,9 +89,8 @@ export function AwaitedFolders() {
 export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
-  const listRef = useRef<HTMLUListElement>(null)
   return (
-    <ul ref={listRef} aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
+    <ul aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>
@@ -103,11 +106,11 @@ export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
               label={t('sessions.archivePage.deleteProject')}
               aria-label={t('sessions.archivePage.deleteProjectAria', { label: labelOf(sessions[0]!) })}
               className="pointer-fine:not-group-hover:not-group-focus-within:opacity-0"
-              onClick={() =>
+              onClick={({ currentTarget }) =>
                 requestBulkRemoval(
                   'delete',
                   sessions.map(({ id }) => id),
-                  () => listRef.current?.querySelector('button') ?? shared.findFocus(),
+                  rememberNeighbour(currentTarget.closest('li')!, shared.findFocus),
                 )
               }
             />

@@ -103,10 +103,14 @@ type DialogContentProps = WithClassName<BaseDialog.Popup.Props> & {
   layerClassName?: string
 }
 
+/** The dialog in which another one is drawn. */
+const SurroundingContext = createContext<RefObject<HTMLElement | null> | null>(null)
+
 export function DialogContent({
   ref,
   showCloseButton = true,
   initialFocus,
+  finalFocus,
   backdropProps,
   layerClassName,
   className,
@@ -123,6 +127,15 @@ export function DialogContent({
     if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
     return field ?? popup
   }, [])
+  const surrounding = use(SurroundingContext)
+  const stayInSurrounding = () => {
+    const { activeElement, body } = document
+    if (activeElement !== body && !popupRef.current?.contains(activeElement)) return false
+    // What has asked may have gone with the answer. Without this the focus would go on behind the dialog that is still open.
+    const dialog = surrounding?.current
+    const last = dialog && lastFocused.get(dialog)
+    return (last?.isConnected ? last : dialog) ?? true
+  }
   const { Dialog: BaseDialog } = popups()
   return (
     <DialogPortal>
@@ -133,6 +146,7 @@ export function DialogContent({
           data-slot="dialog-content"
           data-state-slot="dialog"
           initialFocus={initialFocus ?? focusFirstField}
+          finalFocus={finalFocus ?? (surrounding ? stayInSurrounding : undefined)}
           render={(attributes, { open }) => <DialogFrame isOpen={open} {...attributes} />}
           className={mergeClassNames(
             'mv-window-corners mv-modal-shadow pwa-dialog-content pointer-events-auto relative flex max-h-full w-full max-w-lg',
@@ -145,7 +159,7 @@ export function DialogContent({
           {...props}
         >
           <MutedSurfaceContext value={false}>
-            {children}
+            <SurroundingContext value={popupRef}>{children}</SurroundingContext>
             {showCloseButton && <CloseButton />}
           </MutedSurfaceContext>
         </BaseDialog.Popup>
@@ -157,12 +171,18 @@ export function DialogContent({
 /** Where somebody was before the dialog that has led to what opens now. */
 let passedOn: Element | null = null
 
-/** It may have led to a terminal or a file instead. What closes later has nothing to do with that. */
-function forgetPassedOn({ target }: FocusEvent): void {
-  if (target instanceof Element && !target.closest(openLayers)) passedOn = null
+/** By dialog, without its menus and lists. */
+const lastFocused = new WeakMap<Element, HTMLElement>()
+
+function noteFocus({ target }: FocusEvent): void {
+  if (!(target instanceof HTMLElement)) return
+  const layer = target.closest(openLayers)
+  if (layer) lastFocused.set(layer, target)
+  // It may have led to a terminal or a file instead. What closes later has nothing to do with that.
+  else passedOn = null
 }
 
-globalThis.window?.addEventListener('focusin', forgetPassedOn)
+globalThis.window?.addEventListener('focusin', noteFocus)
 
 /** While it fades out, nobody can write into it any more. What is typed by then belongs to where the user was before. */
 function DialogFrame({ isOpen, ref, ...attributes }: ComponentProps<'div'> & { isOpen: boolean }) {
