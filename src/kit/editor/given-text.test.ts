@@ -42,3 +42,16 @@ test('an input method is not interrupted, and what it writes on counts more than
   given.showWithheld()
   expect(field.text).toBe('next')
 })
+
+test('under an input method a field waits whether its words go along to the next owner, and else shows the text of that one', async () => {
+  const { field, given } = openField('half a wo')
+  field.isComposing = true
+  given.changeOwner('')
+  expect(field.text).toBe('half a wo')
+  given.show('half a wo')
+  await Promise.resolve()
+  expect(field.text).toBe('half a wo')
+  given.changeOwner('another')
+  await Promise.resolve()
+  expect(field.text).toBe('another')
+})

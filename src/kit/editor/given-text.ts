@@ -2,7 +2,8 @@ type Field = {
   getText(): string
   /** An input method is writing. */
   isComposing(): boolean
-  show(text: string): void
+  /** `isOthers`: it belongs to another owner than the one before. */
+  show(text: string, isOthers?: boolean): void
 }
 
 /** What an owner gives a field late must take back nothing that the user has written since. */
@@ -37,9 +38,19 @@ export class GivenText {
     if (this.withheld !== null) this.show(this.withheld)
   }
 
-  /** The field belongs to another text from now on. */
-  forget(): void {
+  /**
+   * The field belongs to another owner from now on. Where the same words go along with it, an input method writes on in them; else its
+   * next letter would carry them over, so they don't wait for its end.
+   */
+  changeOwner(text: string): void {
     this.echoes = []
     this.withheld = null
+    if (text === this.field.getText()) return
+    if (!this.field.isComposing()) return this.field.show(text, true)
+    this.withheld = text
+    queueMicrotask(() => {
+      if (this.withheld !== null) this.field.show(this.withheld, true)
+      this.withheld = null
+    })
   }
 }
