@@ -79,8 +79,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
       ...latest.current,
       onChange(change) {
         if (!change.fromValueProp) hasOwnHistory.current = true
-        given.noteChange(change.value, latest.current.value)
-        latest.current.onChange(change)
+        const value = given.noteChange(change.value, latest.current.value)
+        latest.current.onChange({ ...change, value })
       },
     }))
     viewRef.current = view

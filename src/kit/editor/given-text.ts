@@ -10,15 +10,24 @@ type Field = {
 export class GivenText {
   /** Texts that were reported and have not come back as a property yet. When they do, the user may have typed on. */
   private echoes: string[] = []
-  /** A text that came while an input method was writing. It is shown afterwards, unless the user has written on. */
+  /** A text that came while an input method was writing. It is shown afterwards, unless the user has written on in another one. */
   private withheld: string | null = null
+  /** What the field held when that came. */
+  private shownThen = ''
 
   constructor(private readonly field: Field) {}
 
-  /** After every change of the field. `held`: the property until then. */
-  noteChange(text: string, held: string): void {
-    this.withheld = null
-    this.echoes = text === held ? [] : [...this.echoes.slice(-16), text]
+  /**
+   * After every change of the field. `held`: the property until then. Answers the text with what waits to be shown behind it, such as a
+   * message that came back.
+   */
+  noteChange(text: string, held: string): string {
+    const isLonger = this.shownThen.trim() !== '' && this.withheld?.startsWith(this.shownThen)
+    const whole = isLonger ? text + this.withheld!.slice(this.shownThen.length) : text
+    this.withheld = isLonger ? whole : null
+    this.shownThen = text
+    this.echoes = whole === held ? [] : [...this.echoes.slice(-16), whole]
+    return whole
   }
 
   takeProperty(text: string): void {
@@ -30,8 +39,9 @@ export class GivenText {
   show(text: string): void {
     this.withheld = null
     if (text === this.field.getText()) return
-    if (this.field.isComposing()) this.withheld = text
-    else this.field.show(text)
+    if (!this.field.isComposing()) return this.field.show(text)
+    this.withheld = text
+    this.shownThen = this.field.getText()
   }
 
   showWithheld(): void {
@@ -49,8 +59,9 @@ export class GivenText {
     if (!this.field.isComposing()) return this.field.show(text, true)
     this.withheld = text
     queueMicrotask(() => {
-      if (this.withheld !== null) this.field.show(this.withheld, true)
+      const next = this.withheld
       this.withheld = null
+      if (next !== null) this.field.show(next, true)
     })
   }
 }

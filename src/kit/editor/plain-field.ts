@@ -51,8 +51,7 @@ export function createPlainField(
     void fullEditor.load()
     const owner = getOwner()
     followText(field, owner)
-    given.noteChange(value, owner.value)
-    owner.onChange({ value, selection: { start, end }, ...edit })
+    owner.onChange({ value: given.noteChange(value, owner.value), selection: { start, end }, ...edit })
   }
 
   function replace(from: number, to: number, text: string, fromPaste: boolean, start?: number, end = start): void {
