@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
+import { compose } from './input-method'
 import { expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -133,6 +134,20 @@ test('whoever chooses another place while a session is being made chooses it for
       [made, 'Count the ropes'],
     ]),
   )
+})
+
+test('a word that an input method is writing goes along to the session that comes meanwhile, with those before it', async ({ page }) => {
+  const chat = await openChat(page)
+  const finish = await holdFiles(page, /\/api\/session(\?|$)/)
+  await chat.send('Paint the boat')
+  await page.keyboard.type('and ')
+  await compose(page, 'th')
+  finish()
+  await shownSession(page)
+  await expect(page.getByRole('heading', { name: /What shall we work on/ })).toBeHidden()
+  await compose(page, 'then')
+  await page.keyboard.insertText('then the sail')
+  await expect(chat.field).toHaveText('and then the sail')
 })
 
 test('the first prompt shows while its transcript is still being fetched', async ({ page }) => {

@@ -65,6 +65,24 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   expect(await git(project, 'worktree', 'list')).not.toContain('login-page')
 })
 
+test('a worktree that is asked for without a network is made once that is back, and what was written for it begins there', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to/)
+  const chat = await openChat(page)
+  await context.setOffline(true)
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Try something')
+  await expect(page.getByText('The server does not answer')).toBeVisible()
+  await context.setOffline(false)
+  const sessionID = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, sessionID)).toEqual(['Try something'])
+  expect((await agent.client.session.get({ sessionID })).location.directory).toContain('worktrees')
+})
+
 test('a draft goes on waiting for its worktree over a reload, and so does its first message', async ({ page, workspace }) => {
   let answer!: () => void
   const held = new Promise<void>((resolve) => (answer = resolve))

@@ -151,6 +151,20 @@ test('a connection that breaks for a moment loses nothing and reads nothing agai
   await expectFreshCopy([id])
 })
 
+test('a session that is opened while the connection is broken is read once it is back', async () => {
+  page = openWindow(server.project)
+  const { loader } = page.sync
+  await openSession(page, server.project, await newSession())
+  const opened = { directory: server.project, sessionID: await newSession() }
+  goOffline()
+  const release = loader.retainSessionHistory(opened, 'rendered')
+  await loader.ensure(opened)
+  expect(loader.getSnapshot(opened).status).toBe('error')
+  goOnline()
+  await expect.poll(() => loader.getSnapshot(opened).status, { timeout: 20_000 }).toBe('ready')
+  release()
+})
+
 test('a server that restarts while other devices change, revert, send and delete', async () => {
   page = openWindow(server.project)
   const [first, second, third] = await Promise.all(['edit', 'edit', 'edit'].map(openAndPlay))

@@ -205,8 +205,12 @@ class ServerSync {
     const connection = neighbour('openCodeConnection')
     if (connection?.isStarting() === false) connection.markConnected()
     const isOutdated = eventsMissed || (isFirst && this.#hasReadBlindly)
+    const { registry, loader } = this.#window
     if (isOutdated) this.#readAgain()
-    else if (isFirst) this.#window.loader.checkEarlyHistories()
+    else if (isFirst) loader.checkEarlyHistories()
+    // No event was missed, but what was opened meanwhile could not be read.
+    else registry.retryFailedBootstraps()
+    if (!isFirst) loader.retryFailed()
     tellStreamFollowers({ type: 'connected', runtimeKey: this.#runtime.runtimeKey, eventsMissed: isOutdated })
   }
 

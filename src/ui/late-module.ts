@@ -1,5 +1,6 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import { fetchOtherTexts } from '../i18n/i18n-store'
+import { pause } from '../lib/pause'
 import { importAnyway } from './missed-files'
 
 // Code that the first screen can be drawn without: it is fetched once the window is ready, or sooner when somebody needs it.
@@ -57,6 +58,18 @@ export function lateModule<Module>(importModule: () => Promise<Module>, { isUrge
 export async function fetchLateModules(): Promise<void> {
   hasBegun = true
   for (const late of waiting.splice(0)) await late.load()
+}
+
+/** In milliseconds. */
+const untilNextTry = 1_000
+
+/** For what waits until it is done, however long the server is away. */
+export async function loadAnyway<Module>(late: LateModule<Module>): Promise<Module> {
+  for (;;) {
+    const module = await late.load()
+    if (module) return module
+    await pause(untilNextTry)
+  }
 }
 
 /** The module, or null until it is there. While `isNeeded` it does not wait for its turn. */

@@ -1,22 +1,10 @@
-import { pause } from '../../lib/pause'
-import { type LateModule, lateModule } from '../../ui/late-module'
+import { lateModule, loadAnyway } from '../../ui/late-module'
 import { type NewMessage, openLeftMessages, type OutboxEntry, putIntoOutbox } from './outbox'
 
 // How messages reach the agent is much code, which no window needs before its first message.
 
 const delivery = lateModule(() => import('./deliver'), { isUrgent: true })
 const recovery = lateModule(() => import('./go-on'), { isUrgent: true })
-
-const untilNextTry = 1_000
-
-/** A message is in the outbox by then, and waits there however long this takes. */
-async function loadAnyway<Module>(late: LateModule<Module>): Promise<Module> {
-  for (;;) {
-    const module = await late.load()
-    if (module) return module
-    await pause(untilNextTry)
-  }
-}
 
 /** Settles when the message has arrived, or everything is back where it was. Never rejects. */
 export function deliver(entry: OutboxEntry): Promise<void> {

@@ -25,7 +25,10 @@ import {
   type WorktreeWish,
 } from '../../sessions/worktrees/awaited-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
+import { lateModule, loadAnyway } from '../../ui/late-module'
 import { keepLeftPlace, readLeftPlace } from './left-places'
+
+const making = lateModule(() => import('./make-draft-worktree'))
 
 /** The project that a folder belongs to, also by way of one of its worktrees. */
 export function findProjectForPath(path: string | null | undefined): ProjectRecord | null {
@@ -119,7 +122,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
   }
   requestsAtWork.add(requestId)
   try {
-    const { makeDraftWorktree } = await import('./make-draft-worktree')
+    const { makeDraftWorktree } = await loadAnyway(making)
     runtime.assertCurrent()
     const path = await makeDraftWorktree(awaited)
     if (hasLeftServer) return path
@@ -138,10 +141,7 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
       preserveDirectoryOverride: false,
       hasLostWorktree: true,
     })
-    if (runtime.isCurrent()) {
-      const report = import('./make-draft-worktree').then((module) => module.reportFailedWorktree(awaited, error))
-      report.catch(() => notify('error', 'worktree.quick.failed', String(error)))
-    }
+    if (runtime.isCurrent()) making.get()?.reportFailedWorktree(awaited, error)
     return null
   } finally {
     stopFollowing()

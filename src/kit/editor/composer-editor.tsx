@@ -62,7 +62,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
       new GivenText({
         getText: () => textOf(viewRef.current!.state),
         isComposing: () => viewRef.current!.composing,
-        show: (text) => applyValue(viewRef.current!, text, hasOwnHistory.current, viewRef.current!.dom.contains(document.activeElement)),
+        show(text, isOthers) {
+          const view = viewRef.current
+          if (view) applyValue(view, text, hasOwnHistory.current, !isOthers && view.dom.contains(document.activeElement))
+        },
       }),
   )
   const showValue = useCallback((text: string) => viewRef.current && given.show(text), [given])
@@ -76,8 +79,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
       ...latest.current,
       onChange(change) {
         if (!change.fromValueProp) hasOwnHistory.current = true
-        given.noteChange(change.value, latest.current.value)
-        latest.current.onChange(change)
+        const value = given.noteChange(change.value, latest.current.value)
+        latest.current.onChange({ ...change, value })
       },
     }))
     viewRef.current = view
@@ -125,9 +128,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     if (shownKey.current === historyKey || !viewRef.current) return
     shownKey.current = historyKey
     hasOwnHistory.current = false
-    given.forget()
-    // Even under an input method: its next letter would carry the old text over to the new owner.
-    applyValue(viewRef.current, latest.current.value, false)
+    given.changeOwner(latest.current.value)
     forgetUndoHistory(viewRef.current)
   }, [historyKey, given])
 

@@ -10,7 +10,7 @@ function openField(text: string) {
   })
   const type = (typed: string, held: string) => {
     field.text = typed
-    given.noteChange(typed, held)
+    return given.noteChange(typed, held)
   }
   return { field, given, type }
 }
@@ -41,4 +41,24 @@ test('an input method is not interrupted, and what it writes on counts more than
   field.isComposing = false
   given.showWithheld()
   expect(field.text).toBe('next')
+
+  field.isComposing = true
+  given.show('next\n\ncame back')
+  for (const text of ['next o', 'next one']) expect(type(text, 'next')).toBe(`${text}\n\ncame back`)
+  field.isComposing = false
+  given.showWithheld()
+  expect(field.text).toBe('next one\n\ncame back')
+})
+
+test('under an input method a field waits whether its words go along to the next owner, and else shows the text of that one', async () => {
+  const { field, given } = openField('half a wo')
+  field.isComposing = true
+  given.changeOwner('')
+  expect(field.text).toBe('half a wo')
+  given.show('half a wo')
+  await Promise.resolve()
+  expect(field.text).toBe('half a wo')
+  given.changeOwner('another')
+  await Promise.resolve()
+  expect(field.text).toBe('another')
 })

@@ -2,22 +2,32 @@ type Field = {
   getText(): string
   /** An input method is writing. */
   isComposing(): boolean
-  show(text: string): void
+  /** `isOthers`: it belongs to another owner than the one before. */
+  show(text: string, isOthers?: boolean): void
 }
 
 /** What an owner gives a field late must take back nothing that the user has written since. */
 export class GivenText {
   /** Texts that were reported and have not come back as a property yet. When they do, the user may have typed on. */
   private echoes: string[] = []
-  /** A text that came while an input method was writing. It is shown afterwards, unless the user has written on. */
+  /** A text that came while an input method was writing. It is shown afterwards, unless the user has written on in another one. */
   private withheld: string | null = null
+  /** What the field held when that came. */
+  private shownThen = ''
 
   constructor(private readonly field: Field) {}
 
-  /** After every change of the field. `held`: the property until then. */
-  noteChange(text: string, held: string): void {
-    this.withheld = null
-    this.echoes = text === held ? [] : [...this.echoes.slice(-16), text]
+  /**
+   * After every change of the field. `held`: the property until then. Answers the text with what waits to be shown behind it, such as a
+   * message that came back.
+   */
+  noteChange(text: string, held: string): string {
+    const isLonger = this.shownThen.trim() !== '' && this.withheld?.startsWith(this.shownThen)
+    const whole = isLonger ? text + this.withheld!.slice(this.shownThen.length) : text
+    this.withheld = isLonger ? whole : null
+    this.shownThen = text
+    this.echoes = whole === held ? [] : [...this.echoes.slice(-16), whole]
+    return whole
   }
 
   takeProperty(text: string): void {
@@ -29,17 +39,29 @@ export class GivenText {
   show(text: string): void {
     this.withheld = null
     if (text === this.field.getText()) return
-    if (this.field.isComposing()) this.withheld = text
-    else this.field.show(text)
+    if (!this.field.isComposing()) return this.field.show(text)
+    this.withheld = text
+    this.shownThen = this.field.getText()
   }
 
   showWithheld(): void {
     if (this.withheld !== null) this.show(this.withheld)
   }
 
-  /** The field belongs to another text from now on. */
-  forget(): void {
+  /**
+   * The field belongs to another owner from now on. Where the same words go along with it, an input method writes on in them; else its
+   * next letter would carry them over, so they don't wait for its end.
+   */
+  changeOwner(text: string): void {
     this.echoes = []
     this.withheld = null
+    if (text === this.field.getText()) return
+    if (!this.field.isComposing()) return this.field.show(text, true)
+    this.withheld = text
+    queueMicrotask(() => {
+      const next = this.withheld
+      this.withheld = null
+      if (next !== null) this.field.show(next, true)
+    })
   }
 }

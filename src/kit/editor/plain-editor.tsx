@@ -30,7 +30,7 @@ export function PlainEditor(props: PlainEditorProps) {
     createPlainField(
       () => fieldRef.current,
       () => latest.current,
-      () => isComposing.current,
+      isComposing,
     ),
   )
   useImperativeHandle(ref, () => handle, [handle])
@@ -39,10 +39,7 @@ export function PlainEditor(props: PlainEditorProps) {
   useLayoutEffect(() => {
     if (shownKey.current === historyKey) return given.takeProperty(value)
     shownKey.current = historyKey
-    given.forget()
-    // Even under an input method: its next letter would carry the old text over to the new owner.
-    isComposing.current = false
-    given.show(value)
+    given.changeOwner(value)
   }, [given, value, historyKey])
 
   useLayoutEffect(() => {

@@ -20,13 +20,19 @@ export function followText(field: HTMLTextAreaElement, { placeholder = '' }: Pic
 }
 
 /** What a text area needs to answer like the prompt editor. `getOwner` is asked at every change. */
-export function createPlainField(getField: () => HTMLTextAreaElement | null, getOwner: () => Owner, isComposing: () => boolean) {
+export function createPlainField(
+  getField: () => HTMLTextAreaElement | null,
+  getOwner: () => Owner,
+  composing: { /** An input method is writing. */ current: boolean },
+) {
   let reported = getOwner().value
   const height = new HeldHeight()
   const given = new GivenText({
     getText: () => handle.getValue(),
-    isComposing,
-    show(text) {
+    isComposing: () => composing.current,
+    show(text, isOthers) {
+      // Not every browser tells of the end that this brings.
+      if (isOthers) composing.current = false
       const field = getField()
       if (field) replaceText(field, text)
       report({ insertedText: text, fromPaste: false, fromValueProp: true })
@@ -45,8 +51,7 @@ export function createPlainField(getField: () => HTMLTextAreaElement | null, get
     void fullEditor.load()
     const owner = getOwner()
     followText(field, owner)
-    given.noteChange(value, owner.value)
-    owner.onChange({ value, selection: { start, end }, ...edit })
+    owner.onChange({ value: given.noteChange(value, owner.value), selection: { start, end }, ...edit })
   }
 
   function replace(from: number, to: number, text: string, fromPaste: boolean, start?: number, end = start): void {

@@ -362,6 +362,13 @@ export class MessageLoader {
     }
   }
 
+  /** The server answers again: histories that are in use and could not be read are read now. */
+  retryFailed(): void {
+    for (const { snapshot, target } of this.#entries.all()) {
+      if (snapshot.status === 'error' && this.#leases.isHeld(target)) void this.ensure(target)
+    }
+  }
+
   // ---- messages that this window shows before the server has them
 
   optimisticAdd({ message, parts, ...target }: HistoryTarget & OptimisticMessage): void {
