@@ -351,7 +351,8 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   const text = page.getByRole('region', { name: 'LOG.md' }).last()
   await text.click()
   await page.keyboard.press('ControlOrMeta+f')
-  await page.keyboard.type('Notes')
+  // In one go: each word that is sought leads to its first match, also after a pause between two keys.
+  await page.keyboard.insertText('Notes')
   await expect(page.getByRole('search').getByRole('status')).toHaveText('1/60')
   await text.getByText('41th day').evaluate((day) => day.scrollIntoView({ block: 'center' }))
   await appendFile(join(workspace.project, 'LOG.md'), '\n## Notes\n\nLand!\n')

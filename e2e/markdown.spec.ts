@@ -195,6 +195,33 @@ test('what is selected or opened stays so while the answer grows', async ({ page
   expect(await page.evaluate(() => getSelection()?.toString())).toBe(selected)
 })
 
+test('what is selected or opened stays so when others write above it', async ({ page, shown, show }) => {
+  const showFrom = async (first: number) => {
+    const list = (write: (index: number) => string) => Array.from({ length: 9 - first }, (_, index) => write(first + index)).join('\n')
+    const chapters = list((day) => `## Notes\n\nDay ${day} at sea.\n\n---\n`)
+    const table = `| Boats |\n| --- |\n${list((boat) => `| Boat ${boat} |`)}`
+    const code = `\`\`\`ts\n${list((port) => `// Port ${port}`)}\n\`\`\``
+    const details = list((part) => `<details><summary>More</summary>\n\nPart ${part}\n\n</details>\n`)
+    await show([chapters, list((sail) => `- Mend sail ${sail}`), table, code, details, `Since day ${first}.`].join('\n\n'))
+    await expect(shown.getByText(`Since day ${first}.`)).toBeVisible()
+    await expect(shown.locator('.line [style*="--md-"]')).toHaveCount(9 - first)
+  }
+  await showFrom(0)
+  for (const words of ['Day 6 at sea.', 'Mend sail 6', 'Boat 6', '// Port 6']) {
+    await showFrom(2)
+    await shown
+      .getByText(words)
+      .evaluate(({ firstChild: text }) => getSelection()?.setBaseAndExtent(text!, 0, text!, text!.textContent!.length))
+    await showFrom(0)
+    expect(await page.evaluate(() => getSelection()?.toString())).toBe(words)
+  }
+
+  await showFrom(2)
+  await shown.getByText('More').nth(4).click()
+  await showFrom(0)
+  await expect(shown.getByText(/^Part/).filter({ visible: true })).toHaveText(['Part 6'])
+})
+
 test('code keeps its colours from its first line to the finished answer', async ({ page, shown, show }) => {
   const code = '```ts\nconst answer = 42\n// a remark\n'
   await show(`${code}\`\`\``)

@@ -102,8 +102,8 @@ function splitWords(text: string): string[] {
 
 type Difference = { from: number; to: number; newFrom: number; newTo: number }
 
-/** Which lines or words took the place of which. */
-function findDifferences(lines: readonly string[], newLines: readonly string[], inCommon = linesInCommon): Difference[] {
+/** Which lines, words or other pieces took the place of which. The longer a piece is, the more it says that both have it. */
+export function findDifferences(lines: readonly string[], newLines: readonly string[], inCommon = linesInCommon): Difference[] {
   let [end, newEnd] = [lines.length, newLines.length]
   while (end > 0 && newEnd > 0 && lines[end - 1] === newLines[newEnd - 1]) [end, newEnd] = [end - 1, newEnd - 1]
 

@@ -7,36 +7,52 @@ const endName = 'data-md-end'
  * being written keeps all but its first blocks in groups: markdown.css lets it skip the full ones while they are out of sight.
  */
 export class BlockList {
+  private blocks: Element[] = []
   private end: Element | undefined
 
-  constructor(private readonly content: Element) {}
+  constructor(private readonly content: Element) {
+    this.readAgain()
+  }
+
+  /** After others have put blocks there. */
+  readAgain(): void {
+    this.blocks = [...this.content.querySelectorAll('[data-md-block]')]
+  }
 
   get length(): number {
-    const { childElementCount: count, lastElementChild: last } = this.content
-    return isGroup(last) ? groupSize * (count - groupSize) + last.childElementCount : count
+    return this.blocks.length
   }
 
   at(index: number): Element | undefined {
-    const { children } = this.content
-    if (index < groupSize || !isGroup(children[groupSize])) return children[index]
-    return children[groupSize + Math.floor(index / groupSize) - 1]?.children[index % groupSize]
+    return this.blocks[index]
   }
 
   append(blocks: readonly Element[], isGrowing: boolean): void {
-    for (const block of blocks) this.findRoom(isGrowing).append(block)
+    for (const block of blocks) {
+      this.findRoom(isGrowing).append(block)
+      this.blocks.push(block)
+    }
+  }
+
+  /** Before the one that is at `index` now. That and all others stay where they are: one that is moved loses what is selected in it. */
+  insert(index: number, blocks: readonly Element[]): void {
+    const next = this.blocks[index]!
+    next.before(...blocks)
+    this.blocks.splice(index, 0, ...blocks)
+    if (isGroup(next.parentElement)) next.parentElement.setAttribute(groupName, '')
   }
 
   /** Answers the blocks that were taken out. */
-  cutAt(length: number): Element[] {
-    const surplus = Array.from({ length: Math.max(0, this.length - length) }, (_, index) => this.at(length + index)!)
-    for (const block of surplus) {
+  remove(from: number, to = this.length): Element[] {
+    const removed = this.blocks.splice(from, Math.max(0, to - from))
+    for (const block of removed) {
       const parent = block.parentElement
       block.remove()
       if (!isGroup(parent)) continue
       if (parent.hasChildNodes()) parent.setAttribute(groupName, '')
       else parent.remove()
     }
-    return surplus
+    return removed
   }
 
   /**

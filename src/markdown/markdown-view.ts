@@ -1,3 +1,4 @@
+import { findDifferences } from '../lib/text-changes'
 import { afterPaint } from '../ui/after-paint'
 import { isTyping } from '../ui/typing'
 import { BlockList } from './block-list'
@@ -159,28 +160,47 @@ export class MarkdownView {
   private reconcile(blocks: readonly RenderedMarkdownBlock[], text: string): void {
     const { content, elements, input } = this
     if (!input) return
+    const hasGrown = text.startsWith(this.shownText)
     this.shownText = text
     if (input.streaming) elements.measureGroups()
     const hadTables = input.tableLayoutSettled && content.querySelector('[data-md-table-layout="fixed"]') !== null
     const disclosures = /<details/i.test(text) ? readDisclosures(content) : []
+    if (!hasGrown) this.makeRoom(blocks, input.context)
     const counts = { entered: 0 }
     // What was written before somebody came to look is there at once.
     const fades = this.shownBlocks.length > 0 && performance.now() - this.grewAt > calmPace && !isTyping()
     if (blocks.length > elements.length) this.grewAt = performance.now()
-    let touchesDiagrams = false
+    let touchesDiagrams = !hasGrown
     blocks.forEach((block, index) => {
       if (block === this.shownBlocks[index]) return
       const shown = elements.at(index)
       if (shown && isShown(shown, block, input.context)) return
       touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
-      if (shown) updateBlock(shown, block, input.context)
+      if (shown) updateBlock(shown, block, input.context, hasGrown)
       else elements.append([this.createEntering(block, input, fades && index > 0, counts)], input.streaming)
     })
     this.shownBlocks = blocks
-    const surplus = elements.cutAt(blocks.length)
+    const surplus = elements.remove(blocks.length)
     if (touchesDiagrams || surplus.some(hasDiagramBlock)) this.refreshDiagrams()
     restoreDisclosures(content, disclosures)
     this.settle(input, hadTables ? 'now' : 'soon')
+  }
+
+  /** Blocks that are new before others get elements of their own, so that those keep theirs, with whatever is selected in them. */
+  private makeRoom(blocks: readonly RenderedMarkdownBlock[], context: MarkdownDecorationContext): void {
+    const { elements } = this
+    this.shownBlocks = []
+    const shownIds = Array.from({ length: elements.length }, (_, index) => elements.at(index)!.getAttribute('data-md-id')!)
+    const ids = blocks.map(({ id }) => id)
+    const repeated = new Set([shownIds, ids].flatMap(findRepeated))
+    // Short names count less: a block that stands in several places, such as a line between sections, says little about where it is.
+    const nameOf = (id: string) => (repeated.has(id) ? id.slice(3, 8) : id)
+    for (const { from, to, newFrom, newTo } of findDifferences(shownIds.map(nameOf), ids.map(nameOf)).toReversed()) {
+      const added = newTo - newFrom - (to - from)
+      if (added < 0) elements.remove(to + added, to)
+      // What comes at the end is appended later.
+      else if (to < elements.length) elements.insert(to, createBlocks(blocks.slice(newTo - added, newTo), context))
+    }
   }
 
   /** What a growing text gains appears softly, one block after the other. */
@@ -236,6 +256,7 @@ export class MarkdownView {
     const fragment = domCacheKey && markdownDomCache.take(domCacheKey)
     if (!domCacheKey || !fragment) return false
     this.content.append(fragment)
+    this.elements.readAgain()
     applyMarkdownCodeBlockWrapState(this.content, context.codeBlockLineWrap, context.labels)
     applyMarkdownTableWrapState(this.content, context.tableCellWrap, context.labels)
     this.keepable = { key: domCacheKey, copiedLabel: context.labels.copied }
@@ -292,15 +313,15 @@ function isShown(element: Element | undefined, block: RenderedMarkdownBlock, con
   return element?.getAttribute('data-md-id') === block.id && element.getAttribute(signatureName) === signatureOf(block, context)
 }
 
-function updateBlock(element: Element, block: RenderedMarkdownBlock, context: MarkdownDecorationContext): void {
+function updateBlock(element: Element, block: RenderedMarkdownBlock, context: MarkdownDecorationContext, hasGrown: boolean): void {
   const shownId = element.getAttribute('data-md-id') ?? ''
   if (element.getAttribute(signatureName) === signatureOf(block, context)) {
     const patch = block.patchFrom?.(shownId)
     if (patch && patchHighlightedFence(element, patch)) return element.setAttribute('data-md-id', block.id)
   }
   const next = createBlock(block, context)
-  if (shownId === block.id) return element.replaceWith(next)
-  morphBlock(element, next)
+  if (shownId === block.id) element.replaceChildren(...next.childNodes)
+  else morphBlock(element, next, hasGrown)
   nameBlock(element, block, context)
 }
 
@@ -320,21 +341,28 @@ function signOfContext(context: MarkdownDecorationContext): string {
   return sign
 }
 
+function findRepeated(ids: readonly string[]): string[] {
+  const seen = new Set<string>()
+  return ids.filter((id) => seen.has(id) || !seen.add(id))
+}
+
 // ---- disclosures
 
-type DisclosureState = { title: string; isOpen: boolean }
+type DisclosureState = { element: Element; title: string; isOpen: boolean }
 
 function readDisclosures(content: Element): DisclosureState[] {
-  return disclosuresIn(content).map((element) => ({ title: disclosureTitle(element), isOpen: element.hasAttribute('open') }))
+  return disclosuresIn(content).map((element) => ({ element, title: disclosureTitle(element), isOpen: element.hasAttribute('open') }))
 }
 
 /** What a person has opened or closed stays so, also where a block was made anew. */
 function restoreDisclosures(content: Element, states: readonly DisclosureState[]): void {
-  if (states.length === 0) return
-  disclosuresIn(content).forEach((element, index) => {
-    const state = states[index]
-    if (state?.title === disclosureTitle(element)) element.toggleAttribute('open', state.isOpen)
-  })
+  const lost = states.filter(({ element }) => !content.contains(element))
+  if (lost.length === 0) return
+  const kept = new Set(states.map(({ element }) => element))
+  for (const element of disclosuresIn(content).filter((element) => !kept.has(element))) {
+    const index = lost.findIndex(({ title }) => title === disclosureTitle(element))
+    if (index >= 0) element.toggleAttribute('open', lost.splice(index, 1)[0]!.isOpen)
+  }
 }
 
 function disclosuresIn(content: Element): Element[] {

@@ -1,23 +1,36 @@
 import morphdom from 'morphdom'
+import { findDifferences } from '../lib/text-changes'
 
 export const enterClass = 'mv-md-block-enter'
 export const enterDelay = '--mv-md-enter-delay'
 
 /**
  * Makes the elements of a shown block those of its newer version. What is the same stays untouched, with whatever is selected,
- * opened or still appearing in it.
+ * opened or still appearing in it. `hasGrown`: the text has only become longer.
  */
-export function morphBlock(shown: Element, next: Element): void {
+export function morphBlock(shown: Element, next: Element, hasGrown: boolean): void {
   morphdom(shown, next, {
     childrenOnly: true,
     onBeforeElUpdated(from, to) {
       if (from.classList.contains(enterClass)) keepEntering(from, to)
       if (isSameDisclosure(from, to)) to.toggleAttribute('open', from.hasAttribute('open'))
       if (from.isEqualNode(to)) return false
+      if (!hasGrown && from.matches('ul, ol, blockquote, details, tbody, [data-md-code-lines]')) makeRoom(from, to)
       growTexts(from, to)
       return true
     },
   })
+}
+
+/** Elements are paired by their order: so that an item keeps its own, what is new before it must be there already. */
+function makeRoom(shown: Element, next: Element): void {
+  const textsIn = ({ childNodes }: Element) => Array.from(childNodes, ({ textContent }) => textContent ?? '')
+  for (const { from, to, newFrom, newTo } of findDifferences(textsIn(shown), textsIn(next)).toReversed()) {
+    const behind = shown.childNodes[to] ?? null
+    const added = newTo - newFrom - (to - from)
+    for (let index = newTo - added; index < newTo; index++) shown.insertBefore(next.childNodes[index]!.cloneNode(true), behind)
+    for (let index = to - 1; index >= to + added; index--) shown.childNodes[index]!.remove()
+  }
 }
 
 function keepEntering(from: HTMLElement, to: HTMLElement): void {

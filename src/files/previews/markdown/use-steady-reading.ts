@@ -11,7 +11,7 @@ const partNames = 'li, tr, [data-md-code-lines] > span'
 /** `find` answers what says the same by now. */
 type Place = { top: number; find: () => ArrayLike<Element> }
 
-/** What somebody reads stays where it is when others write above it: the elements of a document are used anew, so no browser can tell. */
+/** What somebody reads stays where it is when others write above it. Few browsers see to that where a block is drawn anew, some nowhere. */
 export function useSteadyReading(area: HTMLElement | null, text: string): void {
   useLayoutEffect(() => {
     // At its beginning a document is read from there.
