@@ -40,7 +40,11 @@ export const test = base.extend<Fixtures>({
   expectedErrors: [
     async ({ context, browserName }, provide, testInfo) => {
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
-      const expected = [/https:\/\/models\.dev/]
+      const expected = [
+        /https:\/\/models\.dev/,
+        // The browser's own words when a test takes the network away, or its server, just as the window fetches its service worker.
+        /An unknown error occurred when fetching the script/,
+      ]
       // It says so of every page that is left while a socket is opening or an answer is on its way.
       if (browserName === 'firefox')
         expected.push(
