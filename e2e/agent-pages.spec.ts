@@ -46,7 +46,9 @@ test('pages run, show pictures of the project, follow the theme without loading 
   await expect(large).toBeFocused()
   await page.keyboard.press('a')
   await slider.click()
-  await page.keyboard.press('Escape', { delay: 500 })
+  await page.keyboard.down('Escape')
+  await expect(large).toBeFocused()
+  await page.keyboard.up('Escape')
   await expect(large).toBeHidden()
 
   const download = page.waitForEvent('download')

@@ -126,7 +126,8 @@ test('whoever chooses another place while a session is being made chooses it for
     return Promise.all(data.map(async ({ id, location }) => [location.directory, ...(await readPromptTexts(agent, id))]))
   }
   const made = expect.stringContaining('worktrees')
-  await expect.poll(readPlaces).toEqual(
+  // Two worktrees are made, one after the other.
+  await expect.poll(readPlaces, { timeout: 60_000 }).toEqual(
     expect.arrayContaining([
       [project, 'Paint the boat'],
       [topic, 'Mend the sail'],

@@ -167,6 +167,8 @@ test('what the agent asks stays under the finger until the words are there', asy
   const allow = page.getByRole('button', { name: 'Allow once' })
   await start()
   await expect(panel).toContainText(/\d:\d\d/)
+  // At the press the composer grows out of its one row.
+  await allow.tap({ trial: true })
   const places = await allow.evaluateHandle((button) => {
     const seen = new Set<number>()
     const look = () => {

@@ -4,6 +4,7 @@ import { connectAccount, test } from './code-host'
 import { expect, git, openWindow } from './workspace'
 
 test('a worktree goes once its pull request was merged, with what is nowhere else it stays', async ({ page, workspace, host }) => {
+  test.slow()
   const { address, project, agent, saveSettings } = workspace
   const create = async (branchName: string) => {
     const request = {
@@ -31,7 +32,8 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
 
   await page.clock.install()
   await openWindow(page, main)
-  await expect(page.getByRole('img', { name: /#1 / }).first()).toBeVisible()
+  // On a busy machine all that a window asks before takes its time.
+  await expect(page.getByRole('img', { name: /#1 / }).first()).toBeVisible({ timeout: 60_000 })
   // Nobody has been there for a while.
   await page.clock.fastForward('01:05:00')
   await expect(page.getByText('so the worktree done was removed')).toBeVisible()

@@ -11,6 +11,9 @@ test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demon
 
 const health = '**/api/opencode/health*'
 
+/** Each of several messages goes out after the answer to the one before. */
+const patiently = { timeout: 60_000 }
+
 /** Converting waits until the answered function is called. */
 async function holdConversions(page: Page): Promise<() => void> {
   let release!: () => void
@@ -62,7 +65,7 @@ test('a message waits for OpenCode in sight and over a reload, and goes out once
   workspace: { agent },
 }) => {
   // The last: on a busy machine they are still being read when the network goes.
-  expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to load (agents|commands|skills)/)
+  expectedErrors.push(/status of 503/, /ERR_INTERNET_DISCONNECTED/, /WebSocket/, /Failed to load (agents|commands|skills|MCP configs)/)
   const chat = chatOf(page)
   await page.route(health, (route) => route.fulfill({ status: 503, json: { healthy: false } }))
   await page.goto('/')
@@ -162,7 +165,7 @@ test('without a network messages wait in their order, and can be taken back', as
   expectedErrors,
   workspace: { address, agent },
 }) => {
-  expectedErrors.push(/ERR_CONNECTION/, /Failed to load/)
+  expectedErrors.push(/ERR_CONNECTION/, /Failed to load/, /WebSocket/)
   const session = await agent.createSession({ title: 'Far away' })
   const way = await openWay(Number(new URL(address).port))
   const chat = chatOf(page)
@@ -180,7 +183,7 @@ test('without a network messages wait in their order, and can be taken back', as
   await chat.queue.getByRole('button', { name: 'Take back' }).first().click()
   await expect(chat.field).toHaveText('Second')
   await way.mend()
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Third'])
+  await expect.poll(() => readPromptTexts(agent, session), patiently).toEqual(['First', 'Third'])
   await expect(chat.queue).toBeHidden()
   await expect(chat.field).toHaveText('Second')
   await page.close()
@@ -311,7 +314,7 @@ test('messages that a closed window has left go on in their order, also when a s
   const isBeingRead = async () => (await navigator.locks.query()).held?.some(({ name }) => name?.startsWith('morvalen.unsent.'))
   await expect.poll(() => next.evaluate(isBeingRead), { intervals: [50] }).toBe(true)
   await next.evaluate(() => void window.dispatchEvent(new Event('focus')))
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
+  await expect.poll(() => readPromptTexts(agent, session), patiently).toEqual(['First', 'Second', 'Third'])
 })
 
 test('messages that a closed window has left go on in their order, also when two windows are opened at once', async ({
@@ -323,7 +326,7 @@ test('messages that a closed window has left go on in their order, also when two
   const session = await leaveMessages(page, agent, expectedErrors)
   const windows = [await context.newPage(), await context.newPage()]
   await Promise.all(windows.map((next) => next.goto(`/?session=${session}`)))
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['First', 'Second', 'Third'])
+  await expect.poll(() => readPromptTexts(agent, session), patiently).toEqual(['First', 'Second', 'Third'])
 })
 
 test('without https a second window leaves the message alone that the first one is sending', async ({

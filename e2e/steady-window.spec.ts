@@ -106,14 +106,16 @@ async function slowDown(page: Page): Promise<void> {
 test('on a first visit, projects and starters come where they stay', async ({ page, workspace }) => {
   await prepareWork(workspace)
   await page.addInitScript(noteMoves)
+  await page.addInitScript(noteJumps, smallestJump)
   await slowDown(page)
   await page.goto('/')
   const project = page.getByRole('complementary', { name: 'Sessions sidebar' }).getByRole('button', { name: /^\w*pier/ })
   await expect(project.first()).toBeVisible()
   await page.waitForLoadState('networkidle')
-  const moves = await page.evaluate(() => Reflect.get(window, 'moves') as Move[])
+  const { moves, jumps } = await takeNotes(page)
   await expect(page.getByRole('button', { name: 'Weigh options', exact: true })).toBeVisible()
   expect(moves.filter(({ control }) => /dock|pier|Weigh options/.test(control))).toEqual([])
+  expect(jumps).toEqual([])
 })
 
 for (const [device, use] of Object.entries({

@@ -40,7 +40,13 @@ export const test = base.extend<Fixtures>({
   expectedErrors: [
     async ({ context, browserName }, provide, testInfo) => {
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
-      const expected = [/https:\/\/models\.dev/]
+      const expected = [
+        /https:\/\/models\.dev/,
+        // The browser's own words when a test takes the network away, or its server, just as the window fetches its service worker.
+        /An unknown error occurred when fetching the script/,
+        // A page that is left logs so the requests that it leaves behind. Of one that really fails the browser itself tells, too.
+        /TypeError: Failed to fetch/,
+      ]
       // It says so of every page that is left while a socket is opening or an answer is on its way.
       if (browserName === 'firefox')
         expected.push(

@@ -49,7 +49,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const isAsked = useSessionForms(globalFormSessionId, target.directory).length > 0
   const isMobile = useUIStore((state) => state.isMobile)
   const isExpanded = useExpandedInput().expanded && !isMobile
-  const hasTargetRow = useAppSurface() !== 'mini-chat' && target.draftId !== null && !isExpanded
+  const hasTargetRow = useAppSurface() !== 'mini-chat' && !target.sessionId && !isPinned && !isExpanded
   const selection = useOwnSelection(target, isPinned)
   const { composer, readbackPanel } = useComposer(target, selection, onMessageSent)
   const { isDragOver, handlers: dropHandlers } = useFileDrop(composer)

@@ -39,6 +39,8 @@ export type SelectionState = SelectionMaps & {
   saveSessionModelSelection(sessionId: string, providerId: string, modelId: string): void
   getSessionModelSelection(sessionId: string): SelectedModel | null
   saveSessionAgentSelection(sessionId: string, agentName: string): void
+  /** The same for a pick of the user's, which also stays where the session has yet to say what it runs with. */
+  pickSessionAgent(sessionId: string, agentName: string): void
   getSessionAgentSelection(sessionId: string): string | null
   /** False when the session follows this agent already. */
   followSessionAgent(sessionId: string, agentName: string): boolean
@@ -74,6 +76,9 @@ const storage = createWindowStorage<StoredSelections>({
   agentModelVariantSelections: joinPairs,
 })
 
+/** In place of the agent that a session follows: the user has picked one before the session's own was known. */
+const notYetSaid = ''
+
 export const useSelectionStore = create<SelectionState>()(
   persist<SelectionState, [], [], StoredSelections>(
     (set, get) => ({
@@ -98,14 +103,18 @@ export const useSelectionStore = create<SelectionState>()(
         if (sessionAgentSelections.get(sessionId) === agentName) return
         set({ sessionAgentSelections: withNewest(sessionAgentSelections, sessionId, agentName) })
       },
+      pickSessionAgent: (sessionId, agentName) => {
+        const { sessionFollowedAgents, saveSessionAgentSelection, markSessionAgentFollowed } = get()
+        saveSessionAgentSelection(sessionId, agentName)
+        if (!sessionFollowedAgents.has(sessionId)) markSessionAgentFollowed(sessionId, notYetSaid)
+      },
       getSessionAgentSelection: (sessionId) => get().sessionAgentSelections.get(sessionId) ?? null,
       followSessionAgent: (sessionId, agentName) => {
-        const { sessionFollowedAgents, sessionAgentSelections } = get()
-        if (sessionFollowedAgents.get(sessionId) === agentName) return false
-        set({
-          sessionFollowedAgents: withNewest(sessionFollowedAgents, sessionId, agentName),
-          sessionAgentSelections: withNewest(sessionAgentSelections, sessionId, agentName),
-        })
+        const { sessionFollowedAgents, sessionAgentSelections, markSessionAgentFollowed } = get()
+        const followed = sessionFollowedAgents.get(sessionId)
+        if (followed === agentName) return false
+        markSessionAgentFollowed(sessionId, agentName)
+        if (followed !== notYetSaid) set({ sessionAgentSelections: withNewest(sessionAgentSelections, sessionId, agentName) })
         return true
       },
       isSessionModelSwitched: (sessionId, model) => {

@@ -26,6 +26,8 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   /** The next hint is its own. Looking at once again would never end while files come and go. */
   let hasTold = false
   let seen: ReadonlyMap<string, number | undefined> = new Map()
+  /** When git was last asked. */
+  let askedAt = 0
 
   async function look(): Promise<void> {
     if (isLooking || document.hidden || signal.aborted || !runtime.isCurrent()) return
@@ -53,9 +55,11 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
       return isThere && folders.has(path) && folders.get(path)!.mtimeMs !== times.get(path)
     })
     const hasChanged = paths.some((path) => {
-      // One that has only just been opened was listed a moment ago.
+      const now = times.get(path)
+      // What came into a folder while it was closed is in its first listing, but git was not asked about it.
+      if (!seen.has(path) && now !== undefined && now > askedAt) return true
       const before = seen.has(path) ? seen.get(path) : folders.get(path)?.mtimeMs
-      return before !== undefined && before !== times.get(path)
+      return before !== undefined && before !== now
     })
     seen = new Map(paths.map((path) => [path, times.get(path)]))
     await Promise.all(outdated.map((path) => listFolder(scope, path)))
@@ -65,9 +69,13 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     requestGitRefresh({ directory: scope.root })
   }
 
+  const askGit = () => {
+    askedAt = Date.now()
+    onChange()
+  }
   const lookNow = () => {
     void look()
-    onChange()
+    askGit()
   }
   const stopHints = onGitRefreshHint(({ directory, paths }) => {
     if (!isPathWithin(directory, scope.root) && !isPathWithin(scope.root, directory)) return
@@ -75,7 +83,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     if (paths?.some((path) => path.endsWith('.gitignore'))) for (const path of getPaths()) void listFolder(scope, path, { isChanged: true })
     // What could not be read may be there by now, as when an isolated space has started.
     for (const path of getPaths()) if (getFolders(scope).get(path)?.error !== undefined) void listFolder(scope, path)
-    if (hasTold) onChange()
+    if (hasTold) askGit()
     else lookNow()
     hasTold = false
   })

@@ -78,6 +78,15 @@ describe('opening a session', () => {
     expect(current()).toEqual(['plan', 'own-2', 'low'])
   })
 
+  it('keeps the agent that was picked before the session was known, until it is switched elsewhere', () => {
+    pickWindowAgent('s', 'plan')
+    const shown = ['build', 'plan', 'build'].map((agent) => {
+      followSessionChoice('s', { ...ran, agent })
+      return current()[0]
+    })
+    expect(shown).toEqual(['plan', 'plan', 'build'])
+  })
+
   it('comes back to the variant that went along to another agent', () => {
     followSessionChoice('s', ran)
     applyModelChoice({ providerId: 'acme', modelId: 'large' }, 'low')

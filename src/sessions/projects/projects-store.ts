@@ -111,6 +111,11 @@ export const useProjectsStore = create<ProjectsState & ProjectsActions>()((set, 
   }
 })
 
+/** On a first visit they come late. Until then, what belongs to them keeps its place. */
+export function areProjectsAwaited({ projects, hasServerSnapshot }: ProjectsState): boolean {
+  return projects.length === 0 && !hasServerSnapshot && !areProjectsOfEditor
+}
+
 function readInitialProjects(): StoredProjects {
   if (!areProjectsOfEditor) return readStoredProjects()
   const known = projectsFromWorkspaceFolders(readEditorWorkspaceFolders() ?? [], [], null)

@@ -1,10 +1,9 @@
 import { useIsDemonstration } from '../../../config/models/use-is-demonstration'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { isVSCodeWebView } from '../../../runtime/platform'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { selectDraftProject } from '../../../sessions/drafts/draft-project'
 import { projectDisplayName, projectName } from '../../../sessions/projects/project-records'
-import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { areProjectsAwaited, useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { openAddProjectDialog } from '../../../shell/add-project-request'
@@ -21,11 +20,18 @@ export function DraftTitle() {
   const { t } = useI18n()
   const draft = useSessionUiStore((state) => state.newSessionDraft)
   const project = useProjectsStore((state) => selectDraftProject(draft, state.projects, state.activeProjectId))
+  // With the name of a project it may need another line.
+  const isAwaited = useProjectsStore(areProjectsAwaited)
   const folder = draft.target === 'chat' ? null : draft.directoryOverride
   const name = project ? projectName(project) : folder && projectDisplayName(folder)
   return (
     <div className={mergeClassNames('mv-draft-center chat-input-column flex flex-1 items-end justify-center pt-6 pb-4.5', hiddenWhenLow)}>
-      <h1 className="text-center text-title font-semibold tracking-tight text-balance wrap-anywhere">
+      <h1
+        className={mergeClassNames(
+          'text-center text-title font-semibold tracking-tight text-balance wrap-anywhere',
+          isAwaited && 'invisible',
+        )}
+      >
         {name ? t('chat.emptyState.draftTitleWithProject', { project: name }) : t('chat.emptyState.draftTitle')}
       </h1>
     </div>
@@ -34,11 +40,9 @@ export function DraftTitle() {
 
 export function DraftBeginnings() {
   const { t } = useI18n()
-  const hasNoProject = useProjectsStore((state) => state.projects.length === 0) && !isVSCodeWebView()
-  const isAnswered = useProjectsStore((state) => state.hasServerSnapshot)
-  const needsProject = hasNoProject && isAnswered
-  // On a first visit the projects come late, and move the starters. Whoever pressed one just then would send another prompt.
-  const isAwaited = hasNoProject && !isAnswered
+  const needsProject = useProjectsStore((state) => state.projects.length === 0 && state.hasServerSnapshot)
+  // The projects can still move the starters. Whoever pressed one just then would send another prompt.
+  const isAwaited = useProjectsStore(areProjectsAwaited)
   return (
     <div
       className={mergeClassNames(

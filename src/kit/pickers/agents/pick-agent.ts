@@ -1,4 +1,5 @@
 import { setAgent } from '../../../config/choices/choose-agent'
+import { useSelectionStore } from '../../../config/choices/selection-store'
 import { readWindowChoice, rememberSessionChoice } from '../../../config/choices/send-choice'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../../shell/shortcuts/binding'
@@ -7,6 +8,7 @@ import { useUIStore } from '../../../shell/ui-store'
 
 /** Makes it the window's agent. The session comes back to the model and variant that show afterwards, which the agent may have brought. */
 export function pickWindowAgent(sessionId: string | null, name: string): void {
+  if (sessionId) useSelectionStore.getState().pickSessionAgent(sessionId, name)
   setAgent(name)
   const choice = readWindowChoice()
   if (sessionId && choice) rememberSessionChoice(sessionId, choice, { isWindowChoice: true })

@@ -58,7 +58,7 @@ export function useModelChoice(sessionId: string | null, selection: ComposerSele
 
   function pickAgent(name: string): void {
     if (!selection) return pickWindowAgent(sessionId, name)
-    if (sessionId) useSelectionStore.getState().saveSessionAgentSelection(sessionId, name)
+    if (sessionId) useSelectionStore.getState().pickSessionAgent(sessionId, name)
   }
 
   // Each of these answers whether there was something to step to.
