@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { storedChoice } from '../../config/choices/stored-choices'
-import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { directoryKeyOf } from '../../config/directory-key'
 import { permissionMode } from '../../contract/permissions'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -9,6 +10,7 @@ import { chatsProjectId } from '../directories/chat-directories'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
 import { draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
 import { isChosenByHand } from './draft-defaults'
+import { isDraftStarting } from './started-sessions'
 
 // The agent and model that were chosen for a new session, and what it may do unasked, come back with its half-written message. The folder's
 // own choice is by then that of the sessions which were looked at meanwhile.
@@ -24,15 +26,22 @@ function identityOf({ target, directoryOverride }: NewSessionDraft) {
   return draftIdentity(getRuntimeKey(), target === 'chat' ? chatsProjectId : directoryOverride, null)
 }
 
+/** Whoever opens another project has moved the window to its folder already when the draft is left. */
+function configKeyOf({ target, directoryOverride }: NewSessionDraft): string {
+  return (target === 'project' && directoryKeyOf(directoryOverride)) || useConfigStore.getState().activeDirectoryKey
+}
+
 /** To be called before the window leaves the draft. */
 export function keepDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = draft.open ? identityOf(draft) : null
   if (!identity) return
   const { [draftKey(identity)]: former, ...others } = readChoices()
-  const isWritten = isDraftWritten(identity)
+  // What was just sent may come back.
+  const isWritten = isDraftWritten(identity) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
   if (!isWritten && !former) return
-  const choice = isChosenByHand() ? storedChoice.parse(useConfigStore.getState()) : undefined
+  const chosen = getDirectoryConfig(configKeyOf(draft))
+  const choice = isChosenByHand(chosen) ? storedChoice.parse(chosen) : undefined
   const own = isWritten ? { [draftKey(identity)]: { choice, permissionMode: draft.permissionMode } } : {}
   writeText(storageKey, JSON.stringify(Object.fromEntries(Object.entries({ ...others, ...own }).slice(-mostChoices))))
 }
@@ -45,6 +54,6 @@ export function restoreDraftChoice(): void {
   const identity = identityOf(draft)
   const kept = identity && isDraftWritten(identity) ? readChoices()[draftKey(identity)] : undefined
   if (!kept) return
-  if (kept.choice) changeDirectoryConfig(useConfigStore.getState().activeDirectoryKey, kept.choice)
+  if (kept.choice) changeDirectoryConfig(configKeyOf(draft), kept.choice)
   useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
 }
