@@ -8,7 +8,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerPageHideFlush } from '../../runtime/storage'
 import { chatsProjectId } from '../directories/chat-directories'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
-import { draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
+import { type DraftIdentity, draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
 import { isChosenByHand } from './draft-defaults'
 import { isDraftStarting } from './started-sessions'
 
@@ -18,7 +18,8 @@ import { isDraftStarting } from './started-sessions'
 const storageKey = 'mv.sessions.draftChoices'
 const mostChoices = 50
 
-const stored = z.record(z.string(), z.object({ choice: storedChoice.optional(), permissionMode: permissionMode.optional() })).catch({})
+const draftChoice = z.object({ choice: storedChoice.optional(), permissionMode: permissionMode.optional() })
+const stored = z.record(z.string(), draftChoice).catch({})
 
 const readChoices = () => stored.parse(readJson(storageKey))
 
@@ -31,19 +32,27 @@ function configKeyOf({ target, directoryOverride }: NewSessionDraft): string {
   return (target === 'project' && directoryKeyOf(directoryOverride)) || useConfigStore.getState().activeDirectoryKey
 }
 
+type DraftChoice = z.output<typeof draftChoice>
+
+/** Without a choice the former one is forgotten. */
+function writeChoice(identity: DraftIdentity, choice?: DraftChoice): void {
+  const { [draftKey(identity)]: former, ...others } = readChoices()
+  if (!choice && !former) return
+  const choices = Object.entries({ ...others, ...(choice && { [draftKey(identity)]: choice }) }).slice(-mostChoices)
+  writeText(storageKey, JSON.stringify(Object.fromEntries(choices)))
+}
+
 /** To be called before the window leaves the draft. */
 export function keepDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = draft.open ? identityOf(draft) : null
   if (!identity) return
-  const { [draftKey(identity)]: former, ...others } = readChoices()
   // What was just sent may come back.
   const isWritten = isDraftWritten(identity) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
-  if (!isWritten && !former) return
+  if (!isWritten) return writeChoice(identity)
   const chosen = getDirectoryConfig(configKeyOf(draft))
   const choice = isChosenByHand(chosen) ? storedChoice.parse(chosen) : undefined
-  const own = isWritten ? { [draftKey(identity)]: { choice, permissionMode: draft.permissionMode } } : {}
-  writeText(storageKey, JSON.stringify(Object.fromEntries(Object.entries({ ...others, ...own }).slice(-mostChoices))))
+  writeChoice(identity, { choice, permissionMode: draft.permissionMode })
 }
 
 registerPageHideFlush(keepDraftChoice)
@@ -52,8 +61,10 @@ registerPageHideFlush(keepDraftChoice)
 export function restoreDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = identityOf(draft)
-  const kept = identity && isDraftWritten(identity) ? readChoices()[draftKey(identity)] : undefined
+  const kept = identity && readChoices()[draftKey(identity)]
   if (!kept) return
+  // It was sent, and what is written next has nothing to do with it.
+  if (!isDraftWritten(identity)) return writeChoice(identity)
   if (kept.choice) changeDirectoryConfig(configKeyOf(draft), kept.choice)
   useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
 }
