@@ -3,6 +3,7 @@ import { setAgent } from '../../config/choices/choose-agent'
 import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { makeDirectoryActive } from '../../config/loading/activate-directory'
 import { testAgent } from '../../config/test-catalogue'
+import { projectIdForPath } from '../../contract/projects'
 import { pause } from '../../lib/pause'
 import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
@@ -18,6 +19,7 @@ import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
 import { setActiveProject } from '../projects/open-projects'
 import { useProjectsStore } from '../projects/projects-store'
+import { synchronizeFromSettings } from '../projects/synchronize-projects'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDirectoryStore } from '../directories/directory-store'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
@@ -173,6 +175,15 @@ test.each([
   tell(both.slice(1))
   expect(draft().directoryOverride).toBe(directory)
   registerDraftCheck(() => false)
+})
+
+test('a new session keeps its folder when another device has opened another project since', () => {
+  const projects = ['/p', '/q'].map((path) => ({ id: projectIdForPath(path), path }))
+  const [here, elsewhere] = projects.map(({ id }) => id)
+  useProjectsStore.setState({ projects, activeProjectId: here })
+  openNewSessionDraft({ selectedProjectId: here })
+  synchronizeFromSettings({ projects, activeProjectId: elsewhere })
+  expect(useDirectoryStore.getState().currentDirectory).toBe('/p')
 })
 
 test('after a chat of a deleted space the next session is in its project', () => {
