@@ -13,17 +13,15 @@ import { stayWithCurrentSession } from './current-session'
 import { loadFoldersFromServer, reloadFoldersFromServer } from './folders/load-folders'
 import { loadHomeDirectory } from './directories/load-home-directory'
 import { useProjectsStore } from './projects/projects-store'
-import { useSessionUiStore } from './session-ui-store'
 import { onStoredProjectsChanged, readStoredProjects } from './projects/stored-projects'
-import { synchronizeFromSettings } from './projects/synchronize-projects'
+import { isProjectInUse, synchronizeFromSettings } from './projects/synchronize-projects'
 
 // Keeps the projects, their session folders and the window's folder as the server has them, for as long as the page lives.
 
 if (typeof window !== 'undefined') {
   window.addEventListener('morvalen:settings-synced', (event) => {
     const { settings, bootstrap } = (event as CustomEvent<SettingsSyncedNotice>).detail
-    const isSessionShown = useSessionUiStore.getState().currentSessionId !== null
-    synchronizeFromSettings(settings, { adoptActiveProject: bootstrap && !isSessionShown })
+    synchronizeFromSettings(settings, { adoptActiveProject: bootstrap && !isProjectInUse() })
     if (bootstrap) stayWithCurrentSession()
     // Settings are there, so the server answers this window.
     void loadFoldersFromServer()

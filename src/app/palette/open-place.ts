@@ -2,7 +2,6 @@ import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { setActiveProject } from '../../sessions/projects/open-projects'
 import { readRememberedSession } from '../../sessions/projects/remembered-sessions'
 import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore, type ProjectRecord } from '../../sessions/projects/projects-store'
@@ -36,7 +35,7 @@ export function createProjectFinder(
 /** Goes on with the session that was last open in a project, else with the latest; in a new one begins. */
 export function openProject(project: ProjectRecord): void {
   const rememberedId = readRememberedSession(project.id)
-  setActiveProject(project.id)
+  useProjectsStore.getState().setActiveProjectIdOnly(project.id)
   showChat()
   const { entityById, activeSessions } = useGlobalSessions.getState()
   const current = entityById.get(useSessionUiStore.getState().currentSessionId ?? '')

@@ -1,3 +1,4 @@
+import type { TranslationKey } from '../../i18n/translate'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { notify } from '../../sessions/notify'
 import { formatAgentLabel } from '../agent-labels'
@@ -37,9 +38,14 @@ async function leaveMissingAgent(directoryKey: string): Promise<void> {
   const isLeft = await isAgentMissing(missing, directoryKey)
   if (!isLeft || getDirectoryConfig(directoryKey).currentAgentName !== missing) return
   changeDirectoryConfig(directoryKey, (entry) => withDefaultAgent(entry, directoryKey))
+  tellOtherAgent('chat.modelControls.agentNotHere', directoryKey)
+}
+
+/** The folder's agent has taken the place of the one that the user chose. */
+export function tellOtherAgent(title: TranslationKey, directoryKey = useConfigStore.getState().activeDirectoryKey): void {
   const { agents, currentAgentName } = getDirectoryConfig(directoryKey)
   const agent = formatAgentLabel(agents, currentAgentName)
-  notify('warning', 'chat.modelControls.agentNotHere', { key: 'chat.modelControls.otherAgent', params: { agent } })
+  notify('warning', title, { key: 'chat.modelControls.otherAgent', params: { agent } })
 }
 
 const traceNames = { providers: 'Providers', agents: 'Agents' }

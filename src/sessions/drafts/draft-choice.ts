@@ -1,14 +1,16 @@
 import { z } from 'zod'
 import { storedChoice } from '../../config/choices/stored-choices'
-import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { directoryKeyOf } from '../../config/directory-key'
 import { permissionMode } from '../../contract/permissions'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerPageHideFlush } from '../../runtime/storage'
 import { chatsProjectId } from '../directories/chat-directories'
 import { type NewSessionDraft, useSessionUiStore } from '../session-ui-store'
-import { draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
+import { type DraftIdentity, draftIdentity, draftKey, isDraftWritten } from './composer-drafts'
 import { isChosenByHand } from './draft-defaults'
+import { isDraftStarting } from './started-sessions'
 
 // The agent and model that were chosen for a new session, and what it may do unasked, come back with its half-written message. The folder's
 // own choice is by then that of the sessions which were looked at meanwhile.
@@ -16,7 +18,8 @@ import { isChosenByHand } from './draft-defaults'
 const storageKey = 'mv.sessions.draftChoices'
 const mostChoices = 50
 
-const stored = z.record(z.string(), z.object({ choice: storedChoice.optional(), permissionMode: permissionMode.optional() })).catch({})
+const draftChoice = z.object({ choice: storedChoice.optional(), permissionMode: permissionMode.optional() })
+const stored = z.record(z.string(), draftChoice).catch({})
 
 const readChoices = () => stored.parse(readJson(storageKey))
 
@@ -24,17 +27,32 @@ function identityOf({ target, directoryOverride }: NewSessionDraft) {
   return draftIdentity(getRuntimeKey(), target === 'chat' ? chatsProjectId : directoryOverride, null)
 }
 
+/** Whoever opens another project has moved the window to its folder already when the draft is left. */
+function configKeyOf({ target, directoryOverride }: NewSessionDraft): string {
+  return (target === 'project' && directoryKeyOf(directoryOverride)) || useConfigStore.getState().activeDirectoryKey
+}
+
+type DraftChoice = z.output<typeof draftChoice>
+
+/** Without a choice the former one is forgotten. */
+function writeChoice(identity: DraftIdentity, choice?: DraftChoice): void {
+  const { [draftKey(identity)]: former, ...others } = readChoices()
+  if (!choice && !former) return
+  const choices = Object.entries({ ...others, ...(choice && { [draftKey(identity)]: choice }) }).slice(-mostChoices)
+  writeText(storageKey, JSON.stringify(Object.fromEntries(choices)))
+}
+
 /** To be called before the window leaves the draft. */
 export function keepDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = draft.open ? identityOf(draft) : null
   if (!identity) return
-  const { [draftKey(identity)]: former, ...others } = readChoices()
-  const isWritten = isDraftWritten(identity)
-  if (!isWritten && !former) return
-  const choice = isChosenByHand() ? storedChoice.parse(useConfigStore.getState()) : undefined
-  const own = isWritten ? { [draftKey(identity)]: { choice, permissionMode: draft.permissionMode } } : {}
-  writeText(storageKey, JSON.stringify(Object.fromEntries(Object.entries({ ...others, ...own }).slice(-mostChoices))))
+  // What was just sent may come back.
+  const isWritten = isDraftWritten(identity) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
+  if (!isWritten) return writeChoice(identity)
+  const chosen = getDirectoryConfig(configKeyOf(draft))
+  const choice = isChosenByHand(chosen) ? storedChoice.parse(chosen) : undefined
+  writeChoice(identity, { choice, permissionMode: draft.permissionMode })
 }
 
 registerPageHideFlush(keepDraftChoice)
@@ -43,8 +61,10 @@ registerPageHideFlush(keepDraftChoice)
 export function restoreDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = identityOf(draft)
-  const kept = identity && isDraftWritten(identity) ? readChoices()[draftKey(identity)] : undefined
+  const kept = identity && readChoices()[draftKey(identity)]
   if (!kept) return
-  if (kept.choice) changeDirectoryConfig(useConfigStore.getState().activeDirectoryKey, kept.choice)
+  // It was sent, and what is written next has nothing to do with it.
+  if (!isDraftWritten(identity)) return writeChoice(identity)
+  if (kept.choice) changeDirectoryConfig(configKeyOf(draft), kept.choice)
   useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
 }

@@ -1,6 +1,7 @@
 import { applyDefaultModelAgentSelection } from '../../config/choices/apply-defaults'
 import { useConfigStore } from '../../config/config-store'
-import { activateDirectory } from '../../config/loading/activate-directory'
+import type { DirectoryConfigEntry } from '../../config/directory-config'
+import { activateDirectory, tellOtherAgent } from '../../config/loading/activate-directory'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { findProjectForDirectory } from '../projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'
@@ -29,6 +30,8 @@ export function applyDraftDefaults(draft: NewSessionDraft, previous: NewSessionD
   if (isSameDraft && directoryOf(previous) === directory) return
 
   const isProjectChanged = previous?.target !== draft.target || previous.selectedProjectId !== draft.selectedProjectId
+  const { agentSelectionSource, currentAgentName: formerAgent } = useConfigStore.getState()
+  const isAgentLeft = isProjectChanged && previous?.open && agentSelectionSource === 'manual'
   newest += 1
   const own = newest
   const runtime = captureRuntime()
@@ -45,7 +48,10 @@ export function applyDraftDefaults(draft: NewSessionDraft, previous: NewSessionD
   // What the folder offers is known only then.
   activation
     .then(() => {
-      if (own === newest && runtime.isCurrent() && isStillShown(draft) && !isChosenByHand()) applyDefaults()
+      if (own !== newest || !runtime.isCurrent() || !isStillShown(draft) || isChosenByHand()) return
+      applyDefaults()
+      // The words went along, and this one may do more with them.
+      if (isAgentLeft && useConfigStore.getState().currentAgentName !== formerAgent) tellOtherAgent('chat.modelControls.agentLeft')
     })
     .catch(() => {})
 }
@@ -61,7 +67,7 @@ function isStillShown(draft: NewSessionDraft): boolean {
   )
 }
 
-export function isChosenByHand(): boolean {
-  const { selectionSource, agentSelectionSource, currentVariantSelection } = useConfigStore.getState()
+export function isChosenByHand(choice: DirectoryConfigEntry = useConfigStore.getState()): boolean {
+  const { selectionSource, agentSelectionSource, currentVariantSelection } = choice
   return selectionSource === 'manual' || agentSelectionSource === 'manual' || currentVariantSelection.override !== undefined
 }

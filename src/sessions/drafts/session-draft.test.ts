@@ -1,4 +1,9 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { setAgent } from '../../config/choices/choose-agent'
+import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
+import { makeDirectoryActive } from '../../config/loading/activate-directory'
+import { testAgent } from '../../config/test-catalogue'
+import { projectIdForPath } from '../../contract/projects'
 import { pause } from '../../lib/pause'
 import { type RuntimeApis, setActiveRuntimeApis } from '../../runtime/apis'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
@@ -6,12 +11,15 @@ import { createFilesApi } from '../../runtime/files/files-api'
 import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { chatsProjectId } from '../directories/chat-directories'
+import { toast } from '../../ui/toast'
 import { closeNewSessionDraft } from './close-draft'
 import { registerDraftCheck } from './composer-drafts'
 import { useComposerInputStore } from './composer-input-store'
 import { checkDraftDirectory } from './draft-directory'
 import { setCurrentSession } from '../current-session'
+import { setActiveProject } from '../projects/open-projects'
 import { useProjectsStore } from '../projects/projects-store'
+import { synchronizeFromSettings } from '../projects/synchronize-projects'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDirectoryStore } from '../directories/directory-store'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
@@ -22,11 +30,13 @@ import {
   openNewSessionDraft,
   prepareChatDraftDirectory,
   resolvePendingDraftWorktreeTarget,
+  setDraftPermissionMode,
   setDraftProjectContextPin,
   setNewSessionDraftTarget,
   wishOfNewSession,
 } from './session-draft'
 import { useSessionUiStore } from '../session-ui-store'
+import { registerStartingDrafts } from './started-sessions'
 
 const chats = { home: '/home/me', chatsRoot: '/chats', canonicalChatsRoot: '/chats', canonicalLegacyChatsRoot: '' }
 vi.spyOn(serverFolders, 'getHomeInfo').mockResolvedValue(chats)
@@ -167,6 +177,15 @@ test.each([
   registerDraftCheck(() => false)
 })
 
+test('a new session keeps its folder when another device has opened another project since', () => {
+  const projects = ['/p', '/q'].map((path) => ({ id: projectIdForPath(path), path }))
+  const [here, elsewhere] = projects.map(({ id }) => id)
+  useProjectsStore.setState({ projects, activeProjectId: here })
+  openNewSessionDraft({ selectedProjectId: here })
+  synchronizeFromSettings({ projects, activeProjectId: elsewhere })
+  expect(useDirectoryStore.getState().currentDirectory).toBe('/p')
+})
+
 test('after a chat of a deleted space the next session is in its project', () => {
   const id = 's-abcdefghijkl'
   useDeletedSpaces.setState({ spaces: { [`/spaces/${id}`]: { name: 'Attic', projectDirectory: '/p' } } })
@@ -180,4 +199,48 @@ test('after a session that a link has opened and nobody has placed yet, a new on
   setCurrentSession('linked')
   openNewSessionDraft(wishOfNewSession())
   expect(draft()).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
+})
+
+describe('the agent that was chosen for a new session', () => {
+  const agentName = () => useConfigStore.getState().currentAgentName
+
+  beforeEach(() => {
+    const stored = new Map<string, string>()
+    const localStorage = { getItem: (key: string) => stored.get(key), setItem: (key: string, value: string) => stored.set(key, value) }
+    vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }))
+    useProjectsStore.setState({ projects: ['p', 'q'].map((id) => ({ id, path: `/${id}` })), activeProjectId: 'p' })
+    for (const folder of ['/p', '/q']) changeDirectoryConfig(folder, { agents: [testAgent('build'), testAgent('plan')] })
+    openNewSessionDraft({ selectedProjectId: 'p' })
+    setAgent('plan')
+  })
+
+  afterEach(() => {
+    vi.stubGlobal('window', undefined)
+  })
+
+  test.each<[string, boolean, () => void]>([
+    ['another project was opened', true, () => setActiveProject('q')],
+    ['it could not be sent', false, () => registerStartingDrafts(() => [draft()])],
+  ])('comes back with the words, also when %s', (_what, isWritten, leave) => {
+    const stopFollowing = useDirectoryStore.subscribe(({ currentDirectory }) => makeDirectoryActive(currentDirectory))
+    setDraftPermissionMode('ask')
+    registerDraftCheck(() => isWritten)
+    leave()
+    setCurrentSession('s', '/q')
+    registerStartingDrafts(() => [])
+    for (const [isBack, expected] of [[true, ['plan', 'ask']] as const, [false, ['build', undefined]] as const]) {
+      registerDraftCheck(() => isBack)
+      openNewSessionDraft({ selectedProjectId: 'p' })
+      expect([agentName(), draft().permissionMode]).toEqual(expected)
+    }
+    stopFollowing()
+  })
+
+  test('stays behind when they go to another project, and the user is told', async () => {
+    const tell = vi.spyOn(toast, 'warning').mockReturnValue(1)
+    setNewSessionDraftTarget({ projectId: 'q', directoryOverride: '/q' })
+    await soon()
+    expect(agentName()).toBe('build')
+    expect(tell).toHaveBeenCalledExactlyOnceWith(expect.anything(), { description: 'Build takes its place.' })
+  })
 })

@@ -6,6 +6,12 @@ import { useSessionUiStore } from '../session-ui-store'
 import { normalizeProjects, type ProjectRecord } from './project-records'
 import { areProjectsOfEditor, useProjectsStore } from './projects-store'
 
+/** Another device may have opened another project since, or closed this one: whoever reads or writes here goes on. */
+export function isProjectInUse(): boolean {
+  const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
+  return currentSessionId !== null || (newSessionDraft.open && newSessionDraft.target === 'project')
+}
+
 /** Takes over the projects of a settings record; with `adoptActiveProject` also the active one, and its folder. */
 export function synchronizeFromSettings(
   settings: { projects?: unknown; activeProjectId?: unknown },
@@ -19,9 +25,7 @@ export function synchronizeFromSettings(
     adoptActiveProject,
   })
   const active = useProjectsStore.getState().getActiveProject()
-  // Another device may have closed the project of the session on screen: whoever reads that goes on.
-  const isSessionShown = useSessionUiStore.getState().currentSessionId !== null
-  if (active && active.id !== left && !isSessionShown) useDirectoryStore.getState().setDirectory(active.path)
+  if (active && active.id !== left && !isProjectInUse()) useDirectoryStore.getState().setDirectory(active.path)
 }
 
 /** The editor opened or closed folders, or shows another one. Answers the project of the one it shows. */
