@@ -50,7 +50,7 @@ export const pickers = {
 
   'chat.modelControls.agentWith': 'Agent: {agent}',
   'chat.modelControls.agentNotHere': 'The chosen agent isn’t available in this folder',
-  'chat.modelControls.agentLeft': 'The chosen agent stayed behind',
+  'chat.modelControls.agentLeft': 'The chosen agent stays in its project',
   'chat.modelControls.otherAgent': '{agent} takes its place.',
   'chat.modelControls.tabHint': 'Tab changes the agent. Escape, then Tab leaves the message field.',
   'chat.modelControls.selectAgent': 'Choose an agent',
