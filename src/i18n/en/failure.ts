@@ -99,6 +99,13 @@ export const failure = {
   'failure.enterprise-mode': 'The organization that manages this machine allows no extensions.',
   'failure.clone-auth-failed': 'This repository needs a sign-in.',
 
+  'failure.service-unreachable': 'The service can’t be reached at this address.',
+  'failure.service-slow': 'The service takes too long to answer.',
+  'failure.service-without-models': 'The service does not answer with a list of models.',
+  'failure.service-key-refused': 'The service does not accept the key. {words}',
+  'failure.service-key-missing': 'The service wants a key. Enter it to list the models. {words}',
+  'failure.service-failed': 'The service answered with status {status}. {words}',
+
   'failure.repository-address': 'This is not the address of a repository. Use owner/repository, an https or ssh address, or a path.',
   'failure.repository-missing': 'There is no repository at this address, or it is empty.',
   'failure.repository-unreachable': 'The repository can’t be reached.',
