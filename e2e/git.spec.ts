@@ -127,6 +127,16 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await expect(panels.getByRole('button', { name: 'Git' })).toHaveText('Git')
 })
 
+test('from right to left the tooltip of a file keeps the dot where it is in its name', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, '.env'), 'A ship\n')
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"ar"}'))
+  await openWindow(page)
+  await page.getByRole('button', { name: /Git/ }).first().click()
+  const file = page.getByRole('button', { name: '.env', exact: true })
+  await file.hover()
+  await expect(file).toHaveAttribute('title', '\u2068.env\u2069')
+})
+
 test('an answer of an earlier moment never shows, and quick clicks end in the true state', async ({ page, workspace }) => {
   const { project } = workspace
   await writeFile(join(project, 'a.txt'), 'a\n')

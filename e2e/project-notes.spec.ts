@@ -214,6 +214,28 @@ test('an answer becomes a plan of the project, and a part of it a note', async (
   await expect.poll(async () => (await call('GET')).notes).toMatchObject([{ source: 'selection', origin: { sessionId: id } }])
 })
 
+test('while the memory is switched off, nothing asks for it, and it is there as soon as another window has it on', async ({
+  page,
+  workspace,
+}) => {
+  const body = JSON.stringify({ id: 'tides', title: 'Tides', body: 'Twice a day', type: 'fact' })
+  await fetch(`${workspace.address}/api/agent-memory?scope=global`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body,
+  })
+  await workspace.saveSettings({ agentMemoryToolEnabled: false })
+  await openWindow(page)
+  await togglePanel(page, 'Notes')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('heading', { name: 'No notes yet' })).toBeVisible()
+  const memory = panel.getByRole('button', { name: 'Memory' })
+  await expect(memory).toBeHidden()
+  await workspace.saveSettings({ agentMemoryToolEnabled: true })
+  await memory.click()
+  await expect(panel.getByText('Tides')).toBeVisible()
+})
+
 test('a damaged file that is first needed in the middle of the work is named at once', async ({ page, workspace }) => {
   await Promise.all([page.waitForResponse(/\/api\/system\/damaged-files/), openWindow(page)])
   await writeFile(join(workspace.home, 'data/magic-prompts.json'), '{"cut')

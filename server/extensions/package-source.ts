@@ -95,7 +95,7 @@ async function fromRepository<Result>(
     return await readRepository(url, { ...access, tag: findNewestVersion(await listTags(url, access)) }, read)
   } catch (error) {
     if (!(error instanceof RepositoryFailure)) throw error
-    throw installRefusal(error.kind === 'authRequired' ? 'clone-auth-failed' : 'clone-failed', error.message)
+    throw installRefusal(error.kind === 'authRequired' ? 'clone-auth-failed' : 'clone-failed', error.message, { reason: error.code })
   }
 }
 

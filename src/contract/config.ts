@@ -204,6 +204,7 @@ export type SkillCatalogError = {
   /** "changed": the repository has another version by now than the one that was chosen. */
   kind: 'authRequired' | 'conflicts' | 'changed' | 'unknown'
   message: string
+  code?: string
   conflicts?: SkillConflict[]
 }
 /** Failures are answered with status 200, too. */

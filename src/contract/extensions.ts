@@ -272,6 +272,8 @@ export const installFailures = [
 export const installFailure = z.object({
   error: z.string(),
   code: z.enum(installFailures),
+  /** Why its repository could not be read. */
+  reason: z.string().optional(),
   /** The version of Morvalen that it needs. */
   required: z.string().optional(),
   /** The extension that is there already. */

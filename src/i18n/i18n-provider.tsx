@@ -6,6 +6,7 @@ import { initialTexts, useI18nStore } from './i18n-store'
 import { languageLabelKeys, textDirectionForLocale, type TextDirection } from './locales'
 import { supportedLocales, type Locale } from '../lib/locales'
 import { languageOf, translate, type Translate } from './translate'
+import { keepForeignOrder } from './translate-now'
 
 export type LocaleContextValue = {
   locale: Locale
@@ -42,6 +43,12 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
     if (isDesktopShell()) invokeDesktopCommand('desktop_set_locale', { locale }).catch(() => {})
   }, [locale])
 
+  useEffect(() => {
+    if (direction === 'ltr') return
+    document.addEventListener('mouseover', orderTooltip, true)
+    return () => document.removeEventListener('mouseover', orderTooltip, true)
+  }, [direction])
+
   const value = useMemo<LocaleContextValue>(() => {
     const t: Translate = (key, params) => translate(dictionary, key, params, locale, usual)
     return { locale, direction, locales: supportedLocales, setLocale, label: (named) => t(languageLabelKeys[named]), t }
@@ -52,6 +59,13 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       <DirectionProvider direction={direction}>{children}</DirectionProvider>
     </LocaleContext>
   )
+}
+
+/** Browsers write tooltips in the direction of their elements, where the dot of ".env" would go behind it. */
+function orderTooltip({ target }: MouseEvent): void {
+  const element = target instanceof Element && target.closest('[title]')
+  const title = element && element.getAttribute('title')
+  if (title && !title.includes('\u2068')) element.setAttribute('title', keepForeignOrder(title))
 }
 
 export function useI18n(): LocaleContextValue {

@@ -73,21 +73,24 @@ async function ask(address: URL, headers: Record<string, string>, key: string | 
     response = await fetch(address, { headers: { accept: 'application/json', ...headers }, redirect: 'error', signal })
     text = (await readAtMost(response, largestAnswer)).toString()
   } catch (error) {
-    if ((error as Error).name === 'TimeoutError') throw new HttpFailure(504, 'The service takes too long to answer.')
-    throw new HttpFailure(502, 'The service cannot be reached at this address.')
+    if ((error as Error).name === 'TimeoutError')
+      throw new HttpFailure(504, 'The service takes too long to answer.', { code: 'service-slow' })
+    throw new HttpFailure(502, 'The service cannot be reached at this address.', { code: 'service-unreachable' })
   }
   if (!response.ok) {
     const isAboutKey = response.status === 401 || response.status === 403
     const about = key ? 'The service does not accept the key.' : 'The service wants a key. Enter it to list the models.'
     const reason = isAboutKey ? about : `The service answered with status ${response.status}.`
-    const words = readComplaint(text)
+    const complaint = readComplaint(text)
     // Services quote a wrong key.
-    throw new HttpFailure(502, [reason, key ? words.replaceAll(key, '…') : words].filter(Boolean).join(' '))
+    const words = key ? complaint.replaceAll(key, '…') : complaint
+    const code = isAboutKey ? (key ? 'service-key-refused' : 'service-key-missing') : 'service-failed'
+    throw new HttpFailure(502, [reason, words].filter(Boolean).join(' '), { code, status: response.status, words })
   }
   try {
     return JSON.parse(text)
   } catch {
-    throw new HttpFailure(502, 'The service does not answer with a list of models.')
+    throw new HttpFailure(502, 'The service does not answer with a list of models.', { code: 'service-without-models' })
   }
 }
 
@@ -109,7 +112,8 @@ function readComplaint(text: string): string {
 
 function readModels(answer: unknown): DiscoveredModel[] {
   const list = isRecord(answer) ? (answer.data ?? answer.models) : answer
-  if (!Array.isArray(list)) throw new HttpFailure(502, 'The service does not answer with a list of models.')
+  if (!Array.isArray(list))
+    throw new HttpFailure(502, 'The service does not answer with a list of models.', { code: 'service-without-models' })
   const models = list.filter(isRecord).flatMap((entry) => {
     return typeof entry.id === 'string' && entry.id ? [{ id: entry.id, ...readFacts(entry) }] : []
   })

@@ -70,7 +70,11 @@ test('lists the models of a service, and sends a stored key only to its own addr
     await ask(`${address}/v1/`, 'typed')
     expect(seen.map((headers) => headers.authorization)).toEqual(['Bearer stored', 'Bearer typed'])
     const refused = 'The service does not accept the key. No such key: …. Ask at the desk.'
-    expect((await ask(`${address}/v1`, 'wrong')).body).toMatchObject({ error: refused })
+    expect((await ask(`${address}/v1`, 'wrong')).body).toMatchObject({
+      error: refused,
+      code: 'service-key-refused',
+      words: 'No such key: …. Ask at the desk.',
+    })
     expect((await ask(`${address}/elsewhere`)).status).toBe(502)
     expect(seen.slice(3).map((headers) => headers.authorization)).toEqual([undefined])
     expect((await ask('file:///etc')).status).toBe(400)

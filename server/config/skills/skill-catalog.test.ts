@@ -135,7 +135,7 @@ test('gives up on a small repository whose list of files has no end', async () =
   }
   commitTree(tree)
   const { body } = await room.call('POST', '/api/config/skills/scan', { source: join(room.disk, 'repository') })
-  expect(body).toMatchObject({ ok: false, error: { message: 'This repository has too many files.' } })
+  expect(body).toMatchObject({ ok: false, error: { message: 'This repository has too many files.', code: 'repository-too-large' } })
 })
 
 test('does not follow a link of the project out of it', async () => {

@@ -90,7 +90,7 @@ export const skillCatalogRoom: Room = ({ http }, services) => {
       const { sourceId, refresh } = context.req.query()
       const entry = listSources(settings).find(({ id }) => id === sourceId)
       return answerCatalog(async () => {
-        if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.')
+        if (!entry) throw new RepositoryFailure('unknown', 'This catalog does not exist any more.', 'gone')
         return readCatalog(target, entry, { signal: context.req.raw.signal, refresh: refresh === 'true' })
       })
     }),
@@ -148,7 +148,7 @@ async function findSignIn(services: Services, { source, gitIdentityId }: SkillSc
   try {
     return await signInVariables(services, requireFitting(services, services.identities.require(gitIdentityId), [address]), [address])
   } catch (error) {
-    if (error instanceof HttpFailure) throw new RepositoryFailure('authRequired', error.message)
+    if (error instanceof HttpFailure) throw new RepositoryFailure('authRequired', error.message, error.fields.code as string)
     throw error
   }
 }
@@ -175,7 +175,8 @@ async function answerCatalog<Fields extends object>(read: () => Promise<Fields>)
       return answerJson({ ok: false, error: { kind: 'conflicts', message, conflicts } } satisfies SkillCatalogAnswer<Fields>)
     }
     if (!(error instanceof RepositoryFailure)) throw error
-    return answerJson({ ok: false, error: { kind: error.kind, message: error.message } } satisfies SkillCatalogAnswer<Fields>)
+    const { kind, message, code } = error
+    return answerJson({ ok: false, error: { kind, message, code } } satisfies SkillCatalogAnswer<Fields>)
   }
 }
 
@@ -194,7 +195,7 @@ async function install(installation: SkillInstallation, place: SkillPlace, acces
     }),
   )
   if (new Set(chosen.map(({ skillName }) => skillName)).size < chosen.length) {
-    throw new RepositoryFailure('unknown', 'Two of the chosen skills have the same name.')
+    throw new RepositoryFailure('unknown', 'Two of the chosen skills have the same name.', 'skill-names-equal')
   }
   const undecided = conflictPolicy === 'skipAll' ? 'skip' : 'ask'
   const decide = ({ skillName, exists }: Chosen) => (exists ? (conflictDecisions[skillName] ?? undecided) : 'add')
@@ -223,5 +224,5 @@ async function install(installation: SkillInstallation, place: SkillPlace, acces
 function chosenFiles(repository: Repository, { skillDir, skillName, version }: Chosen): OwnFile[] {
   const files = filesOf(repository, skillDir, skillName)
   if (!version || version === versionOf(files)) return files
-  throw new RepositoryFailure('changed', `The skill "${skillName}" was changed in its repository meanwhile. Look at it again.`)
+  throw new RepositoryFailure('changed', `The skill "${skillName}" was changed in its repository meanwhile. Look at it again.`, 'changed')
 }

@@ -13,6 +13,8 @@ export class RepositoryFailure extends Error {
   constructor(
     readonly kind: 'authRequired' | 'changed' | 'unknown',
     message: string,
+    /** By which windows word it. */
+    readonly code?: string,
   ) {
     super(message)
   }
@@ -89,7 +91,7 @@ export function readSource(typed: string): string {
   if (isPlain && shortAddress.test(source)) return source
   if (isAbsolute(source) && !source.includes('\0')) return pathToFileURL(source).href
   const forms = 'Use owner/repository, an https or ssh address, or a path.'
-  throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`)
+  throw new RepositoryFailure('unknown', `This is not the address of a repository. ${forms}`, 'repository-address')
 }
 
 async function clone(address: string, folder: string, { signal, signIn, tag }: RepositoryAccess): Promise<void> {
@@ -110,8 +112,8 @@ async function clone(address: string, folder: string, { signal, signIn, tag }: R
   try {
     await runGit(folder, 'change', ['clone', ...options, '--', address, folder], { signal: limits, signIn })
   } catch (error) {
-    if (tooLarge.signal.aborted) throw new RepositoryFailure('unknown', 'This repository is too large.')
-    if (limits.aborted) throw new RepositoryFailure('unknown', 'The repository takes too long to answer.')
+    if (tooLarge.signal.aborted) throw new RepositoryFailure('unknown', 'This repository is too large.', 'repository-too-large')
+    if (limits.aborted) throw new RepositoryFailure('unknown', 'The repository takes too long to answer.', 'repository-slow')
     throw error
   } finally {
     clearInterval(timer)
@@ -148,7 +150,7 @@ const longestHeading = 200
 
 async function readFiles(folder: string, files: readonly RepositoryFile[], signal: AbortSignal): Promise<Buffer[]> {
   const size = files.reduce((sum, file) => sum + file.size, 0)
-  if (size > largestRead) throw new RepositoryFailure('unknown', 'These files are too large.')
+  if (size > largestRead) throw new RepositoryFailure('unknown', 'These files are too large.', 'repository-too-large')
   const largest = size + files.length * longestHeading
   if (files.length === 0) return []
   const input = files.map((file) => `${file.hash}\n`).join('')
@@ -188,13 +190,13 @@ function runGit(
       size += chunk.length
       if (size <= largest) return
       child.kill('SIGKILL')
-      reject(new RepositoryFailure('unknown', 'This repository has too many files.'))
+      reject(new RepositoryFailure('unknown', 'This repository has too many files.', 'repository-too-large'))
     })
     child.stderr.on('data', (chunk: Buffer) => {
       if (errors.length < 10_000) errors += chunk.toString('utf8')
     })
     child.on('error', (error: NodeJS.ErrnoException) => {
-      reject(error.code === 'ENOENT' ? new RepositoryFailure('unknown', 'Git is not installed on this machine.') : error)
+      reject(error.code === 'ENOENT' ? new RepositoryFailure('unknown', 'Git is not installed on this machine.', 'git-missing') : error)
     })
     child.on('close', (code) => (code === 0 ? resolve(Buffer.concat(output)) : reject(describeFailure(errors))))
     child.stdin.on('error', () => {})
@@ -208,13 +210,14 @@ function describeFailure(errors: string): RepositoryFailure {
     return new RepositoryFailure(
       'unknown',
       'This machine does not know that server yet. Clone a project from there first: then you can look at its key.',
+      'repository-host-unknown',
     )
   }
   if (/could not read (Username|Password)|Authentication failed|Permission denied|prompts disabled|\b40[13]\b/i.test(errors)) {
-    return new RepositoryFailure('authRequired', 'This repository needs a sign-in.')
+    return new RepositoryFailure('authRequired', 'This repository needs a sign-in.', 'clone-auth-failed')
   }
   if (/resolve host|unable to access|Connection|timed out|network/i.test(errors)) {
-    return new RepositoryFailure('unknown', 'The repository cannot be reached.')
+    return new RepositoryFailure('unknown', 'The repository cannot be reached.', 'repository-unreachable')
   }
-  return new RepositoryFailure('unknown', 'There is no repository at this address, or it is empty.')
+  return new RepositoryFailure('unknown', 'There is no repository at this address, or it is empty.', 'repository-missing')
 }

@@ -59,8 +59,8 @@ export function filesOf({ files }: Repository, skillDir: string, skillName: stri
   const start = skillDir === '' ? '' : `${skillDir}/`
   const own = files.filter(({ path }) => path.startsWith(start)).map((file) => ({ ...file, ownPath: file.path.slice(start.length) }))
   const first = own.find(({ ownPath }) => ownPath === skillFileName)
-  if (!first) throw new RepositoryFailure('changed', `The repository has no skill "${skillName}" any more.`)
-  if (own.length > mostFiles) throw new RepositoryFailure('unknown', `The skill "${skillName}" has too many files.`)
+  if (!first) throw new RepositoryFailure('changed', `The repository has no skill "${skillName}" any more.`, 'gone')
+  if (own.length > mostFiles) throw new RepositoryFailure('unknown', `The skill "${skillName}" has too many files.`, 'repository-too-large')
   return [first, ...own.filter((file) => file !== first)]
 }
 

@@ -16,6 +16,7 @@ import { oneAtATime } from '../../lib/in-turn'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { sendWithId } from '../context/unconfirmed'
@@ -24,11 +25,9 @@ import { sendWithId } from '../context/unconfirmed'
 export type AgentMemory = AllMemory & {
   projectId: string | null
   isLoaded: boolean
-  /** The user has switched it off. */
-  isDisabled: boolean
 }
 
-const nothing: AgentMemory = { global: [], project: [], projectId: null, isLoaded: false, isDisabled: false }
+const nothing: AgentMemory = { global: [], project: [], projectId: null, isLoaded: false }
 
 const useAgentMemoryStore = create<AgentMemory>()(() => nothing)
 
@@ -51,20 +50,20 @@ export async function loadAgentMemory(projectId: string | null): Promise<void> {
         globalFailed,
         projectFailed,
         isLoaded: true,
-        isDisabled: false,
       })
     } catch (error) {
       if (!isCurrent()) return
-      if (error instanceof ServerCallError && error.code === memoryDisabledCode)
-        set({ ...nothing, projectId, isLoaded: true, isDisabled: true })
+      if (error instanceof ServerCallError && error.code === memoryDisabledCode) set({ ...nothing, projectId, isLoaded: true })
       else set({ globalFailed: true, projectFailed: true })
     }
   })
 }
 
-/** Keeps the memory of the project up to date while the component is mounted. */
+/** Keeps the memory of the project up to date while the component is mounted. There is none while the user has switched it off. */
 export function useAgentMemory(projectId: string | null): AgentMemory {
+  const isOn = useUIStore((state) => state.agentMemoryToolEnabled)
   useEffect(() => {
+    if (!isOn) return
     const load = () => void loadAgentMemory(projectId)
     const stops = [
       subscribeAppEvents((event) => {
@@ -75,8 +74,9 @@ export function useAgentMemory(projectId: string | null): AgentMemory {
     ]
     load()
     return () => stops.forEach((stop) => stop())
-  }, [projectId])
+  }, [projectId, isOn])
   const memory = useAgentMemoryStore()
+  if (!isOn) return nothing
   // Something else in the window may be about another project.
   return memory.projectId === projectId ? memory : { ...memory, project: nothing.project }
 }

@@ -13,7 +13,7 @@ import type {
   SkillSourceFacts,
 } from '../../contract/config'
 import { isRecord } from '../../lib/is-record'
-import { callServer, type ServerCall } from '../../runtime/call-server'
+import { callServer, type ServerCall, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -261,10 +261,15 @@ class CatalogFailure extends Error {
 }
 
 /** Never fails. */
-function ask<Fields extends object>(path: string, call: ServerCall): Promise<SkillCatalogAnswer<Fields>> {
-  return callServer(`/api/config/skills/${path}`, z.custom<SkillCatalogAnswer<Fields>>(isRecord), call).catch((error: unknown) => {
+async function ask<Fields extends object>(path: string, call: ServerCall): Promise<SkillCatalogAnswer<Fields>> {
+  try {
+    const answer = await callServer(`/api/config/skills/${path}`, z.custom<SkillCatalogAnswer<Fields>>(isRecord), call)
+    if (answer.ok) return answer
+    const { message, code } = answer.error
+    return { ok: false, error: { ...answer.error, message: explainFailure(new ServerCallError(message, 200, code, answer.error)) } }
+  } catch (error) {
     return { ok: false, error: unknownError(error) }
-  })
+  }
 }
 
 function unknownError(error: unknown): SkillCatalogError {

@@ -47,12 +47,15 @@ test('skills of a source come from its own list, else from that of all sources',
   await catalog().loadCatalog()
   expect(catalog()).toMatchObject({ selectedSourceId: 'near', lastCatalogError: null })
   expect(await catalog().loadSource('near')).toBe(true)
-  server.answers['GET /api/config/skills/catalog/source'] = { ok: false, error: { kind: 'authRequired', message: 'Sign in' } }
+  server.answers['GET /api/config/skills/catalog/source'] = {
+    ok: false,
+    error: { kind: 'authRequired', message: 'Sign in', code: 'clone-auth-failed' },
+  }
   expect(await catalog().loadSource('far')).toBe(true)
   expect(await catalog().loadSource('lost')).toBe(false)
   expect(catalog()).toMatchObject({
     loadedSourceIds: { near: true, far: true },
-    sourceErrors: { lost: { kind: 'authRequired' } },
+    sourceErrors: { lost: { kind: 'authRequired', message: 'This repository needs a sign-in.' } },
     isLoadingSource: false,
   })
   // What is installed is another question in another project.

@@ -31,7 +31,7 @@ export async function installExtension(source: InstallSource, replace: boolean):
     const installed = response.ok ? guest.safeParse(answer).data : undefined
     if (installed) return { ok: true, guest: installed, replaced: response.status === 200 }
     const refusal = installFailure.safeParse(answer).data
-    const failure = new ServerCallError(refusal?.error ?? '', response.status, refusal?.code, answer)
+    const failure = new ServerCallError(refusal?.error ?? '', response.status, refusal?.reason ?? refusal?.code, answer)
     return { ok: false, ...refusal, error: explainFailure(failure) }
   } catch (error) {
     return { ok: false, error: explainFailure(error) }

@@ -98,4 +98,20 @@ export const failure = {
   'failure.already-installed': 'This extension is installed already.',
   'failure.enterprise-mode': 'The organization that manages this machine allows no extensions.',
   'failure.clone-auth-failed': 'This repository needs a sign-in.',
+
+  'failure.service-unreachable': 'The service can’t be reached at this address.',
+  'failure.service-slow': 'The service takes too long to answer.',
+  'failure.service-without-models': 'The service does not answer with a list of models.',
+  'failure.service-key-refused': 'The service does not accept the key. {words}',
+  'failure.service-key-missing': 'The service wants a key. Enter it to list the models. {words}',
+  'failure.service-failed': 'The service answered with status {status}. {words}',
+
+  'failure.repository-address': 'This is not the address of a repository. Use owner/repository, an https or ssh address, or a path.',
+  'failure.repository-missing': 'There is no repository at this address, or it is empty.',
+  'failure.repository-unreachable': 'The repository can’t be reached.',
+  'failure.repository-slow': 'The repository takes too long to answer.',
+  'failure.repository-host-unknown':
+    'The machine of the server does not know this host yet. Clone a project from there first: then you can look at its key.',
+  'failure.repository-too-large': 'This repository is too large.',
+  'failure.skill-names-equal': 'Two of the chosen skills have the same name.',
 } as const

@@ -5,7 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { SettingsCard } from '../../../kit/settings/settings-card'
-import { addCategory, builtInCategory, newCategory } from './categories'
+import { addCategory, builtInCategory, newCategory, wordsOf } from './categories'
 import { RoutingCategoryRow } from './category-row'
 import { changeRouting } from './routing-edits'
 
@@ -52,7 +52,7 @@ export function CategoriesCard({ categories }: { categories: readonly RoutingCat
           <div className="flex flex-wrap gap-2">
             {removed.map((template) => (
               <Button key={template.id} variant="ghost" size="sm" onClick={() => changeRouting(addCategory(builtInCategory(template)))}>
-                {t('settings.routing.category.restore', { name: template.name })}
+                {t('settings.routing.category.restore', { name: wordsOf(template, template, t).name })}
               </Button>
             ))}
           </div>

@@ -1,4 +1,5 @@
 import type { RoutingAnswer, RoutingCategory } from '../../../contract/routing'
+import type { Translate } from '../../../i18n/translate'
 import type { RoutingChange } from './routing-edits'
 
 // Changes of the list of categories. Each finds its category anew: another window may have changed the list.
@@ -21,6 +22,18 @@ export function addCategory(category: RoutingCategory): RoutingChange {
 }
 
 const untouched = { enabled: true, model: null, variant: null, agent: null }
+
+/** The server's own categories, in the language of the window until somebody words them anew. */
+export function wordsOf({ name, description }: Words, template: BuiltIn | null, t: Translate): Words {
+  const id = template?.id ?? ''
+  if (name !== template?.name || description !== template.description || !isWorded(id)) return { name, description }
+  return { name: t(`settings.routing.builtin.${id}.name`), description: t(`settings.routing.builtin.${id}.description`) }
+}
+
+type Words = Pick<RoutingCategory, 'name' | 'description'>
+
+const worded = ['quick', 'coding', 'hard', 'writing'] as const
+const isWorded = (id: string): id is (typeof worded)[number] => (worded as readonly string[]).includes(id)
 
 /** As it was at first. */
 export function builtInCategory(template: BuiltIn): RoutingCategory {

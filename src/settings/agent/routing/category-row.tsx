@@ -17,7 +17,7 @@ import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { fieldWidth } from '../../../kit/settings/field-width'
 import { ThinkingVariantSelect, useThinkingVariants } from '../../../kit/settings/thinking-variant-select'
-import { builtInCategory, changeCategory, removeCategory } from './categories'
+import { builtInCategory, changeCategory, removeCategory, wordsOf } from './categories'
 import { changeRouting } from './routing-edits'
 
 type RoutingCategoryRowProps = {
@@ -31,7 +31,7 @@ type RoutingCategoryRowProps = {
 export function RoutingCategoryRow({ category, template, expanded, onToggle }: RoutingCategoryRowProps) {
   const { t } = useI18n()
   const contentId = useId()
-  const name = category.name || category.id
+  const name = wordsOf(category, template, t).name || category.id
   return (
     <div>
       <div className="flex items-center gap-3 pe-3.5">
@@ -80,11 +80,12 @@ function Summary({ category: { model, variant, agent } }: { category: RoutingCat
 function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'category' | 'template'>) {
   const { t } = useI18n()
   const { id, model } = category
+  const words = wordsOf(category, template, t)
   const change = (patch: Partial<RoutingCategory>) => changeRouting(changeCategory(id, patch))
   /** Built-in ones can be brought back. */
   const remove = async () => {
     const question = {
-      title: t('settings.routing.category.removeQuestion', { name: category.name || id }),
+      title: t('settings.routing.category.removeQuestion', { name: words.name || id }),
       action: t('settings.routing.category.remove'),
       destructive: true,
     }
@@ -104,9 +105,9 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
           aria-label={labels.name}
           maxLength={60}
           placeholder={id}
-          value={category.name}
+          value={words.name}
           className={fieldWidth}
-          onChange={(event) => change({ name: event.target.value })}
+          onChange={(event) => change({ ...words, name: event.target.value })}
         />
       </Field>
       <Field label={labels.description}>
@@ -115,8 +116,8 @@ function CategoryForm({ category, template }: Pick<RoutingCategoryRowProps, 'cat
           autoFocus={category.description === ''}
           maxLength={2000}
           placeholder={t('settings.routing.category.descriptionPlaceholder')}
-          value={category.description}
-          onChange={(event) => change({ description: event.target.value })}
+          value={words.description}
+          onChange={(event) => change({ ...words, description: event.target.value })}
         />
       </Field>
       <div className="flex flex-wrap gap-x-6 gap-y-4">
