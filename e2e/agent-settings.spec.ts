@@ -1,3 +1,4 @@
+import type { Route } from '@playwright/test'
 import { chmod, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, openWindow, test } from './workspace'
@@ -59,12 +60,24 @@ test('no old session goes before the user has seen how many do', async ({ page, 
   const daily = settings.getByRole('switch', { name: 'Clean up every day' })
   const count = async () => (await workspace.agent.client.session.list()).data.length
   await expect(settings.getByText('No session is old enough.')).toBeVisible()
+  const held: Route[] = []
+  await page.route(/old-sessions-cleaner|api\/system\/info/, (route) => void held.push(route))
+  const goOn = async () => {
+    await expect.poll(() => held.length).toBe(1)
+    await held.pop()!.continue()
+  }
   await daily.click()
   await expect(daily).toBeChecked()
 
-  await settings.getByRole('button', { name: 'Delete', exact: true }).click()
-  // Half of "19".
+  const deletion = settings.getByRole('button', { name: 'Delete', exact: true })
+  await deletion.click()
+  // Half of "19", while the pass of the day begins by itself.
   await period.fill('1')
+  await goOn()
+  await expect(deletion).toBeDisabled()
+  await expect(period).toBeEnabled()
+  await goOn()
+  await expect(deletion).toBeEnabled()
   await expect(page.getByRole('dialog', { name: /Delete/ })).toBeHidden()
   await period.press('Enter')
   const question = page.getByRole('dialog', { name: 'Delete 3 old sessions?' })

@@ -65,7 +65,13 @@ test('a task is written, also by two at once, run, paused and deleted', async ({
   await expect(card).toContainText('Done', { timeout: 30_000 })
   await card.getByRole('button', { name: 'Delete “Night watch, early”' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
-  await expect(page.getByText('No tasks yet')).toBeVisible()
+  const emptyPage = page.getByText('No tasks yet')
+  await expect(emptyPage).toBeVisible()
+  // What had the focus is gone with the last task.
+  await expect(page.locator('[role=dialog]')).toHaveCount(0)
+  await page.keyboard.press('Escape')
+  await expect(emptyPage).toBeHidden()
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
 
   // One that another window makes shows at once.
   const made = { ...task, id: undefined, name: 'From the phone', enabled: false }

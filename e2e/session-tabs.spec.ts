@@ -26,7 +26,16 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
 
   await keyboard.press('ControlOrMeta+k')
   await keyboard.press('r')
-  await expect(page.getByRole('textbox', { name: 'Rename' })).toBeFocused()
+  const name = page.getByRole('textbox', { name: 'Rename' })
+  await expect(name).toBeFocused()
+  // All of it is selected, and a part can be marked at once.
+  const { x, y, height } = (await name.boundingBox())!
+  await page.mouse.move(x + 20, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(x + 1, y + height / 2, { steps: 4 })
+  await page.mouse.up()
+  expect(await name.evaluate((field: HTMLInputElement) => field.value.slice(field.selectionStart!, field.selectionEnd!))).toMatch(/^Ga?m?$/)
+  await keyboard.press('ControlOrMeta+a')
   await keyboard.type('Omega')
   await keyboard.press('Enter')
   await keyboard.press('ControlOrMeta+[')

@@ -1,7 +1,8 @@
-import { useEffect, type KeyboardEvent, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, type KeyboardEvent, type ReactNode } from 'react'
 import { isFingerAtWork } from './finger-at-work'
 import { IconButton } from './icon-button'
 import { isPlainEscape } from './list-keys'
+import { openLayers } from './open-layers'
 import { useToastPlace } from './toast-place'
 
 type FullPageProps = {
@@ -35,19 +36,30 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
     useToastPlace.setState({ isBelowPageHead: true })
     return () => useToastPlace.setState({ isBelowPageHead: false })
   }, [])
-  const handleKey = (event: KeyboardEvent<HTMLElement>) => {
-    onKeyDown?.(event)
+  const leaveByEscape = (event: KeyboardEvent | globalThis.KeyboardEvent) => {
     if (event.defaultPrevented || !isPlainEscape(event)) return
     event.preventDefault()
     onLeave()
   }
+  // What had the focus may be gone, such as the button that has made the first entry of a list.
+  const handleLostKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+    if (event.target === document.body && !document.querySelector(openLayers)) leaveByEscape(event)
+  })
+  useEffect(() => {
+    const listener = (event: globalThis.KeyboardEvent) => handleLostKey(event)
+    document.addEventListener('keydown', listener)
+    return () => document.removeEventListener('keydown', listener)
+  }, [])
   return (
     <section
       ref={isFocused ? focusAtFirst : undefined}
       aria-label={title}
       tabIndex={-1}
       className="@container flex min-h-0 grow flex-col outline-none"
-      onKeyDown={handleKey}
+      onKeyDown={(event) => {
+        onKeyDown?.(event)
+        leaveByEscape(event)
+      }}
     >
       <header className={`flex h-11 shrink-0 items-center gap-2 pointer-coarse:h-13 ${isWide ? 'px-4' : 'px-page'}`}>
         <IconButton

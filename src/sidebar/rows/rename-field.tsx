@@ -5,6 +5,7 @@ import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { recoverFocus, type FindFocus } from '../../ui/row-focus'
+import { selectText } from '../../ui/select-text'
 
 /** Escape cancels. The keys that a row or a strip has a use for stay in the field; shortcuts go on. */
 function handleRenameKeyDown(event: KeyboardEvent, cancel: () => void): void {
@@ -54,7 +55,6 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
   useLayoutEffect(() => {
     const form = formRef.current
     inputRef.current?.focus()
-    inputRef.current?.select()
     return () => {
       if (form?.contains(document.activeElement)) handOnFocus()
     }
@@ -83,6 +83,7 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
         enterKeyHint="done"
         aria-label={label}
         placeholder={label}
+        onFocus={selectText}
         className="-ms-1.5 me-1 h-6 pointer-coarse:h-8 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"
       />
       <IconButton type="submit" icon="check" label={t('sessions.sidebar.session.rename.save')} className="mv-row-action" />

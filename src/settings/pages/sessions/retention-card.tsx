@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { settings } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { loadSessions } from '../../../sessions/lists/load-sessions'
@@ -33,6 +34,7 @@ export function RetentionCard() {
   const hasFailed = status === 'error'
   // Nobody could say what a change would take along.
   const isLocked = isRunning || (isDaily && !isKnown)
+  const [isTyping, setTyping] = useState(false)
 
   const state = hasFailed ? 'loadFailed' : !isKnown ? 'loading' : count === 0 ? 'none' : amountOf(count)
   const what = onlyArchived ? 'deleteArchived' : action
@@ -68,7 +70,10 @@ export function RetentionCard() {
                 value={days}
                 min={1}
                 max={longestPeriod}
-                disabled={isLocked}
+                // A pass may begin by itself. The field would lose the focus, and take half a number for a whole one.
+                disabled={isLocked && !isTyping}
+                onFocus={() => setTyping(true)}
+                onBlur={() => setTyping(false)}
                 deferExternalValueWhileFocused
                 aria-label={periodLabel}
                 onValueChange={(autoDeleteAfterDays) => void change({ autoDeleteAfterDays })}
