@@ -108,6 +108,17 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(row(page, 'frist')).toBeVisible()
   await tree.press('F2')
   await expect(nameField(page)).toHaveValue('frist')
+  await nameField(page).press('Escape')
+
+  // Whoever deletes one file after another does so without looking for the next one, also when each was on screen.
+  for (const name of ['one.md', 'other.md']) await writeFile(join(project, name), '')
+  await row(page, 'one.md').click()
+  await expect(page.getByRole('tab', { name: 'one.md' })).toBeVisible()
+  await tree.press('Delete')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect(row(page, 'one.md')).toBeHidden()
+  await tree.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
 })
 
 test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
