@@ -234,7 +234,8 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(places).toHaveText([/boats\.ts2/])
 })
 
-test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project } }) => {
+test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project }, expectedErrors }) => {
+  expectedErrors.push(/ERR_FAILED/)
   for (const name of ['boats.ts', 'old-boats.ts']) await writeFile(join(project, name), 'const anchor = 1\n')
   await openTree(page)
   const search = page.getByRole('searchbox', { name: 'Search files' })
@@ -249,5 +250,15 @@ test('what is found follows the disk, but not under the pointer', async ({ page,
   await page.waitForTimeout(1_000)
   await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
   await search.hover()
+  await expect(names).toHaveText([/^new-boats\.ts/])
+
+  // It stays, too, when the server can't be asked for a while.
+  const searches = '**/api/find/file*'
+  await page.route(searches, (route) => route.abort())
+  for (const name of ['one.md', 'two.md']) {
+    const asked = page.waitForRequest(searches)
+    await writeFile(join(project, name), '')
+    await asked
+  }
   await expect(names).toHaveText([/^new-boats\.ts/])
 })
