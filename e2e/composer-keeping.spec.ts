@@ -189,6 +189,15 @@ test('whoever scrolls the message or what lies beside it by a scrollbar writes o
   await page.keyboard.type('three ')
   await expect(field).toHaveText('One two three four')
 
+  // A press beside a list closes it, also when the list has a field for the search.
+  await chatOf(page)
+    .card.getByRole('button', { name: /Instant|Steady/ })
+    .click()
+  const search = page.getByRole('combobox', { name: 'Search models' })
+  await expect(search).toBeFocused()
+  await pressScrollbar(preview)
+  await expect(search).toBeHidden()
+
   // Whoever doesn't write scrolls on with the keys.
   await page.getByRole('tree').focus()
   await pressScrollbar(preview)

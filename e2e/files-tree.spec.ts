@@ -111,6 +111,17 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(row(page, 'frist')).toBeVisible()
   await tree.press('F2')
   await expect(nameField(page)).toHaveValue('frist')
+  await nameField(page).press('Escape')
+
+  // Whoever deletes one file after another does so without looking for the next one, also when each was on screen.
+  for (const name of ['one.md', 'other.md']) await writeFile(join(project, name), '')
+  await row(page, 'one.md').click()
+  await expect(page.getByRole('tab', { name: 'one.md' })).toBeVisible()
+  await tree.press('Delete')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect(row(page, 'one.md')).toBeHidden()
+  await tree.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
 })
 
 test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
@@ -226,7 +237,8 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(places).toHaveText([/boats\.ts2/])
 })
 
-test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project } }) => {
+test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project }, expectedErrors }) => {
+  expectedErrors.push(/ERR_FAILED/)
   for (const name of ['boats.ts', 'old-boats.ts']) await writeFile(join(project, name), 'const anchor = 1\n')
   await openTree(page)
   const search = page.getByRole('searchbox', { name: 'Search files' })
@@ -241,5 +253,15 @@ test('what is found follows the disk, but not under the pointer', async ({ page,
   await page.waitForTimeout(1_000)
   await expect(names).toHaveText([/^boats\.ts/, /^old-boats\.ts/])
   await search.hover()
+  await expect(names).toHaveText([/^new-boats\.ts/])
+
+  // It stays, too, when the server can't be asked for a while.
+  const searches = '**/api/find/file*'
+  await page.route(searches, (route) => route.abort())
+  for (const name of ['one.md', 'two.md']) {
+    const asked = page.waitForRequest(searches)
+    await writeFile(join(project, name), '')
+    await asked
+  }
   await expect(names).toHaveText([/^new-boats\.ts/])
 })

@@ -375,7 +375,7 @@ test('what is read in a document stays where it is while others write above it, 
   const listSails = (count: number) => `\n${Array.from({ length: count }, (_, sail) => `- Mend sail ${sail}\n`).join('')}\nThat is all.\n`
   await writeFile(file, hidden + days + listSails(40))
   await openFiles(page, workspace)
-  await row(page, 'LOG.md').dblclick()
+  await row(page, 'LOG.md').click()
   const text = page.getByRole('region', { name: 'LOG.md' }).last()
   const expectSteady = async (words: string, write: () => Promise<void>) => {
     const read = text.getByText(words)
@@ -394,6 +394,12 @@ test('what is read in a document stays where it is while others write above it, 
     await writeFile(file, hidden + foreword + days + listSails(99))
     await expect(text.getByText('Mend sail 98')).toBeAttached()
   })
+
+  // A look at another file, which takes its tab, ends where it began.
+  await row(page, 'README.md').click()
+  await expect(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+  await row(page, 'LOG.md').click()
+  await expect(text.getByText('Mend sail 35')).toBeInViewport()
 })
 
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({

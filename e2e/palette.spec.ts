@@ -220,6 +220,8 @@ test('what is typed while something opens is meant for it, and Escape calls it o
   await expect(field).toHaveText('A note')
 
   await page.keyboard.press('Control+p')
+  await page.keyboard.type('something else')
+  await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('retry faix')
   await page.keyboard.press('Backspace')
   await page.keyboard.press('Enter')

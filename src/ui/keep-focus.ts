@@ -1,3 +1,4 @@
+import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
 
 /** For `onMouseDown`: the press leaves the focus, and a keyboard on the screen, with the field that is being written in. */
@@ -23,6 +24,8 @@ globalThis.window?.addEventListener(
   'mousedown',
   (event) => {
     const { activeElement, body } = document
+    // What lies open above the page closes when the focus leaves it, and a press beside it is meant to do that.
+    if (activeElement?.closest(openLayers) && event.target instanceof Element && !event.target.closest(openLayers)) return
     // A field that was scrolled out of sight takes the focus back only if nothing else has it.
     if ((activeElement === body || isTextEntryTarget(activeElement)) && isOnScrollbar(event)) event.preventDefault()
   },

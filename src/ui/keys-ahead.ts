@@ -1,5 +1,6 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
 import { pause } from '../lib/pause'
+import { operatingSystem } from '../runtime/platform'
 import { isImeComposing } from './ime-composing'
 import { passNamelessKey } from './nameless-keys'
 import { isFocusOnItsWay, openLayers } from './open-layers'
@@ -188,8 +189,14 @@ function play(key: KeyboardEvent | string): void {
   const target = document.activeElement ?? document.body
   if (typeof key === 'string') return paste(key, target)
   const isLeft = target.dispatchEvent(new KeyboardEvent('keydown', key))
-  if (!isLeft || key.ctrlKey || key.metaKey) return
+  if (!isLeft) return
   // What the browser does by itself with a key that it has seen pressed.
+  if (key.ctrlKey || key.metaKey) {
+    // On a Mac, Control has another use there.
+    const isForAll = key.key === 'a' && (key.metaKey || operatingSystem() !== 'darwin')
+    if (isForAll && isTextEntryTarget(target)) document.execCommand('selectAll')
+    return
+  }
   if (key.key === 'Enter' && !key.repeat && target instanceof HTMLButtonElement) return target.click()
   if (key.key === 'Enter' && !key.repeat && target instanceof HTMLInputElement) return target.form?.requestSubmit()
   if (!isTextEntryTarget(target)) return

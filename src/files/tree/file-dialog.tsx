@@ -24,13 +24,14 @@ type FileDialogProps = {
   files: FilesApi
   scope: TreeScope
   onClose(): void
-  onFolderMade(path: string): void
+  /** What the next keys of the tree are for: a folder that was just made, or what takes the place of what was deleted. */
+  onGoOn(path: string): void
   /** Where the focus goes then. */
   findFocus(): HTMLElement | null
 }
 
 /** Asks for a name, or before something is deleted. It stays open with what went wrong. */
-export function FileDialog({ request, isOpen, files, scope, onClose, onFolderMade, findFocus }: FileDialogProps) {
+export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, findFocus }: FileDialogProps) {
   const { t } = useI18n()
   const { kind, node } = request
   const inputRef = useRef<HTMLInputElement>(null)
@@ -67,7 +68,8 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onFolderMad
     setSubmitting(false)
     setComplaint(failure)
     isFileMade.current = failure === null && kind === 'createFile'
-    if (failure === null && kind === 'createFolder') onFolderMade(joinPath(node.path, name.trim()))
+    if (failure === null && kind === 'createFolder') onGoOn(joinPath(node.path, name.trim()))
+    if (failure === null && isDeleting) onGoOn(node.path)
     if (failure === null) onClose()
     else if (isDeleting) readState(failure === t('dialog.common.hasChanged'))
     else inputRef.current?.select()

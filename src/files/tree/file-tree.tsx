@@ -125,6 +125,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
       )}
       <TreeList
         {...{ ref: treeRef, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused }}
+        isDeleting={dialog?.request.kind === 'delete'}
         hidden={isSearching}
       />
       {upload.uploadElements}
@@ -136,7 +137,11 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
           files={files}
           scope={scope}
           onClose={() => setDialog(null)}
-          onFolderMade={(path) => setFocused((row) => ({ path, index: row?.index ?? 0 }))}
+          onGoOn={(path) => {
+            // These rows are from before: a new folder is not among them yet, and what was deleted still is.
+            const index = tree.rows.findIndex(({ key }) => key === path)
+            setFocused((row) => ({ path, index: index < 0 ? (row?.index ?? 0) : index }))
+          }}
           findFocus={actions.findTree}
         />
       )}

@@ -34,6 +34,8 @@ type TreeListProps = {
   openPaths: ReadonlySet<string>
   focused: FocusedRow
   setFocused: Dispatch<SetStateAction<FocusedRow>>
+  /** The file on screen may go, and another one come in its place. */
+  isDeleting: boolean
   /** Something else is shown in its place. */
   hidden: boolean
 }
@@ -42,7 +44,7 @@ type TreeListProps = {
 const rowHeight = 28
 
 export function TreeList(props: TreeListProps) {
-  const { ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused, hidden } = props
+  const { ref, scope, tree, actions, marks, upload, menu, selectedPath, openPaths, focused, setFocused, isDeleting, hidden } = props
   const { t } = useI18n()
   const id = useId()
   const scrollerRef = useRef<HTMLDivElement>(null)
@@ -75,6 +77,8 @@ export function TreeList(props: TreeListProps) {
   // The file on screen comes into sight once its row is there, and then leaves the tree to the user.
   const selectedIndex = rows.findIndex(({ key }) => key === selectedPath)
   useEffect(() => {
+    // Whoever deletes files goes on among them.
+    if (isDeleting) revealed.current = selectedPath
     if (hidden || revealed.current === selectedPath || (selectedPath && selectedIndex < 0)) return
     revealed.current = selectedPath
     // Whoever has renamed its folder goes on there.
@@ -83,7 +87,7 @@ export function TreeList(props: TreeListProps) {
     if (!isMoved) setFocused(null)
     const index = isMoved ? focusedIndex : selectedIndex
     if (index >= 0) list.scrollToIndex(index, { align: 'auto' })
-  }, [hidden, list, selectedPath, selectedIndex, focusedIndex, setFocused])
+  }, [hidden, isDeleting, list, selectedPath, selectedIndex, focusedIndex, setFocused])
 
   const focusRow = (index: number) => {
     setFocused(rows[index] ? { path: rows[index].key, index } : null)

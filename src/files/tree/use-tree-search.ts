@@ -31,17 +31,17 @@ type Search = {
   listRef: RefObject<HTMLElement | null>
 }
 
-/** Searches after a pause in typing, and again once files may have come or gone. */
+/** Searches after a pause in typing, and again once files may have come or gone. Should that fail, what was found before stays. */
 async function keepSearching(
   { directory, listRef }: Pick<Search, 'directory' | 'listRef'>,
   signal: AbortSignal,
-  search: () => Promise<void>,
+  search: (isAgain: boolean) => Promise<void>,
 ): Promise<void> {
   await pause(typingPause)
-  while (!signal.aborted) {
+  for (let isAgain = false; !signal.aborted; isAgain = true) {
     const changed = awaitChange(directory, signal)
     const begin = performance.now()
-    await search()
+    await search(isAgain)
     await pause(Math.max(leastRest, restFactor * (performance.now() - begin)))
     await changed
     while (listRef.current && !mayMove(listRef.current)) await pause(typingPause)
@@ -80,11 +80,8 @@ export function useSidebarContentSearch({ files, directory, query, listRef, ...o
     const stopped = new AbortController()
     const { signal } = stopped
     const runtime = captureRuntime()
-    void keepSearching({ directory, listRef }, signal, async () => {
-      setState((before) => {
-        const isWorthKeeping = before.status === 'results' && (before.matches.length > 0 || before.query === wanted)
-        return isWorthKeeping ? before : { status: 'searching' }
-      })
+    void keepSearching({ directory, listRef }, signal, async (isAgain) => {
+      if (!isAgain) setState((before) => (before.status === 'results' && before.matches.length > 0 ? before : { status: 'searching' }))
       const asked = { directory, query: wanted, regex, includeHidden, respectGitignore, limit: mostMatches, signal }
       const found = await searchContents(asked).then(
         (result) => toState(result, wanted),
@@ -92,6 +89,7 @@ export function useSidebarContentSearch({ files, directory, query, listRef, ...o
           return { status: 'failed', message: describeFailure(error) ?? '' }
         },
       )
+      if (isAgain && found.status === 'failed') return
       if (!signal.aborted && runtime.isCurrent()) setState(found)
     })
     return () => stopped.abort()
@@ -115,12 +113,13 @@ export function useNameSearch(search: Search & SearchOptions): FoundNames | null
     if (!files || !wanted || !directory) return
     const stopped = new AbortController()
     const runtime = captureRuntime()
-    void keepSearching({ directory, listRef }, stopped.signal, async () => {
+    void keepSearching({ directory, listRef }, stopped.signal, async (isAgain) => {
       const asked = { directory, query: wanted, maxResults: mostNames, includeHidden, respectGitignore }
       const found = await files.search(asked).then(
         (hits): FoundNames => ({ query: wanted, hits }),
         (error: unknown): FoundNames => ({ query: wanted, hits: [], failure: explainFailure(error) }),
       )
+      if (isAgain && found.failure) return
       if (!stopped.signal.aborted && runtime.isCurrent()) setNames(found)
     })
     return () => stopped.abort()

@@ -1,4 +1,4 @@
-import { type FocusEvent, type KeyboardEvent, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -22,7 +22,7 @@ import { askForFileFocus } from '../../kit/files/open-file-to-use'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
-import { findReadLine } from '../previews/markdown/read-line'
+import { findLastReadLine, findReadLine, noteReadLine } from '../previews/markdown/read-line'
 import { TextPreview } from '../previews/text-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
@@ -51,7 +51,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isUnsaved = useIsUnsaved(path)
   const form = previewFormOf(path)
   const [mode, setMode] = useFileMode(path, file)
-  const [readLine, setReadLine] = useState<number>()
+  const [readLine, setReadLine] = useState(() => findLastReadLine(path))
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
@@ -73,6 +73,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isEditing = isText && mode === 'edit' && !otherEditor
   // A page shows itself in a frame, and the others are no text to be read.
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
+  useLayoutEffect(() => {
+    if (!isReadable || !preview) return undefined
+    return () => noteReadLine(path, preview.querySelector('[role="region"]'), file.store.getState().text)
+  }, [isReadable, preview, path, file])
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
   useFollowedDisk(file, work, visible, { directory, path })

@@ -17,6 +17,17 @@ export function findReadLine(preview: Element, text: string): number | undefined
   return written.slice(0, plan.start + findOffset(blocks[index]!, middle, plan.raw)).split('\n').length
 }
 
+/** Where documents were read whose tabs have gone, or show another file. */
+const lastReadLines = new Map<string, number | undefined>()
+
+export function noteReadLine(path: string, preview: Element | null, text: string): void {
+  lastReadLines.set(path, preview ? findReadLine(preview, text) : undefined)
+}
+
+export function findLastReadLine(path: string): number | undefined {
+  return lastReadLines.get(path)
+}
+
 /** Scrolls to what is drawn of a line. Answers false as long as that isn't there. */
 export function showReadLine(preview: Element, text: string, line: number): boolean {
   const { written, plans } = planBlocks(text)
