@@ -26,6 +26,7 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
+const usualMergeTime = 1_000
 
 type CommitComposerProps = { directory: string; status: GitStatus; isVisible: boolean }
 
@@ -62,8 +63,9 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   }
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    // Without conflicts a merge is mostly over while somebody goes on typing.
-    if (!isMerge || hasConflicts) keepMessageFromMerge(key, isMerge)
+    // Without conflicts a merge is mostly over in a moment, while somebody goes on typing.
+    const timer = setTimeout(() => keepMessageFromMerge(key, isMerge), isMerge && !hasConflicts ? usualMergeTime : 0)
+    return () => clearTimeout(timer)
   }, [key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
