@@ -55,7 +55,9 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   await expect(list.locator('[data-hunk="0"]')).toHaveCSS('opacity', '0')
   await list.getByRole('button', { name: 'Stage change 2' }).press('Enter')
   await expect(list.getByText('thirty')).toBeHidden()
+  await page.mouse.move(0, 0)
   await expect(list.getByRole('button', { name: 'Stage change 2' })).toBeFocused()
+  await expect(list.locator('[data-hunk="1"]')).toHaveCSS('opacity', '1')
   expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 30: 'thirty' }).trim())
 
   await list.getByRole('button', { name: 'Discard change 1' }).click()
