@@ -55,8 +55,15 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   await expect(list.locator('[data-hunk="0"]')).toHaveCSS('opacity', '0')
   await list.getByRole('button', { name: 'Stage change 2' }).press('Enter')
   await expect(list.getByText('thirty')).toBeHidden()
+  await page.mouse.move(0, 0)
   await expect(list.getByRole('button', { name: 'Stage change 2' })).toBeFocused()
+  await expect(list.locator('[data-hunk="1"]')).toHaveCSS('opacity', '1')
+  await expect(list.locator('[data-framed]').last()).toHaveText('fifty-five')
   expect(await git(project, 'show', ':list.txt')).toBe(numbered(60, { 30: 'thirty' }).trim())
+
+  // These keys lead from line to line, also from between them.
+  await list.getByRole('button', { name: 'Show unchanged lines' }).first().press('End')
+  await expect(list.locator('[data-line]:focus')).toHaveCount(1)
 
   await list.getByRole('button', { name: 'Discard change 1' }).click()
   await page.getByRole('button', { name: 'Discard', exact: true }).click()

@@ -1,3 +1,5 @@
+import { readlink } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { GitDiff } from '../../../src/contract/git-changes'
 import type { Checkout } from '../checkout'
 import { requireCommit } from '../history/log'
@@ -81,10 +83,21 @@ async function readPatch({ root }: Checkout, { path, from, isStaged, since, unti
   // Git lists nothing behind a link, which may lead out of the repository.
   if (!known) return ''
   // A file that nobody has staged yet is compared with nothing. Git calls a difference a failure.
-  if (known === `${path}\0`) return (await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)).output
+  if (known === `${path}\0`) {
+    const { output } = await tryAskGit(root, ['diff', '--no-index', ...options, '--', '/dev/null', path], diffLimit)
+    return output || describeNewLink(root, path)
+  }
   const isUnmerged = !since && /^\d+ [0-9a-f]+ [123]\t/.test(known) && (await findCommit(root, 'HEAD'))
   if (!isUnmerged) return changed
   // Without lines git has left one side on the disk, which may not differ from the last commit.
   const isBinary = changed.includes('\nBinary files differ\n')
   return isBinary ? `diff --git a/${path} b/${path}\nBinary files a/${path} and b/${path} differ\n` : compare('HEAD')
+}
+
+/** Where a new link leads to a folder, git would compare a file in that. Empty for anything else. */
+export async function describeNewLink(root: string, path: string): Promise<string> {
+  const target = await readlink(join(root, path)).catch(() => null)
+  if (target === null) return ''
+  const head = `diff --git a/${path} b/${path}\nnew file mode 120000\n--- /dev/null\n+++ b/${path}\n`
+  return `${head}@@ -0,0 +1 @@\n+${target}\n\\ No newline at end of file\n`
 }

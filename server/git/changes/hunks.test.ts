@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitDiff } from '../../../src/contract/git-changes'
@@ -159,6 +159,12 @@ test('the only hunk of a new file is the file: it is staged with its mode, or de
   expect(git('ls-files', '--stage')).toMatch(/^100755 .*run\.sh\n$/)
   expect(await apply('deep/er/gone.txt', (await readHunks('deep/er/gone.txt'))[0]!, 'revert')).toMatchObject({ status: 200 })
   expect(existsSync(place('deep'))).toBe(false)
+
+  // Of a link git keeps where it leads, also to a folder.
+  room.put({ 'project/folder/a.txt': 'a' })
+  symlinkSync('folder', place('way to it'))
+  expect(await apply('way to it', (await readHunks('way to it'))[0]!, 'stage')).toMatchObject({ status: 200 })
+  expect([git('diff', '--name-only'), git('show', ':way to it')]).toEqual(['', 'folder'])
 })
 
 test('bytes that are no text stay as they are', async () => {

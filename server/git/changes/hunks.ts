@@ -8,6 +8,7 @@ import { gitFailure, tryChange } from '../run/change-checkout'
 import { withoutFilters } from '../run/file-programs'
 import { askGit, describeMessages, refusal, tryAskGit, tryGit } from '../run/run-git'
 import { splitPatches } from '../../../src/lib/split-patches'
+import { describeNewLink } from './diffs'
 
 /**
  * What is applied is git's own hunk of this moment, found by what the user saw. So nothing but a change that is really there can be
@@ -54,6 +55,7 @@ async function writeSeenDiff(root: string, { path, from, action }: ApplyHunkRequ
   // A file that nobody has staged yet.
   const whole = ['diff', '--no-index', ...options, '--', '/dev/null', path]
   await writeDiff(tryAskGit, root, whole, file)
+  if ((await stat(file)).size === 0) await writeFile(file, await describeNewLink(root, path))
   return whole
 }
 

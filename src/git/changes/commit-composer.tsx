@@ -26,6 +26,8 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
+/** By then the repository was looked at again. */
+const passingTime = 4_000
 
 type CommitComposerProps = { directory: string; status: GitStatus; isVisible: boolean }
 
@@ -62,8 +64,10 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   }
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    // Without conflicts a merge is mostly over while somebody goes on typing.
-    if (!isMerge || hasConflicts) keepMessageFromMerge(key, isMerge)
+    // Without conflicts a merge is mostly over in a moment, while somebody goes on typing.
+    const mayPass = isMerge && !hasConflicts && document.activeElement === field.current
+    const timer = setTimeout(() => keepMessageFromMerge(key, isMerge), mayPass ? passingTime : 0)
+    return () => clearTimeout(timer)
   }, [key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {

@@ -11,15 +11,17 @@ import { isGitViewShown } from '../network/run-transfer'
 import { useGitStore } from '../state/git-store'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { filesToCommit } from './changes-rows'
-import { changeCommitWork, commitKey, endSentMessage, getCommitWork } from './commit-store'
+import { changeCommitWork, commitKey, endSentMessage, getCommitWork, keepMessageFromMerge } from './commit-store'
 import { settleIndexMoves } from './index-queue'
 
 /** Commits what the user sees staged, or else all. What they type meanwhile is for the next commit. Answers the commit, or null. */
 export async function commitStaged(directory: string): Promise<string | null> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
-  const { message, running, amended } = getCommitWork(key)
   const status = useGitStore.getState().directories.get(normalizePath(directory))?.status
+  // Whoever has just come may be quicker than the field.
+  if (status?.attentionReason === 'merge') keepMessageFromMerge(key, true)
+  const { message, running, amended } = getCommitWork(key)
   if (running || !status) return null
   const { files, areStaged } = filesToCommit(status, amended !== null)
   changeCommitWork(key, { running: 'commit', sent: { message, after: status.commit }, failure: null, success: null })

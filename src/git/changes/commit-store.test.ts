@@ -38,3 +38,16 @@ test('a message ends with its commit in all windows, which keep what was typed s
   for (const { getCommitWork } of [one, other, reloaded])
     expect(getCommitWork('/a')).toMatchObject({ message: 'Paint\n\nthe boat', amended: null })
 })
+
+test('what was written for the next commit is there again after a merge, whose own message ends with it', async () => {
+  createTestBrowser().openWindow()
+  const { changeCommitWork, endSentMessage, getCommitWork, keepMessageFromMerge } = await import('./commit-store')
+  changeCommitWork('/a', { message: 'Paint' })
+  keepMessageFromMerge('/a', true)
+  expect(getCommitWork('/a').message).toBe('')
+  changeCommitWork('/a', { message: 'Let the river in', sent: { message: 'Let the river in', after: 'c0ffee' } })
+  // Git's status is quicker than the answer when a hook runs after the commit.
+  keepMessageFromMerge('/a', false)
+  endSentMessage('/a')
+  expect(getCommitWork('/a').message).toBe('Paint')
+})

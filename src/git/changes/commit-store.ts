@@ -116,6 +116,7 @@ export function keepMessageFromMerge(key: string, isMerge: boolean): void {
   const { message, beforeMerge } = getCommitWork(key)
   if (isMerge && beforeMerge === null) changeCommitWork(key, { message: '', beforeMerge: message })
   if (!isMerge && beforeMerge !== null) {
-    changeCommitWork(key, { message: [beforeMerge, message].filter(Boolean).join('\n\n'), beforeMerge: null })
+    // The merge's own comes first: "endSentMessage" may be about to take it away.
+    changeCommitWork(key, { message: [message, beforeMerge].filter(Boolean).join('\n\n'), beforeMerge: null })
   }
 }

@@ -1,5 +1,5 @@
 import type { FileDiffOptions } from '@pierre/diffs'
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties, type ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
@@ -68,10 +68,15 @@ export function DiffFileViewer({
     return anchors.filter((anchor) => names.has(slotOf(anchor)))
   }, [anchors, drawnNotes])
 
-  const framed = useRef<number | null>(null)
-  const frameLines = (index: number | null) => {
-    framed.current = index
-    frameHunk(container, index === null ? null : (fileDiff.hunks[index] ?? null))
+  /** By the key of its buttons, which stays when parts above it are staged. */
+  const framed = useRef<string | null>(null)
+  const findFramed = useCallback(() => {
+    const anchor = anchors.find(({ key }) => key === framed.current)
+    return anchor ? fileDiff.hunks[anchor.index]! : null
+  }, [anchors, fileDiff])
+  const frameLines = (key: string | null) => {
+    framed.current = key
+    frameHunk(container, findFramed())
   }
 
   const notes = comments?.notes ?? noNotes
@@ -115,7 +120,7 @@ export function DiffFileViewer({
         improveAccess(element)
         if (hasActions) setDrawnNotes(listDrawnNotes(element).join(' '))
         commenting.takeDrawnLines()
-        if (framed.current !== null) frameHunk(element, fileDiff.hunks[framed.current] ?? null)
+        if (framed.current !== null) frameHunk(element, findFramed())
         const isOther = renderer.current?.showsOtherDiff() ?? true
         // The scroll area may still be moved in this step.
         queueMicrotask(() => steadyScroll.noteDrawing(isOther))
@@ -150,6 +155,7 @@ export function DiffFileViewer({
     hasActions,
     hasEvenRows,
     annotations,
+    findFramed,
     commenting,
     container,
     lineWindow,
@@ -170,9 +176,9 @@ export function DiffFileViewer({
               slot={slotOf(line)}
               data-hunk={index}
               className="mv-diff-hunk-actions"
-              onPointerEnter={() => frameLines(index)}
+              onPointerEnter={() => frameLines(key)}
               onPointerLeave={() => frameLines(null)}
-              onFocus={() => frameLines(index)}
+              onFocus={() => frameLines(key)}
               onBlur={() => frameLines(null)}
             >
               {renderHunkActions(index)}

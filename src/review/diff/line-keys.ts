@@ -50,8 +50,8 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
   const takeKey = (event: KeyboardEvent) => {
     const line = lineOf(event)
     const way = event.ctrlKey || event.metaKey || event.altKey ? undefined : farKeys[event.key]
-    // Whoever holds the key goes on before a line has the focus.
-    if (way && (line || farStepsUnderWay > 0)) {
+    // Also from a button between the lines, which would go with them. Whoever holds the key goes on before a line has the focus.
+    if (way && (container.shadowRoot?.activeElement || farStepsUnderWay > 0)) {
       event.preventDefault()
       const from = !event.shiftKey ? null : line ? readLine(line) : anchor
       farStepsUnderWay += 1
