@@ -268,6 +268,7 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   expect(await git(project, 'ls-files')).toBe('README.md\nlamp.png')
   // It was written for the next commit, not for the merge.
   await expect(message).toHaveValue('What comes next')
+  await message.blur()
   await git(project, 'branch', 'later', await git(project, 'commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Later'))
   await git(project, 'merge', '--no-ff', '--no-commit', 'later')
   await expect(message).toHaveValue('')

@@ -26,8 +26,6 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
-/** By then the repository was looked at again. */
-const passingTime = 4_000
 
 type CommitComposerProps = { directory: string; status: GitStatus; isVisible: boolean }
 
@@ -65,9 +63,8 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     // Without conflicts a merge is mostly over in a moment, while somebody goes on typing.
-    const mayPass = isMerge && !hasConflicts && document.activeElement === field.current
-    const timer = setTimeout(() => keepMessageFromMerge(key, isMerge), mayPass ? passingTime : 0)
-    return () => clearTimeout(timer)
+    const isTyping = document.activeElement === field.current && field.current?.value !== ''
+    if (!isMerge || hasConflicts || !isTyping) keepMessageFromMerge(key, isMerge)
   }, [key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
