@@ -112,6 +112,20 @@ test.describe('on Android', () => {
     await page.getByRole('button', { name: /^(Send|Queue|Steer)/ }).dispatchEvent('click')
     await expect(prompt).toHaveValue('')
   })
+
+  test('on a wide screen a tap on Send in the middle of a word leaves an empty field with the keyboard', async ({ page, workspace }) => {
+    await page.setViewportSize({ width: 1180, height: 800 })
+    await openWindow(page, await workspace.agent.createSession())
+    const prompt = promptOf(page)
+    await prompt.tap()
+    await page.keyboard.type('good ')
+    await expect(prompt).toHaveAttribute('contenteditable', 'true')
+    await compose(page, 'morning')
+    await page.getByRole('button', { name: /^Send/ }).tap()
+    await expect(page.locator('.mv-transcript').getByText('good morning', { exact: true })).toBeVisible()
+    await expect(prompt).not.toContainText('good')
+    await expect(prompt).toBeFocused()
+  })
 })
 
 test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {
