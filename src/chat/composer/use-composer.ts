@@ -64,9 +64,9 @@ export function useComposer(
   return { composer, readbackPanel: readback.panel }
 }
 
-/** A tap leaves an input method in its last word, and until the end of that the field would keep what was sent. */
+/** A tap leaves an input method in its last word, and until the end of that the field keeps what was sent. */
 function endWord(editor: ComposerEditorHandle | null): void {
-  if (!editor?.isFocused()) return
+  if (!editor?.isFocused() || editor.getValue() === '') return
   editor.blur()
   editor.focus({ preventScroll: true })
 }
