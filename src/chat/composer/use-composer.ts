@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react'
 import { readWindowChoice, type SendChoice } from '../../config/choices/send-choice'
 import { useChatActions, useExpandedInput } from '../../sessions/chat-scope'
 import { useUIStore } from '../../shell/ui-store'
-import { isFingerAtWork } from '../../ui/finger-at-work'
+import { focusForKeys } from '../../ui/finger-at-work'
 import type { ComposerEditorHandle } from '../../kit/editor/editor-types'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { useReadback } from '../readback/use-readback'
@@ -44,8 +44,8 @@ export function useComposer(
       },
       onSent({ keepsFocus, keepsPlace } = {}) {
         if (useUIStore.getState().isMobile) editor.current?.blur()
-        else if (isFingerAtWork()) endWord(editor.current)
-        else if (!keepsFocus) editor.current?.focus()
+        // Whoever has typed is in the field still.
+        else if (!keepsFocus) focusForKeys({ focus: () => editor.current?.focus() })
         if (target.side?.isActive) return
         latest.current.setExpanded(false)
         if (!keepsPlace) latest.current.onMessageSent?.()
@@ -62,13 +62,6 @@ export function useComposer(
   }
 
   return { composer, readbackPanel: readback.panel }
-}
-
-/** A tap leaves an input method in its last word, and until the end of that the field keeps what was sent. */
-function endWord(editor: ComposerEditorHandle | null): void {
-  if (!editor?.isFocused() || editor.getValue() === '') return
-  editor.blur()
-  editor.focus({ preventScroll: true })
 }
 
 function toSendChoice(selection: ComposerSelection | null): SendChoice | null {

@@ -66,6 +66,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
           const view = viewRef.current
           if (view) applyValue(view, text, hasOwnHistory.current, !isOthers && view.dom.contains(document.activeElement))
         },
+        endWord() {
+          viewRef.current!.contentDOM.blur()
+          viewRef.current!.focus()
+        },
       }),
   )
   const showValue = useCallback((text: string) => viewRef.current && given.show(text), [given])
