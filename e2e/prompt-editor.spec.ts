@@ -113,6 +113,25 @@ test.describe('on Android', () => {
     await expect(prompt).toHaveValue('')
   })
 
+  test('a word that is begun after the tap on Send goes on in the session that comes meanwhile', async ({ page }) => {
+    let finish!: () => void
+    const held = new Promise<void>((resolve) => (finish = resolve))
+    await page.route(/\/api\/session(\?|$)/, (route) => held.then(() => route.continue()))
+    await openWindow(page)
+    const prompt = promptOf(page)
+    await prompt.fill('Paint the boat')
+    await page.getByRole('button', { name: /^Send/ }).tap()
+    await prompt.tap()
+    const keyboard = await openDevtools(page)
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', windowsVirtualKeyCode: 229 })
+    await compose(page, 'th')
+    finish()
+    await expect(page).toHaveURL(/session=/)
+    await expect(page.locator('.mv-transcript').getByText('Paint the boat', { exact: true })).toBeVisible()
+    await compose(page, 'then')
+    await expect(prompt).toHaveValue('then')
+  })
+
   test('on a wide screen a tap on Send in the middle of a word leaves an empty field with the keyboard', async ({ page, workspace }) => {
     await page.setViewportSize({ width: 1180, height: 800 })
     await openWindow(page, await workspace.agent.createSession())
