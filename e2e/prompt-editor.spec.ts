@@ -112,6 +112,39 @@ test.describe('on Android', () => {
     await page.getByRole('button', { name: /^(Send|Queue|Steer)/ }).dispatchEvent('click')
     await expect(prompt).toHaveValue('')
   })
+
+  test('a word that is begun after the tap on Send goes on in the session that comes meanwhile', async ({ page }) => {
+    let finish!: () => void
+    const held = new Promise<void>((resolve) => (finish = resolve))
+    await page.route(/\/api\/session(\?|$)/, (route) => held.then(() => route.continue()))
+    await openWindow(page)
+    const prompt = promptOf(page)
+    await prompt.fill('Paint the boat')
+    await page.getByRole('button', { name: /^Send/ }).tap()
+    await prompt.tap()
+    const keyboard = await openDevtools(page)
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', windowsVirtualKeyCode: 229 })
+    await compose(page, 'th')
+    finish()
+    await expect(page).toHaveURL(/session=/)
+    await expect(page.locator('.mv-transcript').getByText('Paint the boat', { exact: true })).toBeVisible()
+    await compose(page, 'then')
+    await expect(prompt).toHaveValue('then')
+  })
+
+  test('on a wide screen a tap on Send in the middle of a word leaves an empty field with the keyboard', async ({ page, workspace }) => {
+    await page.setViewportSize({ width: 1180, height: 800 })
+    await openWindow(page, await workspace.agent.createSession())
+    const prompt = promptOf(page)
+    await prompt.tap()
+    await page.keyboard.type('good ')
+    await expect(prompt).toHaveAttribute('contenteditable', 'true')
+    await compose(page, 'morning')
+    await page.getByRole('button', { name: /^Send/ }).tap()
+    await expect(page.locator('.mv-transcript').getByText('good morning', { exact: true })).toBeVisible()
+    await expect(prompt).not.toContainText('good')
+    await expect(prompt).toBeFocused()
+  })
 })
 
 test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {

@@ -1,3 +1,5 @@
+import { followNamelessKeys } from './nameless-keys'
+
 // A text field that takes the focus brings up the keyboard of the screen, which covers half of what a tap has asked for. So only
 // who works with keys, or presses into a field, finds the cursor in it.
 
@@ -23,3 +25,4 @@ globalThis.window?.addEventListener(
   { capture: true },
 )
 globalThis.window?.addEventListener('keydown', () => void (isFinger = false), { capture: true })
+followNamelessKeys(() => void (isFinger = false))

@@ -66,6 +66,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
           const view = viewRef.current
           if (view) applyValue(view, text, hasOwnHistory.current, !isOthers && view.dom.contains(document.activeElement))
         },
+        endWord() {
+          viewRef.current!.contentDOM.blur()
+          viewRef.current!.focus()
+        },
       }),
   )
   const showValue = useCallback((text: string) => viewRef.current && given.show(text), [given])
@@ -85,6 +89,10 @@ export function ComposerEditor(props: ComposerEditorProps) {
     }))
     viewRef.current = view
     wrapperRef.current?.append(view.dom)
+    // On Android the page hears nothing of what an input method does here. The editor reads its last letters after this event.
+    const { editContext = null } = view.contentDOM as { editContext?: EventTarget | null }
+    const showLater = () => setTimeout(() => viewRef.current && given.showWithheld())
+    ;(editContext ?? view.contentDOM).addEventListener('compositionend', showLater)
     view.requestMeasure()
     const handle = createEditorHandle(() => view, showValue)
     const moveToEnd = () => {
@@ -158,8 +166,6 @@ export function ComposerEditor(props: ComposerEditorProps) {
       className={mergeClassNames('mv-prompt min-w-0 cursor-text text-markdown', props.className, props.contentClassName)}
       style={{ '--mv-prompt-min-lines': minLines, '--mv-prompt-max-lines': maxLines } as CSSProperties}
       onMouseDown={pressBesideText}
-      // The editor reads the input method's last letters after this event.
-      onCompositionEnd={() => setTimeout(() => viewRef.current && given.showWithheld())}
     />
   )
 }

@@ -37,6 +37,10 @@ export function createPlainField(
       if (field) replaceText(field, text)
       report({ insertedText: text, fromPaste: false, fromValueProp: true })
     },
+    endWord() {
+      handle.blur()
+      handle.focus({ preventScroll: true })
+    },
   })
 
   function report(edit: Edit, isTyped = false): void {
