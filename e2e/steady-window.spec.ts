@@ -133,9 +133,7 @@ for (const [device, use] of Object.entries({
       await page.goto('/')
       await expect(page.getByRole('button', { name: /^Model: / })).toBeVisible()
       await page.waitForLoadState('networkidle')
-      const { moves, jumps } = await takeNotes(page)
-      expect(moves.filter(({ control }) => control !== 'New tab')).toEqual([])
-      expect(jumps).toEqual([])
+      expect(await takeNotes(page)).toEqual({ moves: [], jumps: [] })
     })
 
     test('what a slow server says late moves nothing, at the start and in the panels', async ({ page, workspace }) => {
