@@ -77,7 +77,7 @@ export const ModelControls = memo(function ModelControls({
   const isShown = (model !== null || isReady) && !areAgentsAwaited
   const label = model ? modelLabel(choice.providers, model, t) : t('chat.modelControls.selectModel')
   const isAuto = isAutoModel(model?.providerId, model?.modelId)
-  const needsProvider = useNeedsProvider() && !model
+  const needsProvider = useNeedsProvider() && !model && isShown
   const trigger = needsProvider ? (
     <button type="button" className={controlClasses} onClick={openProviderConnection}>
       <Icon name="add" className="size-3.5" />
