@@ -10,14 +10,14 @@ import { createRepository, expect, git, openWindow, test, type Workspace } from 
 
 type Move = { control: string; from: number[]; to: number[] }
 
-/** Notes each control that is elsewhere than in the frame before. What has only just come may still find its place. */
+/** Notes each control that is elsewhere than in the frame before. What has only just come, or can't be pressed yet, may still find its place. */
 function noteMoves(): void {
   const moves: Move[] = []
   Reflect.set(window, 'moves', moves)
   let [earlier, last] = [new Map<Element, number[]>(), new Map<Element, number[]>()]
   const look = () => {
     const next = new Map<Element, number[]>()
-    for (const control of document.querySelectorAll('button, a[href], [role="textbox"], [role="switch"]')) {
+    for (const control of document.querySelectorAll('button:enabled, a[href], [role="textbox"], [role="switch"]')) {
       const { left, top, right, bottom, width } = control.getBoundingClientRect()
       // Panels that were open before keep their place behind the others, as does all that a dialog covers.
       if (control.closest('[inert], [aria-hidden="true"]') || !control.checkVisibility({ visibilityProperty: true, opacityProperty: true }))
@@ -114,7 +114,7 @@ test('on a first visit, projects and starters come where they stay', async ({ pa
   await page.waitForLoadState('networkidle')
   const { moves, jumps } = await takeNotes(page)
   await expect(page.getByRole('button', { name: 'Weigh options', exact: true })).toBeVisible()
-  expect(moves.filter(({ control }) => /dock|pier|Weigh options/.test(control))).toEqual([])
+  expect(moves.filter(({ control }) => /dock|pier|Weigh options|^Agent|^Model/.test(control))).toEqual([])
   expect(jumps).toEqual([])
 })
 
@@ -124,6 +124,17 @@ for (const [device, use] of Object.entries({
 })) {
   test.describe(device, () => {
     test.use(use)
+
+    test('nothing moves for a newcomer without a project', async ({ page, workspace }) => {
+      await workspace.saveSettings({ projects: [], activeProjectId: null })
+      await page.addInitScript(noteMoves)
+      await page.addInitScript(noteJumps, smallestJump)
+      await slowDown(page)
+      await page.goto('/')
+      await expect(page.getByRole('button', { name: /^Model: / })).toBeVisible()
+      await page.waitForLoadState('networkidle')
+      expect(await takeNotes(page)).toEqual({ moves: [], jumps: [] })
+    })
 
     test('what a slow server says late moves nothing, at the start and in the panels', async ({ page, workspace }) => {
       test.slow()

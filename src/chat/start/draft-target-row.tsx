@@ -1,6 +1,5 @@
 import { memo } from 'react'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { areProjectsAwaited, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { CompactDraftTargetBar } from './compact-target-bar'
@@ -16,17 +15,17 @@ export const DraftTargetRow = memo(function DraftTargetRow() {
 function Row() {
   const view = useNewSessionDraftTarget()
   const isMobile = useUIStore((state) => state.isMobile)
-  const isAwaited = useProjectsStore(areProjectsAwaited)
-  if (view.projects.length === 0 && !isAwaited) return null
+  // It keeps its place: what the user writes and presses below would move when the first project comes.
+  const isEmpty = view.projects.length === 0
   return (
     <div
       className={mergeClassNames(
         '@container/target mx-3 flex h-9 shrink-0 pointer-coarse:h-touch items-center gap-1 rounded-t-xl border border-b-0 bg-sidebar px-1',
         hiddenWhenLow,
-        isAwaited && 'invisible',
+        isEmpty && 'invisible',
       )}
     >
-      {!isAwaited && (isMobile ? <CompactDraftTargetBar view={view} /> : <DraftTargetPicker view={view} />)}
+      {!isEmpty && (isMobile ? <CompactDraftTargetBar view={view} /> : <DraftTargetPicker view={view} />)}
     </div>
   )
 }

@@ -39,8 +39,8 @@ export type SelectionState = SelectionMaps & {
   saveSessionModelSelection(sessionId: string, providerId: string, modelId: string): void
   getSessionModelSelection(sessionId: string): SelectedModel | null
   saveSessionAgentSelection(sessionId: string, agentName: string): void
-  /** The same for a pick of the user's, which also stays where the session has yet to say what it runs with. */
-  pickSessionAgent(sessionId: string, agentName: string): void
+  /** The same for a pick of the user's, which also stays where the session has yet to say what it runs with now. */
+  pickSessionAgent(sessionId: string, agentName: string, isOwnKnown?: boolean): void
   getSessionAgentSelection(sessionId: string): string | null
   /** False when the session follows this agent already. */
   followSessionAgent(sessionId: string, agentName: string): boolean
@@ -103,10 +103,10 @@ export const useSelectionStore = create<SelectionState>()(
         if (sessionAgentSelections.get(sessionId) === agentName) return
         set({ sessionAgentSelections: withNewest(sessionAgentSelections, sessionId, agentName) })
       },
-      pickSessionAgent: (sessionId, agentName) => {
+      pickSessionAgent: (sessionId, agentName, isOwnKnown = true) => {
         const { sessionFollowedAgents, saveSessionAgentSelection, markSessionAgentFollowed } = get()
         saveSessionAgentSelection(sessionId, agentName)
-        if (!sessionFollowedAgents.has(sessionId)) markSessionAgentFollowed(sessionId, notYetSaid)
+        if (!isOwnKnown || !sessionFollowedAgents.has(sessionId)) markSessionAgentFollowed(sessionId, notYetSaid)
       },
       getSessionAgentSelection: (sessionId) => get().sessionAgentSelections.get(sessionId) ?? null,
       followSessionAgent: (sessionId, agentName) => {

@@ -54,6 +54,7 @@ export const ModelControls = memo(function ModelControls({
   const sessionId = props.sessionId === undefined ? scope.sessionId : props.sessionId
   const isMobile = useUIStore((state) => state.isMobile)
   const { isReady, isUnavailable } = useCatalogReadiness()
+  const areAgentsAwaited = useCatalogReadiness('agents').isLoading
   const choice = useModelChoice(sessionId, selection)
   const controlsRef = useRef<HTMLDivElement>(null)
   const [isOpen, setOpen] = useState(false)
@@ -72,9 +73,11 @@ export const ModelControls = memo(function ModelControls({
   useKeysAhead(isOpen && isReady && !isMobile && dropdown === null)
 
   const { model } = choice
+  // The agent and the model come together: the later one would push the other aside just as that is pressed.
+  const isShown = (model !== null || isReady) && !areAgentsAwaited
   const label = model ? modelLabel(choice.providers, model, t) : t('chat.modelControls.selectModel')
   const isAuto = isAutoModel(model?.providerId, model?.modelId)
-  const needsProvider = useNeedsProvider() && !model
+  const needsProvider = useNeedsProvider() && !model && isShown
   const trigger = needsProvider ? (
     <button type="button" className={controlClasses} onClick={openProviderConnection}>
       <Icon name="add" className="size-3.5" />
@@ -83,14 +86,14 @@ export const ModelControls = memo(function ModelControls({
   ) : (
     <button
       type="button"
-      aria-label={model ? t('chat.modelControls.modelWith', { model: label }) : undefined}
-      disabled={!isReady}
+      aria-label={model && isShown ? t('chat.modelControls.modelWith', { model: label }) : undefined}
+      disabled={!isReady || !isShown}
       className={controlClasses}
       onMouseEnter={() => setPointedAt(true)}
       onMouseLeave={() => setPointedAt(false)}
       {...(isMobile && { onMouseDown: keepFocus, onClick: () => setOpen(true) })}
     >
-      {model || isReady ? (
+      {isShown ? (
         <>
           <ModelIcon {...model} />
           {/* Where a few letters are left of it, the icon says more. */}
@@ -108,7 +111,9 @@ export const ModelControls = memo(function ModelControls({
       data-slot="model-controls"
       className={mergeClassNames('flex min-w-0 items-center gap-0.5 @max-[22rem]/footer:gap-0', className)}
     >
-      {(!selection || agentSelectable) && (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
+      {isShown &&
+        (!selection || agentSelectable) &&
+        (isMobile ? !isAuto && <AgentCycleButton choice={choice} /> : <AgentDropdown choice={choice} />)}
       {hidesModel ? null : isMobile || needsProvider ? (
         trigger
       ) : (

@@ -9,6 +9,7 @@ import { testAgent, testProvider } from '../../config/test-catalogue'
 import { createFakeServer } from '../../runtime/opencode/test-server'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
+import { enterNeighbour } from '../../sync/neighbours'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { parseAgentMention } from '../../lib/prompt/agent-mention'
 import { summarizePermission } from './agents/agent-permissions'
@@ -59,8 +60,9 @@ describe('opening a session', () => {
     useRoutingStore.setState(useRoutingStore.getInitialState(), true)
     useUIStore.setState({ routingFeatureAvailable: false })
     useSessionUiStore.setState({ currentSessionId: 's' })
-    const agents = [testAgent('plan'), testAgent('build')]
-    changeDirectoryConfig('/shop', { providers, agents, currentAgentName: 'plan', currentProviderId: 'acme', currentModelId: 'small' })
+    const loaded = { providers, agents: [testAgent('plan'), testAgent('build')], providersLoaded: true, agentsLoaded: true }
+    changeDirectoryConfig('/shop', { ...loaded, currentAgentName: 'plan', currentProviderId: 'acme', currentModelId: 'small' })
+    enterNeighbour('sessionIndex', { find: (id: string) => ({ id }) } as never)
   })
 
   it('takes over what it ran with, and waits for a provider that is missing', () => {
@@ -78,14 +80,20 @@ describe('opening a session', () => {
     expect(current()).toEqual(['plan', 'own-2', 'low'])
   })
 
-  it('keeps the agent that was picked before the session was known, until it is switched elsewhere', () => {
-    pickWindowAgent('s', 'plan')
-    const shown = ['build', 'plan', 'build'].map((agent) => {
-      followSessionChoice('s', { ...ran, agent })
-      return current()[0]
-    })
-    expect(shown).toEqual(['plan', 'plan', 'build'])
-  })
+  it.each([null, 'plan', 'build'])(
+    'keeps the agent that was picked while the session was loading, with its own model, until it is switched elsewhere (before: %s)',
+    (before) => {
+      if (before) useSelectionStore.getState().followSessionAgent('s', before)
+      changeDirectoryConfig('/shop', { selectionSource: 'manual' })
+      enterNeighbour('sessionIndex', { find: () => undefined } as never)
+      pickWindowAgent('s', 'plan')
+      const shown = ['build', 'plan', 'build'].map((agent) => {
+        followSessionChoice('s', { ...ran, agent })
+        return current()
+      })
+      expect(shown).toEqual(['plan', 'plan', 'build'].map((agent) => [agent, 'large', 'high']))
+    },
+  )
 
   it('comes back to the variant that went along to another agent', () => {
     followSessionChoice('s', ran)

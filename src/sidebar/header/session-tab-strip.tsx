@@ -34,7 +34,8 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
   const listRef = useRef<HTMLDivElement>(null)
 
   const ids = sessions.map(({ id }) => id)
-  const isLoose = currentId === null ? isDraft : !ids.includes(currentId)
+  // Where nothing is shown yet, the draft of a new session will be.
+  const isLoose = currentId === null || !ids.includes(currentId)
   const activeId = isLoose ? looseId : (currentId ?? ids[0])
   const canLeaveDraft = isDraft && ids.length > 0
 

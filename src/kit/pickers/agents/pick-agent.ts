@@ -5,13 +5,16 @@ import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { normalizeShortcutBinding } from '../../../shell/shortcuts/binding'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'
+import { isSessionChoiceReady } from '../use-session-selection'
 
 /** Makes it the window's agent. The session comes back to the model and variant that show afterwards, which the agent may have brought. */
 export function pickWindowAgent(sessionId: string | null, name: string): void {
-  if (sessionId) useSelectionStore.getState().pickSessionAgent(sessionId, name)
-  setAgent(name)
+  // Until then the model that shows is none of the session's, which brings its own.
+  const isOwnShown = sessionId === null || isSessionChoiceReady(sessionId)
+  if (sessionId) useSelectionStore.getState().pickSessionAgent(sessionId, name, isOwnShown)
+  setAgent(name, { keepModel: !isOwnShown })
   const choice = readWindowChoice()
-  if (sessionId && choice) rememberSessionChoice(sessionId, choice, { isWindowChoice: true })
+  if (sessionId && choice && isOwnShown) rememberSessionChoice(sessionId, choice, { isWindowChoice: true })
 }
 
 /** Together with Shift the keys that change the agent step back, unless Shift is one of them. */
