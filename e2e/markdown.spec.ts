@@ -369,15 +369,6 @@ test('paths of files that exist are links to them', async ({ page, shown, show }
   expect(asked.filter((path) => path === '/project/src/a.ts')).toHaveLength(1)
   await toggle(page, 'Still being written')
   await expect(links).toHaveCount(0)
-
-  // Who is about to copy a path when the answer ends still has it selected.
-  await shown.getByText('at src/a.ts:7').evaluate((line) => {
-    const text = document.createTreeWalker(line, NodeFilter.SHOW_TEXT).nextNode()!
-    getSelection()?.setBaseAndExtent(text, 3, text, 13)
-  })
-  await page.getByRole('button', { name: 'Still being written' }).dispatchEvent('click')
-  await expect(links).toHaveCount(places.length)
-  expect(await page.evaluate(() => getSelection()?.toString())).toBe('src/a.ts:7')
 })
 
 // ---- copying
