@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
@@ -355,8 +355,9 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await page.keyboard.insertText('Notes')
   await expect(page.getByRole('search').getByRole('status')).toHaveText('1/60')
   await text.getByText('41th day').evaluate((day) => day.scrollIntoView({ block: 'center' }))
-  await appendFile(join(workspace.project, 'LOG.md'), '\n## Notes\n\nLand!\n')
-  await expect(page.getByRole('search').getByRole('status')).toHaveText('1/61')
+  // The match that was chosen stays so.
+  await writeFile(join(workspace.project, 'LOG.md'), [hidden, '## Notes\n\nLand!\n', ...chapters].join('\n'))
+  await expect(page.getByRole('search').getByRole('status')).toHaveText('2/61')
   await page.getByRole('button', { name: 'Switch to edit mode' }).click()
   await expect(editorOf(page, 'LOG.md')).toBeFocused()
   await expect(editorOf(page, 'LOG.md').getByText('*41th* day')).toBeInViewport()

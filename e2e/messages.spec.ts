@@ -336,6 +336,20 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toHaveCount(0)
 })
 
+test('a path that is selected while the answer is written can be copied after its end', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  await agent.prompt(session, 'Look:\n\n```text\n./README.md\n```')
+  await expect(page.getByText('I cannot answer that')).toBeVisible()
+  const line = answers(page).locator('.line').first()
+  await line.dblclick({ position: { x: 30, y: 8 } })
+  await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
+  await expect(line.getByRole('button', { name: './README.md' })).toBeVisible()
+  // The bar above the words looks for them in the next frame.
+  await page.waitForTimeout(100)
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe('README')
+})
+
 test('what is typed for a new session stays while the answer it begins with leaves the page', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   await agent.show(session, 'edit')

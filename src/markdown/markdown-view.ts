@@ -190,12 +190,11 @@ export class MarkdownView {
   private makeRoom(blocks: readonly RenderedMarkdownBlock[], context: MarkdownDecorationContext): void {
     const { elements } = this
     this.shownBlocks = []
-    const shownIds = Array.from({ length: elements.length }, (_, index) => elements.at(index)!.getAttribute('data-md-id')!)
-    const ids = blocks.map(({ id }) => id)
-    const repeated = new Set([shownIds, ids].flatMap(findRepeated))
-    // Short names count less: a block that stands in several places, such as a line between sections, says little about where it is.
-    const nameOf = (id: string) => (repeated.has(id) ? id.slice(3, 8) : id)
-    for (const { from, to, newFrom, newTo } of findDifferences(shownIds.map(nameOf), ids.map(nameOf)).toReversed()) {
+    // Too short for one alone to count as the same place: a line between sections stands in many.
+    const nameOf = (id: string) => id.slice(3, 8)
+    const shownNames = Array.from({ length: elements.length }, (_, index) => nameOf(elements.at(index)!.getAttribute('data-md-id')!))
+    const names = blocks.map(({ id }) => nameOf(id))
+    for (const { from, to, newFrom, newTo } of findDifferences(shownNames, names).toReversed()) {
       const added = newTo - newFrom - (to - from)
       if (added < 0) elements.remove(to + added, to)
       // What comes at the end is appended later.
@@ -339,11 +338,6 @@ function signOfContext(context: MarkdownDecorationContext): string {
   const sign = digestKey(digestText(JSON.stringify([labels, onPreviewLoopback !== undefined])))
   contextSigns.set(context, sign)
   return sign
-}
-
-function findRepeated(ids: readonly string[]): string[] {
-  const seen = new Set<string>()
-  return ids.filter((id) => seen.has(id) || !seen.add(id))
 }
 
 // ---- disclosures

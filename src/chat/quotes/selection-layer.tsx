@@ -113,6 +113,11 @@ function clearSelection(): void {
   getSelection()?.removeAllRanges()
 }
 
+/** Words that were only drawn anew are selected again. */
+function clearLostSelection(): void {
+  if (getSelection()?.isCollapsed) clearSelection()
+}
+
 /** The shortcut quotes, and whoever begins to type is writing a comment. */
 function SelectionBar({
   range,
@@ -136,7 +141,7 @@ function SelectionBar({
       role="toolbar"
       aria-label={t('chat.textSelection.label')}
       getAnchorRect={useCallback(() => rectOfRange(range), [range])}
-      onAnchorLost={clearSelection}
+      onAnchorLost={clearLostSelection}
       // A press would end the selection before the click.
       onMouseDown={keepFocus}
     >

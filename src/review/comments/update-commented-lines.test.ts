@@ -49,3 +49,17 @@ test.each([
   const draft = { source: 'diff', fileLabel, startLine: 2, endLine: 2, code: 'second' } as InlineCommentDraft
   expect((await updateCommentedLines([draft], '/tree'))[0]).toMatchObject(expected)
 })
+
+test('a comment on a passage of a rendered document names the lines where that stands by now, or none', async () => {
+  disk.set('/shop/plan.md', '# Plan\n\nA line that is new.\n\nFirst the **harbor** is counted.\n')
+  const draft = { source: 'file-quote', fileLabel: 'plan.md', startLine: 3, endLine: 3 } as InlineCommentDraft
+  const codes = ['First the **harbor** is counted.', 'Then the boats are painted.']
+  const updated = await updateCommentedLines(
+    codes.map((code) => ({ ...draft, code })),
+    '/shop',
+  )
+  expect(updated.map(({ startLine, endLine }) => [startLine, endLine])).toEqual([
+    [5, 5],
+    [0, 0],
+  ])
+})

@@ -5,6 +5,7 @@ import { isOnFile } from '../../sessions/drafts/commented-files'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { findCommentedLines } from './commented-lines'
+import { locateSelection } from './locate-selection'
 
 type UpdatedComment = InlineCommentDraft & { isOutdated?: boolean; isInOtherCheckout?: boolean }
 
@@ -27,9 +28,14 @@ export async function updateCommentedLines(drafts: readonly InlineCommentDraft[]
   const update = async (draft: InlineCommentDraft, isMoved = false): Promise<UpdatedComment> => {
     if (!isOnFile(draft)) return draft
     if (!isPathWithin(resolvePath(directory, draft.fileLabel), directory)) return bringIntoCheckout(draft, directory)
-    if (draft.source === 'file-quote' || draft.side === 'original') return draft
+    if (draft.side === 'original') return draft
     const lines = await readLines(resolvePath(directory, draft.fileLabel))
     if (!lines) return draft
+    if (draft.source === 'file-quote') {
+      // It needs no lines, for it has the words themselves.
+      const { start, end } = locateSelection(lines.join('\n'), draft.code) ?? { start: 0, end: 0 }
+      return { ...draft, startLine: start, endLine: end }
+    }
     const found = findCommentedLines([{ start: 1, lines }], draft)
     if (found) return { ...draft, startLine: found.start, endLine: found.end }
     // A file that is gone reads as an empty one.

@@ -14,21 +14,20 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
   const { t } = useI18n()
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
-  const matches = usePreviewMatches(container, query)
-  const [chosen, setChosen] = useState({ query, index: 0 })
-  const index = chosen.query === query ? Math.min(chosen.index, matches.length - 1) : 0
+  const { matches, index, choose } = usePreviewMatches(container, query)
   const current = matches[index]
-  const step = (by: number) => matches.length > 0 && setChosen({ query, index: (index + by + matches.length) % matches.length })
+  const step = (by: number) => {
+    if (matches.length === 0) return
+    const next = (index + by + matches.length) % matches.length
+    choose(next)
+    showMatch(matches[next])
+  }
 
   useEffect(() => paintPreviewMatches(matches, current), [matches, current])
-  const showCurrent = useEffectEvent(() => {
-    const place = current?.startContainer.parentElement
-    for (let section = place?.closest('details'); section; section = section.parentElement?.closest('details')) section.open = true
-    place?.scrollIntoView({ block: 'center' })
-  })
+  const showCurrent = useEffectEvent(() => showMatch(current))
   const isFound = current !== undefined
   // Not when the same match is found again because something else was drawn: by then the reader may be elsewhere.
-  useEffect(() => showCurrent(), [query, chosen, isFound])
+  useEffect(() => showCurrent(), [query, isFound])
 
   const close = () => {
     onClose()
@@ -52,15 +51,24 @@ export function PreviewFindBar({ container, focusRequest, onClose }: PreviewFind
   )
 }
 
-/** Also those in what is drawn later. */
-function usePreviewMatches(container: HTMLElement, query: string): Range[] {
-  const [found, setFound] = useState<{ query: string; ranges: Range[] }>({ query: '', ranges: [] })
+function showMatch(match: Range | undefined): void {
+  const place = match?.startContainer.parentElement
+  for (let section = place?.closest('details'); section; section = section.parentElement?.closest('details')) section.open = true
+  place?.scrollIntoView({ block: 'center' })
+}
+
+type Found = { query: string; matches: Range[]; index: number }
+
+/** Also those in what is drawn later. The chosen one stays so when others come before it. */
+function usePreviewMatches(container: HTMLElement, query: string): Found & { choose: (index: number) => void } {
+  const [found, setFound] = useState(nothing)
   useEffect(() => {
     if (!query) return undefined
     let frame = 0
     const find = () => {
       frame = 0
-      setFound({ query, ranges: findPreviewMatches(container, query) })
+      const matches = findPreviewMatches(container, query)
+      setFound((before) => ({ query, matches, index: before.query === query ? findAgain(matches, before.matches[before.index]) : 0 }))
     }
     const changes = new MutationObserver(() => (frame ||= requestAnimationFrame(find)))
     changes.observe(container, { childList: true, subtree: true, characterData: true })
@@ -70,7 +78,15 @@ function usePreviewMatches(container: HTMLElement, query: string): Range[] {
       cancelAnimationFrame(frame)
     }
   }, [container, query])
-  return found.query === query ? found.ranges : noRanges
+  const choose = (index: number) => setFound((before) => ({ ...before, index }))
+  return { ...(found.query === query ? found : nothing), choose }
 }
 
-const noRanges: Range[] = []
+const nothing: Found = { query: '', matches: [], index: 0 }
+
+/** Browsers keep a range at its words, or where these were. */
+function findAgain(matches: readonly Range[], chosen: Range | undefined): number {
+  if (!chosen) return 0
+  const index = matches.findIndex((match) => match.compareBoundaryPoints(Range.START_TO_START, chosen) >= 0)
+  return index < 0 ? Math.max(0, matches.length - 1) : index
+}
