@@ -510,11 +510,20 @@ for (const [name, key, words] of [
 
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')
+  await writeFile(join(workspace.project, 'cranes.ts'), 'const hook = 1\n')
   await openFiles(page, workspace)
   await expect(row(page, 'boats.ts')).toBeVisible()
-  await page.getByRole('tree').focus()
-  await page.keyboard.type('boats')
-  await page.keyboard.press('Enter')
+  for (const name of ['cranes', 'boats']) {
+    await page.getByRole('tree').focus()
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
+    await expect(editorOf(page, `${name}.ts`)).toBeFocused()
+  }
+  // Whoever goes from one to the other writes on there.
+  await page.getByRole('tab', { name: 'cranes.ts' }).click()
+  await page.keyboard.type('// mine')
+  await expect(editorOf(page, 'cranes.ts')).toContainText('// mine')
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Shift+End')

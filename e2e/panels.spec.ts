@@ -166,6 +166,22 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await page.setViewportSize({ width: 600, height: 800 })
   await railButton(page, 'Notes').click()
   await expect.poll(async () => (await sizeOf(panel(page, 'Right'))).width).toBe(600 - 44)
+  // Whoever goes to a chat sees that, and not the panel that had made way for the one over it.
+  await railButton(page, 'Terminal').click()
+  await expect(panel(page, 'Right')).toBeHidden()
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  for (const side of ['Left', 'Right'] as const) await expect(panel(page, side)).toBeHidden()
+  // Nor does one that is docked below the chat open under it, or stay there.
+  await railButton(page, 'Terminal').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  for (const open of [() => railButton(page, 'Terminal').click(), () => page.keyboard.press('ControlOrMeta+j')]) {
+    await railButton(page, 'Notes').click()
+    await expect(panel(page, 'Right')).toBeVisible()
+    await open()
+    await expect(panel(page, 'Right')).toBeHidden()
+    await expect(panel(page, 'Bottom')).toBeVisible()
+  }
+  await railButton(page, 'Notes').click()
 
   // So would the sidebar: it shows when it is asked for, until the chat is touched, and is back in a wider window.
   const toggle = page.locator('[data-sidebar-toggle]')

@@ -172,6 +172,8 @@ test('a shortcut gets other keys, takes them from another action and gives them 
   await expectNoBarriers(recorder)
   await page.keyboard.press('Backspace')
   await page.keyboard.press('ControlOrMeta+i')
+  // In a hurry, before it says whose they are.
+  await page.keyboard.press('Enter')
   await expect(recorder.getByRole('status')).toContainText('“Go to message field” has these keys')
   await page.keyboard.press('Enter')
   await expect(recorder).toBeHidden()

@@ -48,13 +48,19 @@ function uncover(key: string, before = Infinity): void {
   const panel = contextPanelByDirectory[key]
   if (!panel || panel.touchedAt >= before) return
   const isNarrow = isChatRowNarrow()
+  let hasClosed = false
   for (const zone of contextZones) {
     const { isOpen, expanded } = getZoneState(panel, zone)
     if (!isOpen) continue
-    if (isNarrow && zone !== 'bottom') closeContextZone(key, zone)
+    if (isNarrow && zone !== 'bottom') {
+      closeContextZone(key, zone)
+      hasClosed = true
+    }
     // The zone gets its former size back.
     else if (expanded) toggleContextPanelExpanded(key, zone)
   }
+  // The panel that had made way for this one is back.
+  if (hasClosed) uncover(key)
 }
 
 /**

@@ -17,6 +17,7 @@ import { awaitChatFolder } from '../panels/await-chat-folder'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail/rail-surfaces'
 import { focusZone } from '../panels/zones/focus-zone'
+import { uncoverSurface } from '../panels/zones/zone-view'
 import { cycleTheme } from './cycle-theme'
 import { useWindowViews, type WindowViews } from './window-views'
 
@@ -111,6 +112,7 @@ function toggleTerminal(event: KeyboardEvent): void {
 function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: KeyboardEvent): void {
   const zone = zoneOfSurface(ui().contextSurfaceZones, mode)
   const isShown = () => isSurfaceShown(ui().contextPanelByDirectory[contextPanelDirectoryKey(directory)], ui().contextSurfaceZones, mode)
+  uncoverSurface(directory, mode)
   const isElsewhere = target instanceof Element && !target.closest(`[data-context-zone="${zone}"]`)
   // The focus can only go to what is drawn.
   if (!isShown() || !isElsewhere) flushSync(() => ui().toggleContextSurface(directory, mode))

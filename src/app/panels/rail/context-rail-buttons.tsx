@@ -17,7 +17,7 @@ import { SortableList } from '../../../ui/sorting/sortable-list'
 import { awaitChatFolder } from '../await-chat-folder'
 import type { Point } from '../dragging/drop-targets'
 import { startSurfaceDrag } from '../dragging/surface-drag'
-import { useCoveringZone, useZoneViews } from '../zones/zone-view'
+import { uncoverSurface, useCoveringZone, useZoneViews } from '../zones/zone-view'
 import { ContextRailButton, railButtonLook } from './context-rail-button'
 import { railBadge } from './rail-badge'
 import { railSurfaceLabel, useOrderedRailSurfaces, useVisibleRailSurfaces } from './rail-surfaces'
@@ -44,17 +44,17 @@ export function RailButtons({ directory }: { directory: string }) {
   const modesInSight = isPhone && coveringZone ? listModes([coveringZone]) : activeModes
   const hasJustMoved = useRecentMove(surfaces.map(({ id }) => id).join())
   const select = ({ mode }: ContextRailSurface) => {
-    if (matchMedia(barBelow).matches && hasJustMoved()) return
-    const { toggleContextSurface, showContextSurface, setContextEditorVisible, contextSurfaceZones } = useUIStore.getState()
+    const isInBar = matchMedia(barBelow).matches
+    if (isInBar && hasJustMoved()) return
+    const { toggleContextSurface, showContextSurface, setContextEditorVisible } = useUIStore.getState()
     setSurfaceNotices(mode, 0)
     const isOpening = !activeModes.includes(mode)
     if (isOpening && awaitChatFolder(mode, (found) => showContextSurface(found, mode))) return askForFocusAfterPress(mode)
-    // A panel below the chat would open, or already lie, under the one that covers both.
-    if (isPhone && coveringZone && coveringZone !== 'bottom' && zoneOfSurface(contextSurfaceZones, mode) === 'bottom') showChat()
+    const wasCovered = uncoverSurface(directory, mode)
     // In the bar below, the chat has a button, too. A second tap leads from a file back to the list, and from nowhere else away.
-    if (!matchMedia(barBelow).matches || isOpening) toggleContextSurface(directory, mode)
-    else if (mode === 'file') setContextEditorVisible(false)
-    if (isOpening) askForFocusAfterPress(mode)
+    if (isOpening || !(wasCovered || isInBar)) toggleContextSurface(directory, mode)
+    else if (isInBar && mode === 'file') setContextEditorVisible(false)
+    if (isOpening || wasCovered) askForFocusAfterPress(mode)
   }
   return (
     <nav aria-label={t('contextRail.aria.rail')} className="mv-rail-buttons">

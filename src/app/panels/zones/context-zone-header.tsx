@@ -1,7 +1,7 @@
-import { useCallback, useMemo, type CSSProperties, type MouseEvent } from 'react'
+import { useCallback, useMemo, useRef, type CSSProperties, type MouseEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
-import { askForFocusAfterPress } from '../../../shell/awaited-focus'
+import { askForFocus, askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
@@ -35,16 +35,27 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
   const { start, end } = useCoveredCorners()
   const style = { '--covered-start': `${start}px`, '--covered-end': `${end}px` } as CSSProperties
   const tabOf = (id: string) => tabs.find((tab) => tab.id === id)
+  const wasInFile = useRef(false)
 
   return (
-    <header className="mv-zone-header" data-single-tab={tabs.length === 1 || undefined} style={style}>
+    <header
+      className="mv-zone-header"
+      data-single-tab={tabs.length === 1 || undefined}
+      style={style}
+      onPointerDownCapture={() => {
+        wasInFile.current = Boolean(document.activeElement?.closest('[data-open-file]'))
+      }}
+    >
       <SortableTabsStrip
         className="h-full grow"
         items={items}
         activeId={activeTab?.id}
         onSelect={(id) => {
           setActiveContextPanelTab(directory, id)
-          askForFocusAfterPress(tabOf(id)?.mode)
+          const mode = tabOf(id)?.mode
+          // Whoever goes from one file to the next goes on writing.
+          if (mode === 'file' && wasInFile.current) askForFocus(mode)
+          else askForFocusAfterPress(mode)
         }}
         onClose={(id) => closeContextPanelTab(directory, id)}
         onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}

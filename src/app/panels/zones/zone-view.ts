@@ -17,6 +17,7 @@ import {
   type ContextSurfaceZones,
   type ContextZone,
 } from '../../../shell/context-panel/context-surfaces'
+import { showChat } from '../../../shell/show-chat'
 import { useUIStore } from '../../../shell/ui-store'
 import { useLayoutStore } from '../../layout/layout-store'
 
@@ -87,6 +88,14 @@ export function useCoveringZone(directory: string): ContextZone | null {
 
 export function readCoveringZone(directory: string): ContextZone | null {
   return findCoveringZone((zone) => readZone(directory, zone), useLayoutStore.getState().isRowNarrow)
+}
+
+/** A panel below the chat would open, or already lie, under the one that covers both. Answers whether that one had to go. */
+export function uncoverSurface(directory: string, mode: ContextSurfaceMode): boolean {
+  const coveringZone = readCoveringZone(directory)
+  const isCovered = isBelowOther('bottom', coveringZone) && zoneOfSurface(useUIStore.getState().contextSurfaceZones, mode) === 'bottom'
+  if (isCovered) showChat()
+  return isCovered
 }
 
 function findCoveringZone(view: (zone: ContextZone) => ZoneView, isRowNarrow: boolean): ContextZone | null {

@@ -87,8 +87,11 @@ export function createSearchPanel(view: EditorView): Panel {
   dom.addEventListener('keydown', (event) => {
     if (isImeComposing(event)) return
     const isEnter = event.key === 'Enter' && (event.target === searchField || event.target === replaceField)
+    // Whoever replaces types both texts, one after the other. The way back leads over the buttons.
+    const leadsOn = event.key === 'Tab' && !event.shiftKey && event.target === searchField && !replaceRow.hidden
     if (isEnter) run(event.target === replaceField ? replaceNext : event.shiftKey ? findPreviousMatch : findNextMatch)()
-    if (!isEnter && !runScopeHandlers(view, event, 'search-panel')) return
+    else if (leadsOn) focusReplaceField(view)
+    else if (!runScopeHandlers(view, event, 'search-panel')) return
     event.preventDefault()
     event.stopPropagation()
   })

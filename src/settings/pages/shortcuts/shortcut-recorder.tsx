@@ -70,7 +70,8 @@ function RecorderContent({
   const save = () => {
     if (isUnassignedShortcut(binding)) return
     setRecording({ ...recording, isSettled: true })
-    if (isRefused) return
+    // Nobody has read yet that another action loses these keys.
+    if (isRefused || (takesOver && !isSettled)) return
     onSave(action.id, binding)
     onClose()
   }
