@@ -264,34 +264,6 @@ test('a page has its address, its history and the size of a device', async ({ pa
   site.stop()
 })
 
-test('in a browser a page beside the chat may ask, hand over files and open windows of full worth', async ({ page, workspace }) => {
-  const ask = `<button onclick="this.textContent = confirm('Really?') ? 'Gone' : 'Kept'">Delete</button>`
-  const site = await servePages({
-    '/': `${ask}<a href="/list" download>List</a><a href="/other" target="_blank">Other</a>`,
-    '/list': '',
-    '/other': ask,
-  })
-  await openWindow(page, await workspace.agent.createSession())
-  await togglePanel(page, 'Browser')
-  await addressOf(page).fill(site.address)
-  await addressOf(page).press('Enter')
-  const opened = page.waitForEvent('popup')
-  await siteOf(page).getByRole('link', { name: 'Other' }).click()
-  const other = await opened
-  for (const [window, place] of [
-    [other, other],
-    [page, siteOf(page)],
-  ] as const) {
-    window.once('dialog', (dialog) => dialog.accept())
-    await place.getByRole('button', { name: 'Delete' }).click()
-    await expect(place.getByRole('button', { name: 'Gone' })).toBeVisible()
-  }
-  const file = page.waitForEvent('download')
-  await siteOf(page).getByRole('link', { name: 'List' }).click()
-  expect((await file).suggestedFilename()).toMatch(/^list/)
-  site.stop()
-})
-
 test('what is marked for a question on the side of a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
   const site = await servePages({ '/': bakery })
   await agent.prompt(await agent.createSession({ title: 'Beside' }), 'Hello')

@@ -88,7 +88,5 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
 /** A page of the application's own server could otherwise reach out of its frame and do whatever the person can. */
 function sandboxFor(address: string): string {
   const rights = 'allow-scripts allow-forms allow-popups'
-  if (originOf(address) === pageOrigin()) return rights
-  // Without them a page that asks "Delete?" takes "no" for the answer, and a window for signing in may stay empty.
-  return `${rights} allow-same-origin allow-modals allow-downloads allow-popups-to-escape-sandbox`
+  return originOf(address) === pageOrigin() ? rights : `${rights} allow-same-origin`
 }
