@@ -316,6 +316,10 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await openFiles(page, workspace)
   await row(page, 'guide.md').dblclick()
   await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 40)
+  // Somebody has drawn it anew in another program, and comes back.
+  await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="30"/>')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 50)
   await page.getByRole('heading', { name: 'Guide' }).click()
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('boats')
