@@ -170,7 +170,8 @@ test('what another window writes moves no caret', async ({ page, context, worksp
 
 test('whoever scrolls the message or what lies beside it by a scrollbar writes on where they were', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'README.md'), 'A line\n\n'.repeat(100))
-  const { field } = await openChat(page, await workspace.agent.createSession())
+  const session = await workspace.agent.createSession()
+  const { field } = await openChat(page, session)
   await togglePanel(page, 'Files')
   await page.getByRole('treeitem', { name: 'README.md' }).click()
   // Tests have no scrollbars: this takes the press in place of one.
@@ -197,6 +198,14 @@ test('whoever scrolls the message or what lies beside it by a scrollbar writes o
   await expect(search).toBeFocused()
   await pressScrollbar(preview)
   await expect(search).toBeHidden()
+
+  // What lies beside the message for good doesn't, so an answer to the agent is written on, too.
+  await workspace.agent.show(session, 'form')
+  const answer = page.getByRole('textbox', { name: 'Name of the bakery' })
+  await answer.fill('Corner')
+  await pressScrollbar(preview)
+  await page.keyboard.type(' Shop')
+  await expect(answer).toHaveValue('Corner Shop')
 
   // Whoever doesn't write scrolls on with the keys.
   await page.getByRole('tree').focus()

@@ -316,6 +316,10 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await openFiles(page, workspace)
   await row(page, 'guide.md').dblclick()
   await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 40)
+  // Somebody has drawn it anew in another program, and comes back.
+  await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="30"/>')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 50)
   await page.getByRole('heading', { name: 'Guide' }).click()
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('boats')
@@ -399,8 +403,19 @@ test('what is read in a document stays where it is while others write above it, 
   // A look at another file, which takes its tab, ends where it began.
   await row(page, 'README.md').click()
   await expect(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+  await row(page, 'LOG.md').dblclick()
+  await expect(text.getByText('Mend sail 35')).toBeInViewport()
+
+  // So does one during which its own tab goes, and so does a new name.
+  await row(page, 'README.md').dblclick()
+  await expect(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+  await page.getByRole('tab', { name: 'LOG.md' }).click({ button: 'middle' })
   await row(page, 'LOG.md').click()
   await expect(text.getByText('Mend sail 35')).toBeInViewport()
+  await page.getByRole('tree').press('F2')
+  await page.keyboard.type('DAYS')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('region', { name: 'DAYS.md' }).last().getByText('Mend sail 35')).toBeInViewport()
 })
 
 test('a file opened by its name takes what is typed from then on, however late it comes, and a preview sends none of it', async ({

@@ -713,7 +713,7 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
 })
 
 test('what is found in a file shows below the field that it is sought with', async ({ page, workspace: { project } }) => {
-  const lines = Array.from({ length: 60 }, (_, line) => (line % 20 === 10 ? `Lantern ${line}` : `Line ${line}`))
+  const lines = Array.from({ length: 60 }, (_, line) => (line % 20 === 10 ? `Lantern ${line}` : `Line ${line} of the list`))
   await writeFile(join(project, 'README.md'), lines.join('\n\n'))
   await openWindow(page)
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()
@@ -735,6 +735,13 @@ test('what is found in a file shows below the field that it is sought with', asy
   await page.evaluate(() => history.back())
   await expect(bar).toBeHidden()
   await expect(found).toBeVisible()
+
+  // A look at the files leaves the text where it is read.
+  const place = await found.boundingBox()
+  await panel.getByRole('button', { name: 'Show the file tree' }).tap()
+  await panel.getByRole('treeitem', { name: 'README.md' }).tap()
+  await found.tap({ trial: true })
+  expect(await found.boundingBox()).toEqual(place)
 
   await panel.getByRole('button', { name: 'Switch to edit mode' }).tap()
   for (const name of ['Find', 'Go to line']) {

@@ -24,8 +24,9 @@ globalThis.window?.addEventListener(
   'mousedown',
   (event) => {
     const { activeElement, body } = document
-    // What lies open above the page closes when the focus leaves it, and a press beside it is meant to do that.
-    if (activeElement?.closest(openLayers) && event.target instanceof Element && !event.target.closest(openLayers)) return
+    // What has opened closes when the focus leaves it, and a press on what lies below is meant to do that. That comes before it.
+    const layer = activeElement?.closest(`:is(${openLayers})[data-open]`)
+    if (layer && event.target instanceof Node && layer.compareDocumentPosition(event.target) & Node.DOCUMENT_POSITION_PRECEDING) return
     // A field that was scrolled out of sight takes the focus back only if nothing else has it.
     if ((activeElement === body || isTextEntryTarget(activeElement)) && isOnScrollbar(event)) event.preventDefault()
   },

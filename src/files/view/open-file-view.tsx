@@ -19,6 +19,7 @@ import { type EditorWork, useEditorsFor } from '../../kit/files/file-editors'
 import { previewFormOf } from '../../kit/files/file-forms'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
 import { askForFileFocus } from '../../kit/files/open-file-to-use'
+import { onWorkspacePathMoved, remapMovedPath } from '../../kit/files/tabs/workspace-path-moves'
 import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
@@ -73,10 +74,6 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isEditing = isText && mode === 'edit' && !otherEditor
   // A page shows itself in a frame, and the others are no text to be read.
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
-  useLayoutEffect(() => {
-    if (!isReadable || !preview) return undefined
-    return () => noteReadLine(path, preview.querySelector('[role="region"]'), file.store.getState().text)
-  }, [isReadable, preview, path, file])
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
   useFollowedDisk(file, work, visible, { directory, path })
@@ -202,7 +199,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       )}
       {isText && mode === 'preview' && form && !otherEditor && (
         <div className="relative flex min-h-0 grow flex-col">
-          {isReadable && preview && visible && <PreviewComments container={preview} path={path} file={file} />}
+          {isReadable && preview && visible && <ReadingAids container={preview} path={path} file={file} />}
           {/* What is found comes to rest below the bar. */}
           <div ref={setPreview} className={`flex min-h-0 grow flex-col ${aid === 'find' ? '**:scroll-mt-16' : ''}`}>
             {/* The scripts of a page would run on. */}
@@ -237,8 +234,22 @@ function DrawingHint() {
   )
 }
 
-function PreviewComments({ container, path, file }: { container: HTMLElement; path: string; file: OpenFile }) {
+/** What a document has while it is read: comments, and its place is noted for later. */
+function ReadingAids({ container, path, file }: { container: HTMLElement; path: string; file: OpenFile }) {
   const text = useStore(file.store, (state) => state.text)
+  useLayoutEffect(() => {
+    const note = (place: string) => noteReadLine(place, container.querySelector('[role="region"]'), file.store.getState().text)
+    // The file goes on under its new name in a view of its own.
+    const stop = onWorkspacePathMoved(({ from, to }) => {
+      const moved = remapMovedPath(path, from, to)
+      if (moved) note(moved)
+    })
+    return () => {
+      stop()
+      // The document still has its size.
+      note(path)
+    }
+  }, [container, path, file])
   return <FileContentCommentOverlay container={container} filePath={path} fileContent={text} />
 }
 

@@ -55,7 +55,7 @@ export function FileSurface({ editor, place }: { editor: ContextSurface; place: 
           {hasFile ? <LateView load={editor.load} props={editorPlace} /> : <NoFile />}
         </div>
       )}
-      {tree && <EditorTreeColumn tree={tree} visible={isTreeShown} active={visible} fill={!isEditorShown} side={side} />}
+      {tree && <EditorTreeColumn tree={tree} visible={isTreeShown} active={visible} fill={isNarrow || !isEditorShown} side={side} />}
     </div>
   )
 }

@@ -42,13 +42,16 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
     const followLink = (event: MouseEvent) => handleClick(event, container, folder, openFile)
     container.addEventListener('click', followLink, { capture: true })
     scan()
-    // An agent may have drawn a picture anew, or one that was missing until now.
-    const stopHints = onGitRefreshHint(async () => {
+    // An agent may have drawn a picture anew, or one that was missing until now, and so may whoever comes back from another program.
+    const renew = async () => {
       if (await images.renew()) for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
       scan()
-    })
+    }
+    const stopHints = onGitRefreshHint(renew)
+    window.addEventListener('focus', renew)
     return () => {
       stopHints()
+      window.removeEventListener('focus', renew)
       changes.disconnect()
       container.removeEventListener('click', followLink, { capture: true })
       images.close()

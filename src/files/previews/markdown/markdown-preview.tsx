@@ -33,7 +33,9 @@ export function MarkdownPreview({ path, directory, text, line }: MarkdownPreview
   const wholeText = isCut ? text.slice(0, longestPreview) : text
   const shownText = useGrowingText(wholeText)
   useSteadyReading(container, shownText)
-  useSoughtLine(container, shownText, line)
+  // What is shorter by now ends before it.
+  const [soughtLine] = useState(() => line && Math.min(line, wholeText.split('\n').length))
+  useSoughtLine(container, shownText, soughtLine)
   useLocalPreviewAssets({
     container,
     filePath: path,
