@@ -80,17 +80,23 @@ test('issues that are handed out in a row each go to a session of their own', as
   await workspace.saveSettings({ defaultModel: 'demonstration/instant' })
   host.data.addItem('harbor/quay', { kind: 'issue', title: 'The pier is wet', body: 'Since Tuesday' })
   const chat = await openChat(page)
-  let finish!: () => void
-  const held = new Promise<void>((resolve) => (finish = resolve))
-  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => held.then(() => route.continue()))
-  for (const title of ['The gulls are loud', 'The pier is wet']) {
+  const begin = async (title: string, place: string) => {
     await page.getByRole('button', { name: 'Issues and pull requests' }).click()
     const board = page.getByRole('region', { name: 'Issues and pull requests' })
     await board.getByText(title).first().click()
     await expect(board.getByRole('article')).toContainText(title)
     await board.getByRole('button', { name: 'Work on it' }).click()
-    await page.getByRole('menuitem', { name: 'In a new worktree' }).click()
+    await page.getByRole('menuitem', { name: place }).click()
     await expect(chat.card.getByRole('button', { name: title })).toBeVisible()
+  }
+  // Nothing comes of this one, and the next day begins with another.
+  await begin('The pier is wet', 'In a new session')
+  await page.reload()
+  let finish!: () => void
+  const held = new Promise<void>((resolve) => (finish = resolve))
+  await page.route(/\/api\/git\/worktrees(\?|$)/, (route) => held.then(() => route.continue()))
+  for (const title of ['The gulls are loud', 'The pier is wet']) {
+    await begin(title, 'In a new worktree')
     await chat.send('See to this')
     await chat.expectEmpty()
   }

@@ -64,6 +64,7 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   const spaces: SpaceEntry[] = []
   const requests: [string, unknown][] = []
   let looks = 0
+  let isNamed = false
   let endWriting = () => {}
   const preview: ApplyPreview = {
     changesRoute: 'closed',
@@ -102,6 +103,10 @@ test('a space is made, stopped and deleted, and what was done there comes into t
     if (path === '/s-1/stop') spaces[0]!.state = 'exited'
     if (path === '/s-1/changes')
       return route.fulfill({ json: { hasChanges: true, isAtWork: false, otherWork: [], queued: 0, state: `looked at ${++looks}` } })
+    if (path === '/s-1/apply' && request.method() === 'POST' && !isNamed) {
+      isNamed = true
+      return route.fulfill({ status: 409, json: { error: 'Git knows no name', code: 'no-identity' } })
+    }
     if (path === '/s-1/apply' && request.method() === 'POST') await new Promise<void>((resolve) => (endWriting = resolve))
     if (path === '/s-1/apply')
       return route.fulfill({ json: request.method() === 'GET' ? preview : { applied: { status: 'applied', branch: 'lighthouse' } } })
@@ -169,6 +174,12 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(apply.getByRole('radio', { name: 'Into your files' })).toBeDisabled()
   await expect(apply).toContainText('README.md')
   await apply.getByRole('button', { name: 'Bring over' }).click()
+  // A branch takes a commit, for which git knows no name here.
+  const author = page.getByRole('dialog', { name: 'Who commits?' })
+  await author.getByLabel('Name').fill('Ada')
+  await author.getByLabel('Email').fill('ada@example.com')
+  await author.getByRole('button', { name: 'Save and continue' }).click()
+  await expect.poll(() => requests.filter(([call]) => call === 'POST /s-1/apply')).toHaveLength(2)
   await page.keyboard.press('Escape')
   await expect(apply).toBeVisible()
   endWriting()

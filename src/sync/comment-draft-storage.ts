@@ -70,6 +70,8 @@ const inlineCommentDraft = z.object({
   provider: z.enum(['github', 'gitlab']).optional(),
   /** Of a "reference", whose `code` is empty until it is sent. */
   reference: linkedItem.optional(),
+  /** Work on it was to begin with the next session. */
+  isBeginning: z.boolean().optional(),
   /** Where the quote stands in its message. */
   anchor: quoteAnchor.optional(),
   /** The lines next to the commented ones, by which these are found again in a changed file. */

@@ -26,20 +26,27 @@ export const changingWindow = randomId()
 
 /**
  * Every call that changes a repository goes through here: `path` lies below /api/git. The store then reads the state again by
- * itself, also after a failure, which may have changed a part. What git refuses for want of a name goes on once it has one.
+ * itself, also after a failure, which may have changed a part.
  */
 export async function changeRepository<Schema extends z.ZodType>(path: string, schema: Schema, change: Change): Promise<z.output<Schema>> {
   const runtime = captureRuntime()
-  const call = () => callServer(`/api/git/${path}`, schema, { method: 'POST', query: { changedBy: changingWindow }, ...change })
   try {
-    return await call().catch(async (error: unknown) => {
-      const isNameless = error instanceof ServerCallError && error.code === 'no-identity'
-      if (!isNameless || !(await askForAuthor(change.directory)) || !runtime.isCurrent()) throw error
-      return call()
-    })
+    return await commitByName(change.directory, () =>
+      callServer(`/api/git/${path}`, schema, { method: 'POST', query: { changedBy: changingWindow }, ...change }),
+    )
   } finally {
     if (runtime.isCurrent()) for (const listener of [...listeners]) listener(change.directory)
   }
+}
+
+/** What git refuses for want of a name goes on once it has one. */
+export async function commitByName<Answer>(directory: string, call: () => Promise<Answer>): Promise<Answer> {
+  const runtime = captureRuntime()
+  return call().catch(async (error: unknown) => {
+    const isNameless = error instanceof ServerCallError && error.code === 'no-identity'
+    if (!isNameless || !(await askForAuthor(directory)) || !runtime.isCurrent()) throw error
+    return call()
+  })
 }
 
 /** Null: the user would rather not say. `AuthorDialog` shows it. */

@@ -3,6 +3,7 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { recognizeServerText } from '../../contract/server-texts'
 import { applyOutcome, applyPreview, type ApplyRequest, type SpaceEntry, type SpacePaths } from '../../contract/spaces'
 import { getGitBranches } from '../../git/api/branches-api'
+import { commitByName } from '../../git/api/change-repository'
 import { askBesideSessions } from '../../git/ask-beside-sessions'
 import { UnsavedFilesNotice } from '../../git/changes/unsaved-files-notice'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -118,7 +119,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
     const shared = { removeAfterwards, state: preview.state }
     const body: ApplyRequest = way === 'branch' ? { as: 'branch', branch: branch.trim(), ...shared } : { as: 'changes', ...shared }
     try {
-      const outcome = await callServer(address, applyOutcome, { method: 'POST', body })
+      const outcome = await commitByName(project ?? '', () => callServer(address, applyOutcome, { method: 'POST', body }))
       if (!runtime.isCurrent()) return
       holdSpaceDialog(false)
       const {
