@@ -198,14 +198,26 @@ useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
 // What was on screen at another server is not gone, and its folder is none of this one's.
 registerRuntimeReset('restored', () => void (isSessionGone = false))
 
+/** The window may start in a project that another device has opened since. What is half written here would seem lost there. */
+function returnToHalfWritten(): DraftWish {
+  const { projectId } = readLastDraftTarget() ?? {}
+  const { projects, setActiveProjectIdOnly } = useProjectsStore.getState()
+  const project = projects.find(({ id }) => id === projectId)
+  const directoryOverride = project ? readLastDraftFolder(project.id) : null
+  if (!project || !isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return {}
+  setActiveProjectIdOnly(project.id)
+  return { selectedProjectId: project.id, directoryOverride }
+}
+
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
 export function openDraftWhereNothingIs(): void {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { hasServerSnapshot, projects } = useProjectsStore.getState()
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
     const awaited = awaitWorktreeAgain()
-    const follows = isSessionGone && !awaited ? useDirectoryStore.getState().currentDirectory : null
-    openNewSessionDraft({ automatic: true, ...(awaited ? draftAwaiting(awaited) : { follows }) })
+    if (awaited) return openNewSessionDraft({ automatic: true, ...draftAwaiting(awaited) })
+    const wish = isSessionGone ? { follows: useDirectoryStore.getState().currentDirectory } : returnToHalfWritten()
+    openNewSessionDraft({ automatic: true, ...wish })
   }
 }
 
