@@ -247,6 +247,17 @@ describe('the agent that was chosen for a new session', () => {
     registerDraftCheck(() => false)
   })
 
+  test('comes back also to who chooses their project for an empty new session', async () => {
+    setDraftPermissionMode('ask')
+    registerDraftCheck(({ directory }) => directory === '/p')
+    openNewSessionDraft({ selectedProjectId: 'q' })
+    expect([agentName(), draft().permissionMode]).toEqual(['build', undefined])
+    setNewSessionDraftTarget({ projectId: 'p', directoryOverride: '/p' })
+    await soon()
+    expect([agentName(), draft().permissionMode]).toEqual(['plan', 'ask'])
+    registerDraftCheck(() => false)
+  })
+
   test('stays behind when they go to another project, and the user is told', async () => {
     const tell = vi.spyOn(toast, 'warning').mockReturnValue(1)
     setNewSessionDraftTarget({ projectId: 'q', directoryOverride: '/q' })

@@ -276,6 +276,7 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
   const previous = useSessionUiStore.getState().newSessionDraft
   const isChat = (projectId ?? selectedProjectId) === chatsProjectId
   if (isChat && isVSCodeWebView()) return
+  const isBlank = previous.open && !isDraftWritten(findMainChat().identity)
   if (!isChat) dropPreparedChatDirectory()
   const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
   const draft: NewSessionDraft = {
@@ -294,6 +295,8 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
     target: draft.target,
   })
   goToDirectory(directory)
+  // Half a message may wait there.
+  if (isBlank) restoreDraftChoice()
 }
 
 /** Puts any fields into the draft; no choice to remember. */
