@@ -237,7 +237,7 @@ describe('the agent that was chosen for a new session', () => {
     stopFollowing()
   })
 
-  test('is there with the words when the window starts again, though another device has opened another project since', () => {
+  test('is there again with the words when the window starts anew, though another device has opened another project since', () => {
     registerDraftCheck(({ directory }) => directory === '/p')
     closeNewSessionDraft()
     useProjectsStore.setState({ activeProjectId: 'q' })

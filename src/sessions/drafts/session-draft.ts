@@ -198,15 +198,14 @@ useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
 // What was on screen at another server is not gone, and its folder is none of this one's.
 registerRuntimeReset('restored', () => void (isSessionGone = false))
 
-/** The window may start in a project that another device has opened since. What is half written here would seem lost there. */
-function returnToHalfWritten(): DraftWish {
+/** A window that starts again goes on where its own new session was: the server names the project that any device has opened last. */
+function returnToLastDraft(): DraftWish {
   const { projectId } = readLastDraftTarget() ?? {}
   const { projects, setActiveProjectIdOnly } = useProjectsStore.getState()
-  const project = projects.find(({ id }) => id === projectId)
-  const directoryOverride = project ? readLastDraftFolder(project.id) : null
-  if (!project || !isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return {}
-  setActiveProjectIdOnly(project.id)
-  return { selectedProjectId: project.id, directoryOverride }
+  const directoryOverride = projects.some(({ id }) => id === projectId) ? readLastDraftFolder(projectId!) : null
+  if (!projectId || !directoryOverride) return {}
+  setActiveProjectIdOnly(projectId)
+  return { selectedProjectId: projectId, directoryOverride }
 }
 
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
@@ -216,7 +215,7 @@ export function openDraftWhereNothingIs(): void {
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
     const awaited = awaitWorktreeAgain()
     if (awaited) return openNewSessionDraft({ automatic: true, ...draftAwaiting(awaited) })
-    const wish = isSessionGone ? { follows: useDirectoryStore.getState().currentDirectory } : returnToHalfWritten()
+    const wish = isSessionGone ? { follows: useDirectoryStore.getState().currentDirectory } : returnToLastDraft()
     openNewSessionDraft({ automatic: true, ...wish })
   }
 }
