@@ -27,6 +27,7 @@ import type { WorktreeRecord } from '../worktrees/worktree-records'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import {
   type DraftOptions,
+  openDraftWhereNothingIs,
   openNewSessionDraft,
   prepareChatDraftDirectory,
   resolvePendingDraftWorktreeTarget,
@@ -234,6 +235,27 @@ describe('the agent that was chosen for a new session', () => {
       expect([agentName(), draft().permissionMode]).toEqual(expected)
     }
     stopFollowing()
+  })
+
+  test('is there again with the words when the window starts anew, though another device has opened another project since', () => {
+    registerDraftCheck(({ directory }) => directory === '/p')
+    closeNewSessionDraft()
+    useProjectsStore.setState({ activeProjectId: 'q' })
+    useDirectoryStore.getState().setDirectory('/q')
+    openDraftWhereNothingIs()
+    expect([draft().directoryOverride, useProjectsStore.getState().activeProjectId, agentName()]).toEqual(['/p', 'p', 'plan'])
+    registerDraftCheck(() => false)
+  })
+
+  test('comes back also to who chooses their project for an empty new session', async () => {
+    setDraftPermissionMode('ask')
+    registerDraftCheck(({ directory }) => directory === '/p')
+    openNewSessionDraft({ selectedProjectId: 'q' })
+    expect([agentName(), draft().permissionMode]).toEqual(['build', undefined])
+    setNewSessionDraftTarget({ projectId: 'p', directoryOverride: '/p' })
+    await soon()
+    expect([agentName(), draft().permissionMode]).toEqual(['plan', 'ask'])
+    registerDraftCheck(() => false)
   })
 
   test('stays behind when they go to another project, and the user is told', async () => {

@@ -198,14 +198,25 @@ useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
 // What was on screen at another server is not gone, and its folder is none of this one's.
 registerRuntimeReset('restored', () => void (isSessionGone = false))
 
+/** A window that starts again goes on where its own new session was: the server names the project that any device has opened last. */
+function returnToLastDraft(): DraftWish {
+  const { projectId } = readLastDraftTarget() ?? {}
+  const { projects, setActiveProjectIdOnly } = useProjectsStore.getState()
+  const directoryOverride = projects.some(({ id }) => id === projectId) ? readLastDraftFolder(projectId!) : null
+  if (!projectId || !directoryOverride) return {}
+  setActiveProjectIdOnly(projectId)
+  return { selectedProjectId: projectId, directoryOverride }
+}
+
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
 export function openDraftWhereNothingIs(): void {
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { hasServerSnapshot, projects } = useProjectsStore.getState()
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
     const awaited = awaitWorktreeAgain()
-    const follows = isSessionGone && !awaited ? useDirectoryStore.getState().currentDirectory : null
-    openNewSessionDraft({ automatic: true, ...(awaited ? draftAwaiting(awaited) : { follows }) })
+    if (awaited) return openNewSessionDraft({ automatic: true, ...draftAwaiting(awaited) })
+    const wish = isSessionGone ? { follows: useDirectoryStore.getState().currentDirectory } : returnToLastDraft()
+    openNewSessionDraft({ automatic: true, ...wish })
   }
 }
 
@@ -264,6 +275,7 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
   const previous = useSessionUiStore.getState().newSessionDraft
   const isChat = (projectId ?? selectedProjectId) === chatsProjectId
   if (isChat && isVSCodeWebView()) return
+  const isBlank = previous.open && !isDraftWritten(findMainChat().identity)
   if (!isChat) dropPreparedChatDirectory()
   const directory = directoryOverride === undefined ? previous.directoryOverride : normalizeCandidatePath(directoryOverride)
   const draft: NewSessionDraft = {
@@ -282,6 +294,8 @@ export function setNewSessionDraftTarget({ projectId, selectedProjectId, directo
     target: draft.target,
   })
   goToDirectory(directory)
+  // Half a message may wait there.
+  if (isBlank) restoreDraftChoice()
 }
 
 /** Puts any fields into the draft; no choice to remember. */
