@@ -3,7 +3,7 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
-import { handOver } from './composer'
+import { handOver, openBusyChat } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -130,6 +130,26 @@ test.describe('on Android', () => {
     await expect(page.locator('.mv-transcript').getByText('Paint the boat', { exact: true })).toBeVisible()
     await compose(page, 'then')
     await expect(prompt).toHaveValue('then')
+  })
+
+  test('in the middle of a word a tap that sends puts the keyboard away, and what comes back for editing is written on', async ({
+    page,
+    workspace,
+  }) => {
+    const { chat } = await openBusyChat(page, workspace.agent)
+    await chat.field.tap()
+    await page.keyboard.type('Paint the ')
+    await compose(page, 'boat')
+    await chat.card.getByRole('button', { name: 'Add to queue' }).tap()
+    await expect(chat.queue).toContainText('Paint the boat')
+    await expect(chat.field).toHaveValue('')
+    await expect(chat.field).not.toBeFocused()
+    await chat.field.tap()
+    await compose(page, 'Also')
+    await chat.queue.getByRole('button', { name: 'Edit' }).tap()
+    await expect.poll(() => chat.field.evaluate((field: HTMLTextAreaElement) => field.selectionStart)).toBe('Also\n\nPaint the boat'.length)
+    await compose(page, ' red')
+    await expect(chat.field).toHaveValue('Also\n\nPaint the boat red')
   })
 
   test('on a wide screen a tap on Send in the middle of a word leaves an empty field with the keyboard', async ({ page, workspace }) => {
