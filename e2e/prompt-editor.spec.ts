@@ -168,7 +168,8 @@ test.describe('on Android', () => {
 })
 
 test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {
-  await openWindow(page, await workspace.agent.createSession())
+  const session = await workspace.agent.createSession()
+  await openWindow(page, session)
   const prompt = promptOf(page)
   await prompt.click()
   const inputMethod = await openDevtools(page)
@@ -179,6 +180,13 @@ test('a message that is sent in the middle of a composed word leaves the field',
   await expect(page.locator('.mv-transcript').getByText('good morning', { exact: true })).toBeVisible()
   await prompt.blur()
   await expect(prompt).not.toContainText('morning')
+  // Nor does every browser end the word at a press of the mouse.
+  await workspace.agent.idle(session)
+  await prompt.click()
+  await compose(page, 'evening')
+  await page.getByRole('button', { name: /^Send/ }).click()
+  await expect(page.locator('.mv-transcript').getByText('evening', { exact: true })).toBeVisible()
+  await expect(prompt).not.toContainText('evening')
 })
 
 test('a long prompt keeps its styling, stays inside a low window, and in focus mode has its lists at the caret', async ({

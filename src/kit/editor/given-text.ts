@@ -1,4 +1,4 @@
-import { isFingerAtWork } from '../../ui/finger-at-work'
+import { isPointerAtWork } from '../../ui/finger-at-work'
 
 type Field = {
   getText(): string
@@ -41,8 +41,8 @@ export class GivenText {
   show(text: string): void {
     this.withheld = null
     if (text === this.field.getText()) return
-    // What a tap has asked for shows at once, such as the empty field after Send. A press of the mouse ends the word by itself.
-    if (!this.field.isComposing() || isFingerAtWork()) return this.field.show(text)
+    // What a press has asked for shows at once, such as the empty field after Send. Not every browser ends the word at it.
+    if (!this.field.isComposing() || isPointerAtWork()) return this.field.show(text)
     this.withheld = text
     this.shownThen = this.field.getText()
   }
