@@ -3,7 +3,7 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
-import { handOver } from './composer'
+import { handOver, openBusyChat } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -132,6 +132,26 @@ test.describe('on Android', () => {
     await expect(prompt).toHaveValue('then')
   })
 
+  test('in the middle of a word a tap that sends puts the keyboard away, and what comes back for editing is written on', async ({
+    page,
+    workspace,
+  }) => {
+    const { chat } = await openBusyChat(page, workspace.agent)
+    await chat.field.tap()
+    await page.keyboard.type('Paint the ')
+    await compose(page, 'boat')
+    await chat.card.getByRole('button', { name: 'Add to queue' }).tap()
+    await expect(chat.queue).toContainText('Paint the boat')
+    await expect(chat.field).toHaveValue('')
+    await expect(chat.field).not.toBeFocused()
+    await chat.field.tap()
+    await compose(page, 'Also')
+    await chat.queue.getByRole('button', { name: 'Edit' }).tap()
+    await expect.poll(() => chat.field.evaluate((field: HTMLTextAreaElement) => field.selectionStart)).toBe('Also\n\nPaint the boat'.length)
+    await compose(page, ' red')
+    await expect(chat.field).toHaveValue('Also\n\nPaint the boat red')
+  })
+
   test('on a wide screen a tap on Send in the middle of a word leaves an empty field with the keyboard', async ({ page, workspace }) => {
     await page.setViewportSize({ width: 1180, height: 800 })
     await openWindow(page, await workspace.agent.createSession())
@@ -148,7 +168,8 @@ test.describe('on Android', () => {
 })
 
 test('a message that is sent in the middle of a composed word leaves the field', async ({ page, workspace }) => {
-  await openWindow(page, await workspace.agent.createSession())
+  const session = await workspace.agent.createSession()
+  await openWindow(page, session)
   const prompt = promptOf(page)
   await prompt.click()
   const inputMethod = await openDevtools(page)
@@ -159,6 +180,13 @@ test('a message that is sent in the middle of a composed word leaves the field',
   await expect(page.locator('.mv-transcript').getByText('good morning', { exact: true })).toBeVisible()
   await prompt.blur()
   await expect(prompt).not.toContainText('morning')
+  // Nor does every browser end the word at a press of the mouse.
+  await workspace.agent.idle(session)
+  await prompt.click()
+  await compose(page, 'evening')
+  await page.getByRole('button', { name: /^Send/ }).click()
+  await expect(page.locator('.mv-transcript').getByText('evening', { exact: true })).toBeVisible()
+  await expect(prompt).not.toContainText('evening')
 })
 
 test('a long prompt keeps its styling, stays inside a low window, and in focus mode has its lists at the caret', async ({

@@ -64,11 +64,14 @@ export function ComposerEditor(props: ComposerEditorProps) {
         isComposing: () => viewRef.current!.composing,
         show(text, isOthers) {
           const view = viewRef.current
-          if (view) applyValue(view, text, hasOwnHistory.current, !isOthers && view.dom.contains(document.activeElement))
-        },
-        endWord() {
-          viewRef.current!.contentDOM.blur()
-          viewRef.current!.focus()
+          if (!view) return
+          const isInUse = !isOthers && view.dom.contains(document.activeElement)
+          // On Android an input method would write its word once more. The keyboard on the screen stays.
+          if (isInUse && view.composing) {
+            view.contentDOM.blur()
+            view.focus()
+          }
+          applyValue(view, text, hasOwnHistory.current, isInUse)
         },
       }),
   )

@@ -7,7 +7,6 @@ function openField(text: string) {
     getText: () => field.text,
     isComposing: () => field.isComposing,
     show: (shown) => void (field.text = shown),
-    endWord() {},
   })
   const type = (typed: string, held: string) => {
     field.text = typed

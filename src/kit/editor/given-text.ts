@@ -1,13 +1,11 @@
-import { isFingerAtWork } from '../../ui/finger-at-work'
+import { isPointerAtWork } from '../../ui/finger-at-work'
 
 type Field = {
   getText(): string
   /** An input method is writing. */
   isComposing(): boolean
-  /** `isOthers`: it belongs to another owner than the one before. */
+  /** Also ends the word of an input method. `isOthers`: it belongs to another owner than the one before. */
   show(text: string, isOthers?: boolean): void
-  /** Makes the input method end its word. The focus stays. */
-  endWord(): void
 }
 
 /** What an owner gives a field late must take back nothing that the user has written since. */
@@ -43,11 +41,10 @@ export class GivenText {
   show(text: string): void {
     this.withheld = null
     if (text === this.field.getText()) return
-    if (!this.field.isComposing()) return this.field.show(text)
+    // What a press has asked for shows at once, such as the empty field after Send. Not every browser ends the word at it.
+    if (!this.field.isComposing() || isPointerAtWork()) return this.field.show(text)
     this.withheld = text
     this.shownThen = this.field.getText()
-    // What a tap has asked for shows at once, such as the empty field after Send. A press of the mouse ends the word by itself.
-    if (isFingerAtWork()) this.field.endWord()
   }
 
   showWithheld(): void {

@@ -30,16 +30,12 @@ export function createPlainField(
   const given = new GivenText({
     getText: () => handle.getValue(),
     isComposing: () => composing.current,
-    show(text, isOthers) {
+    show(text) {
       // Not every browser tells of the end that this brings.
-      if (isOthers) composing.current = false
+      composing.current = false
       const field = getField()
       if (field) replaceText(field, text)
       report({ insertedText: text, fromPaste: false, fromValueProp: true })
-    },
-    endWord() {
-      handle.blur()
-      handle.focus({ preventScroll: true })
     },
   })
 
