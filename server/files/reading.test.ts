@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readlinkSync, renameSync, statSync, symlinkSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createGrantTable, outsideFileGrants } from './grants'
 import { serveTestRoom, type TestRoom } from './test-room'
 
@@ -93,20 +93,26 @@ describe('the workspace', () => {
     await settings.change({ projects })
   })
 
-  it('includes new projects and worktrees at once', async () => {
+  it.each([
+    ['a project', 'project'],
+    ['the home folder', '.'],
+  ])('lets new projects and worktrees be changed at once when the server was started in %s', async (_name, place) => {
+    const { workspace, settings } = room.services
+    vi.stubEnv('HOME', room.disk)
+    workspace.setCurrentDirectory(join(room.disk, place))
     const repository = join(room.disk, 'repository')
     const worktree = join(room.disk, 'elsewhere/worktree')
-    room.put({ 'repository/a.txt': 'a' })
+    mkdirSync(repository)
     room.git(repository, 'init', '-q')
-    room.git(repository, 'add', '.')
-    room.git(repository, 'commit', '-qm', 'first')
-    const status = async (folder: string) => (await room.get('/api/fs/stat', { path: `${folder}/a.txt` })).status
-    expect(await status(repository)).toBe(403)
-    await room.services.settings.change({ projects: [{ path: room.project }, { path: repository }] })
-    expect(await status(repository)).toBe(200)
+    room.git(repository, 'commit', '-qm', 'first', '--allow-empty')
+    const write = async (folder: string) => (await room.post('/api/fs/write', { path: `${folder}/a.txt`, content: 'a' })).status
+    expect(await write(repository)).toBe(403)
+    await settings.change({ projects: [{ path: room.project }, { path: repository }] })
+    expect(await write(repository)).toBe(200)
     await wait(300)
     room.git(repository, 'worktree', 'add', '-q', worktree)
-    expect(await status(worktree)).toBe(200)
+    expect(await write(worktree)).toBe(200)
+    vi.unstubAllEnvs()
   })
 })
 

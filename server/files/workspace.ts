@@ -75,8 +75,11 @@ export function createWorkspace(services: Pick<Services, 'environment' | 'settin
         Promise.all(registeredProjects(services.settings).map(resolve)),
       ])
       // Nobody hands over all they have by starting the server, or a chat, in their home folder.
-      const folders = [...(await knownFolders(knownFor))].filter((folder) => !isSameOrBelow(home, folder) || projects.includes(folder))
-      return isInOneOf(place, new Set(folders))
+      const isCovered = async (maxAge: number) => {
+        const folders = [...(await knownFolders(maxAge))].filter((folder) => !isSameOrBelow(home, folder) || projects.includes(folder))
+        return isInOneOf(place, new Set(folders))
+      }
+      return (await isCovered(knownFor)) || isCovered(unknownFor)
     },
   }
 }
