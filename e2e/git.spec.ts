@@ -272,6 +272,17 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   await git(project, 'branch', 'later', await git(project, 'commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'Later'))
   await git(project, 'merge', '--no-ff', '--no-commit', 'later')
   await expect(message).toHaveValue('')
+  await git(project, 'merge', '--abort')
+  await expect(message).toHaveValue('What comes next')
+
+  // Whoever is at these words when the merge begins keeps them there, and may still write a message for it.
+  await message.focus()
+  await git(project, 'merge', '--no-ff', '--no-commit', 'later')
+  await expect(page.getByRole('button', { name: 'Finish merge' })).toBeVisible()
+  await expect(message).toHaveValue('What comes next')
+  await message.fill('Let it in')
+  await message.press('ControlOrMeta+Enter')
+  await expect.poll(() => git(project, 'log', '-1', '--format=%s')).toBe('Let it in')
 })
 
 test('a project that holds several repositories shows one of them, and remembers which', async ({ page, workspace }) => {

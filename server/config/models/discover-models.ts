@@ -84,7 +84,8 @@ async function ask(address: URL, headers: Record<string, string>, key: string | 
     const complaint = readComplaint(text)
     // Services quote a wrong key.
     const words = key ? complaint.replaceAll(key, '…') : complaint
-    const code = isAboutKey ? (key ? 'service-key-refused' : 'service-key-missing') : 'service-failed'
+    const keyCode = key ? 'service-key-refused' : 'service-key-missing'
+    const code = isAboutKey ? keyCode : response.status === 404 ? 'service-elsewhere' : 'service-failed'
     throw new HttpFailure(502, [reason, words].filter(Boolean).join(' '), { code, status: response.status, words })
   }
   try {

@@ -50,6 +50,7 @@ test('lists the models of a service, and sends a stored key only to its own addr
     if (request.headers.authorization === 'Bearer wrong') {
       return void response.writeHead(401).end(JSON.stringify({ error: { message: 'No such key: wrong. Ask at the desk.' } }))
     }
+    if (request.url === '/models') return void response.writeHead(404).end('404 page not found')
     if (request.url !== '/v1/models') return void response.writeHead(302, { location: '/v1/models' }).end()
     response.end(JSON.stringify({ data: [{ id: known, context_length: 5, supported_parameters: ['tools'] }, { id: 7 }] }))
   })
@@ -77,6 +78,7 @@ test('lists the models of a service, and sends a stored key only to its own addr
     })
     expect((await ask(`${address}/elsewhere`)).status).toBe(502)
     expect(seen.slice(3).map((headers) => headers.authorization)).toEqual([undefined])
+    expect((await ask(address)).body).toMatchObject({ code: 'service-elsewhere' })
     expect((await ask('file:///etc')).status).toBe(400)
     expect((await ask(`${address}/v1`, '{env:MORVALEN_NO_SUCH_KEY}')).status).toBe(400)
     await ask(`${address}/v1`, 'typed', 'anthropic')

@@ -37,7 +37,7 @@ export const CommitComposer = memo(Composer, (one, other) => {
 
 function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const { t } = useI18n()
-  const { message, highlights, running, amended, failure } = useCommitWork(directory)
+  const { message, highlights, running, amended, beforeMerge, failure } = useCommitWork(directory)
   const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled)
   const [isPicking, setIsPicking] = useState(false)
@@ -51,7 +51,8 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const [isReminded, setReminded] = useState(false)
   const write = (text: string) => {
     setReminded(false)
-    changeCommitWork(key, { message: text })
+    // Whoever goes on in what was left in the field writes the merge's own message.
+    changeCommitWork(key, { message: text, beforeMerge: isMerge ? (beforeMerge ?? '') : beforeMerge })
   }
   const nameAction = () => {
     if (isMerge) return t('gitView.commit.finishMerge')
@@ -145,7 +146,10 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           iconClassName={running === 'generate' ? 'animate-spin' : undefined}
           label={t(running === 'generate' ? 'gitView.commit.generating' : 'gitView.commit.generate')}
           disabled={running !== null || count === 0}
-          onClick={() => void writeCommitMessage(directory, files, areStaged)}
+          onClick={() => {
+            keepMessageFromMerge(key, isMerge)
+            void writeCommitMessage(directory, files, areStaged)
+          }}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
         <span

@@ -9,7 +9,7 @@ export const gitSettings: SettingsPage = {
       id: 'git.identities',
       titleKey: 'settings.gitIdentities.page.section.title',
       descriptionKey: 'settings.gitIdentities.page.section.description',
-      keywords: 'git author user name email ssh key signing gpg account profile',
+      keywords: 'git identity author user name email ssh key signing gpg account profile',
     },
     ...itemsOf([gitPreferences]),
   ],

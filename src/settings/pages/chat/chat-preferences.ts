@@ -170,7 +170,7 @@ export const composerSections: readonly PreferenceSection[] = [
         isOffered: notOnPhone,
         label: 'settings.morvalen.visual.field.enterToSend',
         description: 'settings.morvalen.visual.field.enterToSendHint',
-        keywords: 'return key newline ctrl shift send message',
+        keywords: 'enter to send return key newline ctrl shift message',
       },
       {
         id: 'chat.follow-up-behavior',

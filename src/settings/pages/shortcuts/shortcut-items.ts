@@ -12,7 +12,7 @@ export const allShortcutsItem = 'shortcuts.keyboard-shortcuts'
 export const shortcutItem = (actionId: string) => `shortcuts.${actionId}`
 
 export function listShortcutItems(): SettingsItem[] {
-  const keywords = 'keyboard shortcuts hotkeys key bindings'
+  const keywords = 'keyboard shortcuts hotkeys keybindings'
   const ofActions = listCustomizableShortcutActions().flatMap((action) => {
     const titleKey = getActionNameKey(action)
     return titleKey ? [{ id: shortcutItem(action.id), titleKey, keywords, prepare: showAll }] : []
