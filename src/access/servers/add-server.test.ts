@@ -70,7 +70,8 @@ test('a server that is saved already gets another address, or a second entry wit
   await save({ isSeparate: true })
   expect(shell.config.hosts).toEqual([{ ...own, label: '10.0.0.2', ...at(another), serverId: 'desk' }, saved])
   shell.config.hosts = [saved]
-  await save({ known: saved })
+  // Its form was opened before anybody knew who answers there.
+  await save({ known: { ...saved, serverId: undefined } })
   expect(shell.config.hosts).toEqual([{ ...saved, ...at(another), otherUrls: [there, 'http://10.0.0.3'] }])
   shell.remove()
 })

@@ -114,7 +114,9 @@ export async function saveServerByAddress(
     const saved = (await readDesktopHosts()).hosts.filter(({ sshForwarded }) => !sshForwarded)
     const isThere = (host: DesktopHost) => listHostAddresses(host).some((other) => other === address || other === typed)
     const isIt = (host: DesktopHost) => (serverId && hostServerId(host) ? hostServerId(host) === serverId : isThere(host))
-    same = (edited ? [edited] : [...saved.filter(isThere), ...(known ? [known] : [])]).find(isIt)
+    // Who answers at an entry may have been learned since it was opened here.
+    const current = edited && (saved.find(({ id }) => id === edited.id) ?? edited)
+    same = (current ? [current] : [...saved.filter(isThere), ...(known ? [known] : [])]).find(isIt)
     if (!same && (await isThisComputer(serverId))) return thisComputer
     const double = same || isSeparate ? undefined : saved.find(isIt)
     if (double) {

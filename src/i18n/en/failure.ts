@@ -102,7 +102,7 @@ export const failure = {
   'failure.service-unreachable': 'The service can’t be reached at this address.',
   'failure.service-slow': 'The service takes too long to answer.',
   'failure.service-without-models': 'The service does not answer with a list of models.',
-  'failure.service-elsewhere': 'There is no list of models at this address. With many services it ends in /v1. {words}',
+  'failure.service-elsewhere': 'There is no list of models at this address. Many services’ addresses end in /v1. {words}',
   'failure.service-key-refused': 'The service does not accept the key. {words}',
   'failure.service-key-missing': 'The service wants a key. Enter it to list the models. {words}',
   'failure.service-failed': 'The service answered with status {status}. {words}',
