@@ -526,9 +526,10 @@ for (const [name, key, words] of [
 test('a file opened for good has the focus, and what is selected in it goes into the next message', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')
   await writeFile(join(workspace.project, 'cranes.ts'), 'const hook = 1\n')
+  await writeFile(join(workspace.project, 'docks.ts'), '')
   await openFiles(page, workspace)
   await expect(row(page, 'boats.ts')).toBeVisible()
-  for (const name of ['cranes', 'boats']) {
+  for (const name of ['docks', 'cranes', 'boats']) {
     await page.getByRole('tree').focus()
     await page.keyboard.type(name)
     await page.keyboard.press('Enter')
@@ -536,7 +537,12 @@ test('a file opened for good has the focus, and what is selected in it goes into
   }
   // Whoever goes from one to the other writes on there.
   await page.getByRole('tab', { name: 'cranes.ts' }).click()
-  await page.keyboard.type('// mine')
+  await page.keyboard.type('// mi')
+  const unused = page.getByRole('tab', { name: 'docks.ts' })
+  await unused.hover()
+  await unused.getByRole('button').click()
+  await expect(unused).toBeHidden()
+  await page.keyboard.type('ne')
   await expect(editorOf(page, 'cranes.ts')).toContainText('// mine')
   await page.getByRole('tab', { name: 'boats.ts' }).click()
   await expect(editorOf(page, 'boats.ts')).toBeFocused()

@@ -2,6 +2,7 @@ import { memo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'reac
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../class-names'
 import { Icon } from '../icons/icon'
+import { keepFocus } from '../keep-focus'
 import { tabText, type SortableTabItem } from './sortable-tab-item'
 import { isPillLook, tabButtonClasses, type TabLook } from './sortable-tab-look'
 
@@ -98,6 +99,8 @@ function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: 
       }}
       onDoubleClick={stop}
       onPointerDown={stop}
+      // Whoever clears up beside what they write goes on with that.
+      onMouseDown={keepFocus}
       data-no-drag
     >
       <Icon name="close" className="size-3.5" />

@@ -8,6 +8,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { IconButton } from '../../../ui/icon-button'
 import type { SortableTabItem } from '../../../ui/tabs/sortable-tab-item'
 import { SortableTabsStrip } from '../../../ui/tabs/sortable-tab-strip'
+import { isTextEntryTarget } from '../../../ui/text-entry'
 import { useCoveredCorners } from '../../layout/covered-corners'
 import { startSurfaceDrag } from '../dragging/surface-drag'
 import { contextTabIcon } from './context-tab-icon'
@@ -43,7 +44,8 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
       data-single-tab={tabs.length === 1 || undefined}
       style={style}
       onPointerDownCapture={() => {
-        wasInFile.current = Boolean(document.activeElement?.closest('[data-open-file]'))
+        const { activeElement } = document
+        wasInFile.current = isTextEntryTarget(activeElement) && activeElement?.closest('[data-open-file]') !== null
       }}
     >
       <SortableTabsStrip
