@@ -142,7 +142,8 @@ test('a window stays with its server when that gives its place in the list to an
   home,
 }) => {
   const attic = await startServer({ MORVALEN_ALLOWED_ORIGINS: server.address })
-  const hosts = [{ id: 'home', label: 'Home', url: home.address }]
+  const { serverId } = (await (await fetch(`${home.address}/health`)).json()) as { serverId: string }
+  const hosts = [{ id: 'home', label: 'Home', url: home.address, serverId }]
   await useHost(page, 'desktop', { hosts: { hosts, defaultHostId: 'home', initialHostChoiceCompleted: true } })
   await page.goto('/')
   await chatOf(page).send('Water the plants')
