@@ -45,6 +45,8 @@ test('pages run, show pictures of the project, follow the theme without loading 
   await slider.evaluate((_, message) => parent.postMessage(message, '*'), escape)
   await expect(large).toBeFocused()
   await page.keyboard.press('a')
+  // No hand gets from a letter to a click in less, and the page would not get the focus.
+  await page.waitForTimeout(400)
   await slider.click()
   await page.keyboard.down('Escape')
   await expect(large).toBeFocused()
