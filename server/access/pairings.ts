@@ -38,8 +38,9 @@ export class Pairings {
     return { ...pairing, secret }
   }
 
+  /** Also while a device is just being let in: it may still fail. */
   listPending(now = Date.now()): Pairing[] {
-    return [...this.#pairings.values()].filter((one) => !one.redeemedBy && one.expiresAt > now && !one.ended.aborted)
+    return [...this.#pairings.values()].filter((one) => !one.redeemedBy?.id && one.expiresAt > now && !one.ended.aborted)
   }
 
   /** A link that is gone without being among these has expired, or somebody has cancelled it. */
@@ -48,7 +49,7 @@ export class Pairings {
   }
 
   cancel(id: string): boolean {
-    const isPending = this.listPending().some((one) => one.id === id)
+    const isPending = this.listPending().some((one) => one.id === id && !one.redeemedBy)
     return isPending && this.#pairings.delete(id)
   }
 
