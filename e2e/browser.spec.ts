@@ -264,6 +264,28 @@ test('a page has its address, its history and the size of a device', async ({ pa
   site.stop()
 })
 
+test('a page beside the chat is read anew when it is loaded again, or its address entered once more', async ({ page }) => {
+  const pages = { '/': 'Bread' }
+  // Browsers keep what has been the same for long, unless the server forbids it.
+  const site = await servePages(pages, undefined, { 'last-modified': 'Mon, 01 Jan 2024 00:00:00 GMT' })
+  await openWindow(page)
+  await togglePanel(page, 'Browser')
+  const enter = async () => {
+    await addressOf(page).fill(`${site.address}/?for=two`)
+    await addressOf(page).press('Enter')
+  }
+  await enter()
+  await expect(siteOf(page).getByText('Bread')).toBeVisible()
+  pages['/'] = 'Cake'
+  await page.getByRole('button', { name: 'Reload', exact: true }).click()
+  await expect(siteOf(page).getByText('Cake')).toBeVisible()
+  pages['/'] = 'Pie'
+  await enter()
+  await expect(siteOf(page).getByText('Pie')).toBeVisible()
+  await expect(addressOf(page)).toHaveValue(`${site.address}/?for=two`)
+  site.stop()
+})
+
 test('what is marked for a question on the side of a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
   const site = await servePages({ '/': bakery })
   await agent.prompt(await agent.createSession({ title: 'Beside' }), 'Hello')

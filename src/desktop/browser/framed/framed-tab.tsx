@@ -28,7 +28,8 @@ const readAddress = (text: string | null) => {
 export function FramedTab({ panel, directory, tabId, initialUrl, visible }: BrowserTabPlace) {
   const { t } = useI18n()
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
-  const [reloads, setReloads] = useState(0)
+  const [reloadedAt, setReloadedAt] = useState(0)
+  const reload = () => setReloadedAt(Date.now())
   const address = visited.addresses[visited.index] ?? ''
   const mark = useAddressMark(directory, address)
   const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
@@ -42,7 +43,7 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
     const url = readAddress(text)
     if (!url) return
     recordVisit(directory, url)
-    if (url === address) setReloads((count) => count + 1)
+    if (url === address) reload()
     show(visit(visited, url))
   }
   useOpenRequests(panel, tabId, open)
@@ -59,7 +60,7 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
         onOpen={open}
         onBack={() => show(step(visited, -1))}
         onForward={() => show(step(visited, 1))}
-        onReload={() => setReloads((count) => count + 1)}
+        onReload={reload}
       >
         <IconButton
           icon="external-link"
@@ -73,9 +74,9 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
         {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
         {address && !obstacle && (
           <iframe
-            key={`${address} ${reloads}`}
+            key={`${address} ${reloadedAt}`}
             title={t('contextPanel.browser.frameTitle')}
-            src={address}
+            src={reloadedAt ? passCache(address, reloadedAt) : address}
             sandbox={sandboxFor(address)}
             className="size-full border-0 bg-[Canvas]"
           />
@@ -83,6 +84,16 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
       </div>
     </div>
   )
+}
+
+/**
+ * Simple web servers don't say how long a page holds, so browsers guess, and would go on showing it as it was before an edit. A frame of
+ * another origin can't be told to ask again; an address that is new can't come out of the cache.
+ */
+function passCache(address: string, time: number): string {
+  const url = new URL(address)
+  url.search += `${url.search ? '&' : '?'}_=${time}`
+  return url.href
 }
 
 /** A page of the application's own server could otherwise reach out of its frame and do whatever the person can. */
