@@ -28,9 +28,9 @@ const readAddress = (text: string | null) => {
 export function FramedTab({ panel, directory, tabId, initialUrl, visible }: BrowserTabPlace) {
   const { t } = useI18n()
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
-  const [reloadedAt, setReloadedAt] = useState(0)
-  const reload = () => setReloadedAt(Date.now())
+  const [reloaded, setReloaded] = useState({ address: '', time: 0 })
   const address = visited.addresses[visited.index] ?? ''
+  const reload = () => setReloaded({ address, time: Date.now() })
   const mark = useAddressMark(directory, address)
   const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
 
@@ -74,9 +74,9 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
         {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
         {address && !obstacle && (
           <iframe
-            key={`${address} ${reloadedAt}`}
+            key={`${address} ${reloaded.time}`}
             title={t('contextPanel.browser.frameTitle')}
-            src={reloadedAt ? passCache(address, reloadedAt) : address}
+            src={address === reloaded.address ? passCache(address, reloaded.time) : address}
             sandbox={sandboxFor(address)}
             className="size-full border-0 bg-[Canvas]"
           />
