@@ -100,6 +100,22 @@ test('whoever presses twice for a new worktree can go on writing', async ({ page
   finish()
 })
 
+test('a menu of agents that is open when a new worktree is ready stays open', async ({ page }) => {
+  const chat = await openChat(page)
+  const finish = await holdFiles(page, '**/api/git/worktrees?*')
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.card.getByRole('button', { name: 'Agent: Build' }).click()
+  const plan = page.getByRole('menuitemradio', { name: 'Plan' })
+  await expect(plan).toBeVisible()
+  // Another menu would be another element.
+  const shown = await plan.elementHandle()
+  finish()
+  await expect(page.getByRole('combobox', { name: 'Branch', includeHidden: true })).toHaveText(/^\w+-\w+$/)
+  expect(await shown!.isVisible()).toBe(true)
+  await plan.click()
+  await expect(chat.card.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
+})
+
 test('whoever chooses another place while a session is being made chooses it for the next message', async ({ page, workspace }) => {
   const { agent, project, home } = workspace
   const topic = join(home, 'topic')

@@ -1,3 +1,5 @@
+import { loadAgents } from '../../config/loading/load-agents'
+import { loadProviders } from '../../config/models/load-providers'
 import type { TranslationKey } from '../../i18n/translate'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -127,6 +129,9 @@ export async function finishDraftWorktree(awaited: AwaitedWorktree): Promise<str
     const path = await makeDraftWorktree(awaited)
     if (hasLeftServer) return path
     pendingWorktreeRequests.resolve(requestId, path)
+    // What is sent goes there at once. The draft follows when the pickers have something to show, else an open one would close.
+    await Promise.all([loadProviders({ directory: path }), loadAgents({ directory: path })])
+    if (hasLeftServer) return path
     place({ selectedProjectId: projectId, directoryOverride: path, pendingWorktreeRequestId: null, bootstrapPendingDirectory: path })
     return path
   } catch (error) {
