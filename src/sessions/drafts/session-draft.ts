@@ -99,9 +99,9 @@ export function wishOfNewSession(): DraftWish {
  * branch: there the words would seem lost. Not for those who choose the place.
  */
 export function unlessHalfWritten(wish: DraftWish): DraftWish {
-  const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
+  const { newSessionDraft, availableWorktreesByProject } = useSessionUiStore.getState()
   const { project, directory } = findDraftTarget(wish)
-  const left = currentSessionId !== null && project ? readLastDraftFolder(project.id) : null
+  const left = !newSessionDraft.open && project ? readLastDraftFolder(project.id) : null
   const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))
   if (!project || !isWritten(left) || isWritten(directory)) return wish
   // Nobody is led out of an isolated space, nor into one, by what was written earlier.
@@ -215,7 +215,7 @@ export function openDraftWhereNothingIs(): void {
   if (!currentSessionId && !newSessionDraft.open && (hasServerSnapshot || projects.length > 0)) {
     const awaited = awaitWorktreeAgain()
     if (awaited) return openNewSessionDraft({ automatic: true, ...draftAwaiting(awaited) })
-    const wish = isSessionGone ? { follows: useDirectoryStore.getState().currentDirectory } : returnToLastDraft()
+    const wish = isSessionGone ? unlessHalfWritten({ follows: useDirectoryStore.getState().currentDirectory }) : returnToLastDraft()
     openNewSessionDraft({ automatic: true, ...wish })
   }
 }

@@ -367,6 +367,11 @@ test('“New session” goes back to what was left half written in the same proj
   drafts.openNewSessionDraft({ directoryOverride: '/shop' })
   write('/shop', 'Half a thought')
   expect(['/pier', '/trees/retry'].map(placeAfter)).toEqual(['/pier', '/shop'])
+  // So does what opens by itself once the session that was looked at is archived.
+  setCurrentSession('looked-at', '/trees/retry')
+  setCurrentSession(null)
+  drafts.openDraftWhereNothingIs()
+  expect(useSessionUiStore.getState().newSessionDraft.directoryOverride).toBe('/shop')
   // Whoever works in an isolated space stays in it.
   useSessionSpaces.setState({ spaces: [{ id: 's-1', name: 'Quay', projectDirectory: '/shop', directory: '/spaces/s-1', isRunning: true }] })
   expect(placeAfter('/spaces/s-1')).toBe('/spaces/s-1')
