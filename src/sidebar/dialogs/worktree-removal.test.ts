@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
 import { getWorktreeStatus } from '../../git/worktrees/remove-worktree'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
@@ -6,7 +7,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { ServerCallError } from '../../runtime/call-server'
-import { setRuntimeEndpoint } from '../../runtime/endpoint'
+import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { dismissQuestion, useSessionQuestion } from './question-store'
 import { findOwnRemoteBranch, listRemovalWarnings, removeWorktreeInBackground, requestWorktreeRemoval } from './worktree-removal'
@@ -142,8 +143,11 @@ test('what was opened as a project in it is closed, and whoever was about to wri
       directoryOverride: '/trees/retry/lib',
     },
   })
+  const wordsIn = (directory: string) => ({ runtimeKey: getRuntimeKey(), directory, sessionId: null })
+  changeComposerText(wordsIn('/trees/retry'), { text: 'Half a task' })
   await requestWorktreeRemoval(worktree, { skipIfSafe: true })
   expect(useProjectsStore.getState().projects.map(({ path }) => path)).toEqual(['/dock', '/harbor', '/trees/retry-2'])
+  expect(getComposerText(wordsIn('/harbor')).text).toBe('Half a task')
   expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ selectedProjectId: '/harbor', directoryOverride: '/harbor' })
   expect(useProjectsStore.getState().activeProjectId).toBe('/harbor')
   useProjectsStore.setState({ projects: [], activeProjectId: null, hasServerSnapshot: false })

@@ -1,12 +1,15 @@
+import { moveContent } from '../../chat/composer/content/composer-content'
 import { leavePickFolder } from '../../git/merging/leave-pick-folder'
 import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { hasErrorCode } from '../../lib/error-code'
 import { formatPathForDisplay, isPathWithin, normalizePath } from '../../lib/paths'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
@@ -151,7 +154,15 @@ function leaveRemovedWorktree(path: string, findOwner: (directory: string) => Pr
     setDraftBootstrapPendingDirectory(null)
     setNewSessionDraftTarget({ projectId: drafted.id, directoryOverride: drafted.path })
   }
+  const owner = findOwner(path)
+  // A new session may be half written there while the window shows another one.
+  if (owner) moveContent(placeOfNewSession(path), placeOfNewSession(owner.path))
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   const shown = isPathWithin(currentDirectory, path) && findOwner(currentDirectory)
   if (shown) setDirectory(shown.path)
+}
+
+function placeOfNewSession(directory: string): ContentPlace {
+  const runtimeKey = getRuntimeKey()
+  return { identity: { runtimeKey, directory, sessionId: null }, contextTarget: { runtimeKey, directory, sessionKey: 'draft' } }
 }
