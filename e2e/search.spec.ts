@@ -21,7 +21,9 @@ const messages = Array.from({ length: 400 }, (_, index) => {
   if (message.type === 'user') return index === 8 ? { ...message, text: bury('Where is the Lighthouse?') } : message
   const thought = { type: 'reasoning' as const, text: bury('The lighthouse may be north.'), time: message.time }
   if (index === 203) return { ...message, content: [thought, ...message.content] }
-  return index === 363 ? { ...message, content: [{ type: 'text' as const, text: bury('The lighthouse is south.') }] } : message
+  return index === 363
+    ? { ...message, content: [{ type: 'text' as const, text: bury('The lighthouse is south. Nothing says why.') }] }
+    : message
 })
 
 test('a match comes into view, also one that is not loaded, folded away or deep in a long text', async ({ page, workspace }) => {
@@ -45,6 +47,11 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   }
   await expect(search).toBeHidden()
   expect(await readMatch(page)).toBeNull()
+
+  // Each of the words stands in every paragraph before it.
+  await page.keyboard.press('ControlOrMeta+f')
+  await search.getByRole('textbox').fill('nothing says')
+  await expect(page.getByText('Nothing says why.')).toBeInViewport()
 
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+p')
