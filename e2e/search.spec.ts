@@ -14,6 +14,8 @@ function readMatch(page: Page) {
 
 const filler = Array.from({ length: 60 }, (_, index) => `Paragraph ${index} says nothing.`).join('\n\n')
 const bury = (text: string) => `${filler}\n\n${text}\n\n${filler}`
+/** Written, it takes a line; drawn, half of a view. */
+const diagram = '```mermaid\ngraph TD; A --> B --> C --> D --> E --> F --> G --> H\n```'
 
 /** The word stands deep in a prompt, a thought and an answer, each far from the next. */
 const messages = Array.from({ length: 400 }, (_, index) => {
@@ -21,10 +23,15 @@ const messages = Array.from({ length: 400 }, (_, index) => {
   if (message.type === 'user') return index === 8 ? { ...message, text: bury('Where is the Lighthouse?') } : message
   const thought = { type: 'reasoning' as const, text: bury('The lighthouse may be north.'), time: message.time }
   if (index === 203) return { ...message, content: [thought, ...message.content] }
-  return index === 363 ? { ...message, content: [{ type: 'text' as const, text: bury('The lighthouse is south.') }] } : message
+  return index === 363
+    ? { ...message, content: [{ type: 'text' as const, text: `${diagram}\n\n${bury('The lighthouse is south. Nothing says why.')}` }] }
+    : message
 })
 
 test('a match comes into view, also one that is not loaded, folded away or deep in a long text', async ({ page, workspace }) => {
+  let drawDiagrams = () => {}
+  const drawing = new Promise<void>((resolve) => (drawDiagrams = resolve))
+  await page.route('**/diagram-drawer.*', (route) => drawing.then(() => route.continue()))
   await workspace.saveSettings({ messageSearchReasoning: true })
   const session = await importSession(workspace.agent, 'Long talk', messages)
   await openWindow(page, session)
@@ -45,6 +52,18 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   }
   await expect(search).toBeHidden()
   expect(await readMatch(page)).toBeNull()
+
+  // Each of the words stands in every paragraph before it. They stay where they are when a diagram further up is drawn at last.
+  await page.keyboard.press('ControlOrMeta+f')
+  await search.getByRole('textbox').fill('nothing says')
+  const found = page.getByText('Nothing says why.')
+  await expect(found).toBeInViewport()
+  await page.keyboard.press('Escape')
+  const readTop = () => found.evaluate((element) => element.getBoundingClientRect().top)
+  const top = await readTop()
+  drawDiagrams()
+  await expect(page.locator('[data-markdown="mermaid"] svg')).toBeAttached()
+  await expect.poll(async () => Math.abs((await readTop()) - top)).toBeLessThan(2)
 
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+p')

@@ -40,12 +40,13 @@ function expressionOf(term: string): string {
 
 const [lettersBefore, snippetLength] = [40, 180]
 
-/** One line around the first match. */
+/** One line around the first match, or around all terms where they stand together. */
 export function snippetOf(text: string, terms: readonly string[]): string {
   const line = text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
   const longestFirst = terms.toSorted((one, other) => other.length - one.length)
   const anyTerm = new RegExp(longestFirst.map(expressionOf).join('|'), 'giu')
-  const start = Math.max(0, line.search(anyTerm) - lettersBefore)
+  const together = line.search(new RegExp(expressionOf(terms.join(' ')), 'iu'))
+  const start = Math.max(0, (together < 0 ? line.search(anyTerm) : together) - lettersBefore)
   const end = start + snippetLength
   // A cut may have gone through a letter of two halves.
   const shown = line

@@ -191,4 +191,6 @@ test('a query that is too short, and a search that is off, say so', async () => 
 test('a snippet is one line around the first match, and no text can forge a mark', () => {
   const snippet = snippetOf(`${'😀'.repeat(30)}\n\u0002 An Upload\n\nloads`, ['load', 'upload'])
   expect(snippet).toBe(`…${'😀'.repeat(18)} An \u0002Upload\u0003 \u0002load\u0003s`)
+  const apart = 'An upload has no limit. '.repeat(10)
+  expect(snippetOf(`${apart}Mind the upload limit.`, ['upload', 'limit'])).toContain('Mind the \u0002upload\u0003 \u0002limit\u0003.')
 })

@@ -4,6 +4,7 @@ import type { QuoteAnchor } from '../../sync/comment-draft-storage'
 import { toast } from '../../ui/toast'
 import type { HistoryPager } from '../transcript/scroll/history-pager'
 import { holdElementPosition } from '../transcript/scroll/hold-position'
+import { findTextElement } from '../transcript/scroll/place-marks'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import type { ContextMarkPublisher } from './context-marks'
 import { findMessageElement, resolveQuoteAnchorRange } from '../../kit/quotes/quote-ranges'
@@ -67,10 +68,11 @@ export function useQuoteReveal(publisher: ContextMarkPublisher, container: HTMLE
   }, [publisher, container, pager, owner])
 }
 
-/** The transcript does the scrolling: it is told where the message must stand for the passage to be in the middle. */
+/** The transcript does the scrolling: it is told where the text must stand for the passage to be in the middle. */
 function centerRange(container: HTMLElement, message: Element, range: Range): void {
   const view = container.getBoundingClientRect()
   const passage = range.getBoundingClientRect()
   const wanted = view.top + Math.max(50, (view.height - passage.height) / 2 - 50)
-  holdElementPosition(container, message, message.getBoundingClientRect().top + wanted - passage.top)
+  const text = findTextElement(range, message)
+  holdElementPosition(container, text, text.getBoundingClientRect().top + wanted - passage.top)
 }

@@ -9,8 +9,8 @@ export function findTextRanges(element: Element, terms: readonly string[]): Rang
   return findTextMatches(element, terms, (parent) => parent.closest(hitElements) === element && parent.closest(searchedText) !== null)
 }
 
-/** The match that tells best why the message was found: the first of the term that it has least often. */
+/** The match that tells best why the message was found: the first of what it has least often, all words together or one of them. */
 export function findTellingRange(element: Element, terms: readonly string[]): Range | undefined {
-  const found = terms.map((term) => findTextRanges(element, [term])).filter((ranges) => ranges.length > 0)
+  const found = [terms.join(' '), ...terms].map((term) => findTextRanges(element, [term])).filter((ranges) => ranges.length > 0)
   return found.sort((one, other) => one.length - other.length)[0]?.[0]
 }

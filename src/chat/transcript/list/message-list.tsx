@@ -108,7 +108,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
         }
         // A message with nothing to show has no element.
         const element = findMessageElement(node, messageId, match) ?? findRow()
-        const hasMoved = !element || scroller.align(element, uncoverMatch(element, anchor, node.clientHeight))
+        const hasMoved = !element || scroller.align(...uncoverMatch(element, anchor, node.clientHeight))
         drawer.update('now')
         return hasMoved ? 'moved' : 'aligned'
       },

@@ -1,5 +1,6 @@
 import { findTellingRange } from '../../search/text-ranges'
 import type { MessageMatch } from '../reveal-message'
+import { findTextElement } from '../scroll/place-marks'
 
 /** A message and how far its top is to lie below the top of the view. A match that would then be out of sight counts more. */
 export type ViewportAnchor = { messageId: string; offsetTop: number; match?: MessageMatch }
@@ -15,10 +16,13 @@ export function findMessageElement(node: HTMLElement, messageId: string, match?:
   return thought ?? node.querySelector(`[data-message-id="${id}"]`)
 }
 
-/** How far below the top of the view the message's element has to lie. Opens and scrolls what hides the match inside it. */
-export function uncoverMatch(element: Element, { offsetTop, match }: ViewportAnchor, viewHeight: number): number {
+/**
+ * Which element, the message's or the match's own, has to lie how far below the top of the view. Opens and scrolls what hides the
+ * match inside the message.
+ */
+export function uncoverMatch(element: Element, { offsetTop, match }: ViewportAnchor, viewHeight: number): [Element, number] {
   const range = match && findTellingRange(element, match.terms)
-  if (!range) return offsetTop
+  if (!range) return [element, offsetTop]
   for (let box = range.startContainer.parentElement; box && box !== element; box = box.parentElement) {
     if (box instanceof HTMLDetailsElement) box.open = true
     const { overflowX, overflowY } = getComputedStyle(box)
@@ -27,6 +31,9 @@ export function uncoverMatch(element: Element, { offsetTop, match }: ViewportAnc
     if (isBeside && /auto|scroll/.test(overflowX)) box.scrollLeft += found.left - own.left - own.width / 2
     if (isBeyond && /auto|scroll/.test(overflowY)) box.scrollTop += found.top - own.top - own.height / 2
   }
-  const depth = range.getBoundingClientRect().top - element.getBoundingClientRect().top
-  return offsetTop + depth > lowestMatchLine * viewHeight ? matchLine * viewHeight - depth : offsetTop
+  const depthIn = (outer: Element) => range.getBoundingClientRect().top - outer.getBoundingClientRect().top
+  if (offsetTop + depthIn(element) <= lowestMatchLine * viewHeight) return [element, offsetTop]
+  // Above it diagrams may still be drawn, which would push it away from the message's top.
+  const text = findTextElement(range, element)
+  return [text, matchLine * viewHeight - depthIn(text)]
 }

@@ -23,6 +23,15 @@ export function findPlaceMarks(parent: Element, view: { top: number; bottom: num
   return marks
 }
 
+/** The innermost element around the start of the range that is moved by nothing but the view. */
+export function findTextElement({ startContainer }: Range, message: Element): Element {
+  let found: Element = startContainer.parentElement!
+  for (let box: Element | null = found; box && box !== message; box = box.parentElement) {
+    if (scrollsInside(box, getComputedStyle(box))) found = box
+  }
+  return found
+}
+
 export const shownPicture = '[data-morvalen-markdown-image-source]:has(img, video)'
 /** Shown by its name so far. */
 export const awaitedPicture = '[data-morvalen-markdown-image-source]:not(:has(img, video))'
