@@ -56,6 +56,21 @@ test('folders become projects by keyboard: one that is there, a new one, several
   await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
 })
 
+test('whoever adds no project after all is back at the button, not at that of an earlier dialog', async ({ page }) => {
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('dialog', { name: 'Settings' }).getByRole('button', { name: 'Close settings' }).click()
+  const button = page.getByRole('button', { name: 'Add project', exact: true })
+  const dialog = page.getByRole('dialog', { name: 'Add a project' })
+  for (const leave of [() => page.keyboard.press('Escape'), () => dialog.getByRole('button', { name: 'Cancel' }).click()]) {
+    await button.click()
+    await expect(dialog.getByRole('combobox', { name: 'Folder' })).toBeFocused()
+    await leave()
+    await expect(dialog).toBeHidden()
+    await expect(button).toBeFocused()
+  }
+})
+
 test('what one window opens, closes and files shows in another, and neither undoes the other', async ({ page, context, workspace }) => {
   for (const name of ['lantern', 'buoy']) await mkdir(join(workspace.home, name))
   await workspace.agent.createSession({ title: 'Shared' })

@@ -65,8 +65,9 @@ export function FolderBrowser(props: FolderBrowserProps) {
   const inputRef = useRef<HTMLInputElement>(null)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   useEffect(() => {
-    // On a touch screen this would bring up the keyboard, too.
-    if (!hasTouchOnlyPointer) inputRef.current?.select()
+    const field = inputRef.current
+    // Not by select(), which takes the focus, too. The dialog gives it, and would no longer know where it has come from.
+    if (!hasTouchOnlyPointer) field?.setSelectionRange(0, field.value.length)
   }, [hasTouchOnlyPointer])
 
   const hasFolders = entries.some(({ type }) => type === 'directory')
