@@ -68,3 +68,8 @@ export function restoreDraftChoice(): void {
   if (kept.choice) changeDirectoryConfig(configKeyOf(draft), kept.choice)
   useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
 }
+
+/** To be called before the words move. What is written there already keeps its own choice. */
+export function moveDraftChoice(from: DraftIdentity, to: DraftIdentity): void {
+  if (isDraftWritten(from) && !isDraftWritten(to)) writeChoice(to, readChoices()[draftKey(from)])
+}

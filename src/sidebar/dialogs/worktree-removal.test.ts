@@ -2,12 +2,15 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { changeComposerText, getComposerText } from '../../chat/composer/content/composer-texts'
 import { getWorktreeStatus } from '../../git/worktrees/remove-worktree'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { setCurrentSession } from '../../sessions/current-session'
+import { openNewSessionDraft, setDraftPermissionMode, unlessHalfWritten } from '../../sessions/drafts/session-draft'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey, setRuntimeEndpoint } from '../../runtime/endpoint'
+import { createTestBrowser } from '../../shell/test-browser'
 import { knowSessions, sessionRecord } from '../rows/test-sessions'
 import { dismissQuestion, useSessionQuestion } from './question-store'
 import { findOwnRemoteBranch, listRemovalWarnings, removeWorktreeInBackground, requestWorktreeRemoval } from './worktree-removal'
@@ -152,6 +155,25 @@ test('what was opened as a project in it is closed, and whoever was about to wri
   expect(useProjectsStore.getState().activeProjectId).toBe('/harbor')
   useProjectsStore.setState({ projects: [], activeProjectId: null, hasServerSnapshot: false })
   useSessionUiStore.setState(known)
+})
+
+test('a new session that was left half written in it goes on in the project, with what it may do', async () => {
+  createTestBrowser().openWindow()
+  setRuntimeEndpoint({ apiBaseUrl: 'http://local.invalid', runtimeKey: 'local' })
+  const known = useSessionUiStore.getState()
+  useProjectsStore.setState({ projects: [{ id: '/harbor', path: '/harbor' }] as ProjectRecord[], activeProjectId: '/harbor' })
+  const other = { ...worktree, path: '/trees/other', branch: 'other' }
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/harbor', [worktree, other] as WorktreeRecord[]]]) })
+  openNewSessionDraft({ selectedProjectId: '/harbor', directoryOverride: '/trees/retry' })
+  setDraftPermissionMode('ask')
+  changeComposerText({ runtimeKey: getRuntimeKey(), directory: '/trees/retry', sessionId: null }, { text: 'Half a task' })
+  setCurrentSession('elsewhere', '/trees/other')
+  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
+  openNewSessionDraft(unlessHalfWritten({ follows: '/trees/other' }))
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ directoryOverride: '/harbor', permissionMode: 'ask' })
+  useProjectsStore.setState({ projects: [], activeProjectId: null })
+  useSessionUiStore.setState(known)
+  vi.unstubAllGlobals()
 })
 
 test('one that another window has just removed counts as removed', async () => {

@@ -10,6 +10,8 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
+import { moveDraftChoice } from '../../sessions/drafts/draft-choice'
+import { readLastDraftFolder, writeLastDraftFolder } from '../../sessions/drafts/last-draft-target'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
@@ -156,7 +158,12 @@ function leaveRemovedWorktree(path: string, findOwner: (directory: string) => Pr
   }
   const owner = findOwner(path)
   // A new session may be half written there while the window shows another one.
-  if (owner) moveContent(placeOfNewSession(path), placeOfNewSession(owner.path))
+  if (owner) {
+    const [from, to] = [placeOfNewSession(path), placeOfNewSession(owner.path)]
+    moveDraftChoice(from.identity, to.identity)
+    moveContent(from, to)
+    if (readLastDraftFolder(owner.id) === path) writeLastDraftFolder(owner.id, owner.path)
+  }
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   const shown = isPathWithin(currentDirectory, path) && findOwner(currentDirectory)
   if (shown) setDirectory(shown.path)
