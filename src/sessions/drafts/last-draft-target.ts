@@ -5,6 +5,8 @@ import { isMiniChatWindow } from '../../runtime/platform'
 import { readJson, readText, writeText } from '../../runtime/browser-storage'
 import type { NewSessionDraft } from '../session-ui-store'
 
+// Windows side by side each have their own last draft, and a window that has none yet goes on with the newest.
+
 /** Where the last draft was meant to go: the next one begins there. */
 export type LastDraftTarget = { projectId: string | null; directory: string | null; target: NewSessionDraft['target'] | null }
 
@@ -18,16 +20,17 @@ const storedTarget = z.object({
 })
 
 export function readLastDraftTarget(): LastDraftTarget | null {
-  return storedTarget.safeParse(readJson(storageKey())).data ?? null
+  return storedTarget.safeParse(readJson(storageKey(), 'sessionStorage') ?? readJson(storageKey())).data ?? null
 }
 
 export function writeLastDraftTarget({ projectId, directory, target }: LastDraftTarget): void {
   if (isMiniChatWindow()) return
-  writeText(storageKey(), JSON.stringify({ projectId, directory, target }))
+  const text = JSON.stringify({ projectId, directory, target })
+  writeText(storageKey(), text, 'sessionStorage')
+  writeText(storageKey(), text)
 }
 
-// Where the last draft of a project was, also when nobody chose that place. Windows side by side each have their own, and a window
-// that has none yet goes on with the newest.
+// Where the last draft of a project was, also when nobody chose that place.
 
 const folderKey = (projectId: string) => `mv.chatInput.lastDraftFolder.${getRuntimeKey()}.${projectId}`
 
