@@ -265,7 +265,7 @@ test('a page has its address, its history and the size of a device', async ({ pa
 })
 
 test('a page beside the chat is read anew when it is loaded again, or its address entered once more', async ({ page }) => {
-  const pages = { '/': 'Bread' }
+  const pages = { '/': 'Bread', '/rolls': 'Rolls' }
   // Browsers keep what has been the same for long, unless the server forbids it.
   const site = await servePages(pages, undefined, { 'last-modified': 'Mon, 01 Jan 2024 00:00:00 GMT' })
   await openWindow(page)
@@ -283,6 +283,13 @@ test('a page beside the chat is read anew when it is loaded again, or its addres
   await enter()
   await expect(siteOf(page).getByText('Pie')).toBeVisible()
   await expect(addressOf(page)).toHaveValue(`${site.address}/?for=two`)
+  // Whoever comes back to it from another one that was loaded again finds it no older than it was.
+  await addressOf(page).fill(`${site.address}/rolls`)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Rolls')).toBeVisible()
+  await page.getByRole('button', { name: 'Reload', exact: true }).click()
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  await expect(siteOf(page).getByText('Pie')).toBeVisible()
   site.stop()
 })
 

@@ -28,9 +28,11 @@ const readAddress = (text: string | null) => {
 export function FramedTab({ panel, directory, tabId, initialUrl, visible }: BrowserTabPlace) {
   const { t } = useI18n()
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
-  const [reloaded, setReloaded] = useState({ address: '', time: 0 })
+  /** When each address was last loaded again. */
+  const [reloads, setReloads] = useState<Readonly<Record<string, number>>>({})
   const address = visited.addresses[visited.index] ?? ''
-  const reload = () => setReloaded({ address, time: Date.now() })
+  const reloadedAt = reloads[address]
+  const reload = () => setReloads({ ...reloads, [address]: Date.now() })
   const mark = useAddressMark(directory, address)
   const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
 
@@ -74,9 +76,9 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
         {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
         {address && !obstacle && (
           <iframe
-            key={`${address} ${reloaded.time}`}
+            key={`${address} ${reloadedAt}`}
             title={t('contextPanel.browser.frameTitle')}
-            src={address === reloaded.address ? passCache(address, reloaded.time) : address}
+            src={reloadedAt ? passCache(address, reloadedAt) : address}
             sandbox={sandboxFor(address)}
             className="size-full border-0 bg-[Canvas]"
           />
