@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { CreatedWorktree } from '../src/contract/git'
 import { connectAccount, test } from './code-host'
+import { chatOf } from './composer'
 import { expect, git, openWindow } from './workspace'
 
 test('a worktree goes once its pull request was merged, with what is nowhere else it stays', async ({ page, workspace, host }) => {
@@ -20,13 +21,14 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   await connectAccount(workspace)
   await saveSettings({ mergedWorktreeCleanupEnabled: true })
   const [done, unfinished, open] = [await create('done'), await create('unfinished'), await create('open')]
+  const begun = await create('begun')
   await git(unfinished, 'commit', '--allow-empty', '--message=Later')
   for (const directory of [done, unfinished]) await agent.createSession({ title: `In ${directory.split('/').at(-1)}`, directory })
   const main = await agent.createSession({ title: 'Elsewhere' })
   host.data.addRepository('harbor/quay')
   const closedAt = new Date(Date.now() + 60_000).toISOString()
   const headSha = await git(project, 'rev-parse', 'HEAD')
-  for (const head of ['done', 'unfinished'])
+  for (const head of ['done', 'unfinished', 'begun'])
     host.data.addItem('harbor/quay', { kind: 'pull', head, headSha, state: 'closed', isMerged: true, closedAt })
   host.data.addItem('harbor/quay', { kind: 'pull', head: 'open', headSha })
 
@@ -34,11 +36,17 @@ test('a worktree goes once its pull request was merged, with what is nowhere els
   await openWindow(page, main)
   // On a busy machine all that a window asks before takes its time.
   await expect(page.getByRole('img', { name: /#1 / }).first()).toBeVisible({ timeout: 60_000 })
+  // Half a message for a new session still waits in one.
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await page.getByRole('combobox', { name: 'Branch' }).click()
+  await page.getByRole('option', { name: 'begun' }).click()
+  await chatOf(page).field.fill('Go on here')
+  await page.getByRole('navigation').getByText('Elsewhere').click()
   // Nobody has been there for a while.
   await page.clock.fastForward('01:05:00')
   await expect(page.getByText('so the worktree done was removed')).toBeVisible()
   await expect(page.getByText('so the sessions in unfinished were archived')).toBeVisible()
-  expect([done, unfinished, open].map((path) => existsSync(path))).toEqual([false, true, true])
+  expect([done, unfinished, open, begun].map((path) => existsSync(path))).toEqual([false, true, true, true])
   expect(await git(project, 'branch', '--list', 'done')).toBe('')
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(page.getByRole('button', { name: 'In unfinished' })).toBeVisible()

@@ -5,9 +5,11 @@ import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { listSessionsIn } from '../../sessions/lists/session-queries'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
@@ -66,6 +68,7 @@ function isInUse(path: string): boolean {
   const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
   return (
     shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
+    isDraftWritten(draftIdentity(getRuntimeKey(), path, null)) ||
     listSessionsIn(path).some(({ id, time }) => {
       const isAwaited = activeSessionIds.has(id) || Boolean(queues[id]?.messages.length)
       return id === currentSessionId || isAwaited || Date.now() - time.updated < quietTime
