@@ -308,12 +308,14 @@ test('a chat in the side panel has a message, attachments, an agent, a model and
   await expect(side.card.getByRole('button', { name: 'Model: Swift' })).toBeVisible()
   await expect(main.card.getByRole('button', { name: 'Model: Instant' })).toBeVisible()
 
-  // The caret goes back to the other editor when the chooser closes.
+  // The caret is in the other editor when the chooser closes.
   const [chooser] = await Promise.all([page.waitForEvent('filechooser'), side.card.getByRole('button', { name: 'Attach files' }).click()])
   await main.field.focus()
   await chooser.setFiles({ name: 'side.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') })
   await expect(side.attachments).toContainText(['side.txt'])
   await expect(main.attachments).toHaveCount(1)
+  // What is typed next is about the file.
+  await expect(side.field).toBeFocused()
 
   await side.field.press('Enter')
   await expect.poll(() => readPrompts(agent, second)).toMatchObject([{ text: 'For the side', files: [{ name: 'side.txt' }] }])

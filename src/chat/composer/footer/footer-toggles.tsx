@@ -1,8 +1,9 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useExpandedInput } from '../../../sessions/chat-scope'
+import { useChatActions, useExpandedInput } from '../../../sessions/chat-scope'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
+import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { FooterButton } from './footer-button'
 
@@ -13,14 +14,19 @@ function useShortcutText(id: string): string {
 export function FocusModeToggle() {
   const { t } = useI18n()
   const { expanded, setExpanded } = useExpandedInput()
+  const { focusInput } = useChatActions()
   const shortcut = useShortcutText('expand_input')
+  const toggle = () => {
+    setExpanded(!expanded)
+    focusForKeys({ focus: focusInput })
+  }
   return (
     <FooterButton
       label={t('chat.chatInput.focusMode.label')}
       hint={shortcut}
       aria-pressed={expanded}
       className="aria-pressed:text-primary"
-      onClick={() => setExpanded(!expanded)}
+      onClick={toggle}
     >
       <Icon name={expanded ? 'fullscreen-exit' : 'fullscreen'} />
     </FooterButton>
