@@ -4,7 +4,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
-import { chatOf, openChat, readPromptTexts } from './composer'
+import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -108,6 +108,20 @@ test('a terminal that comes late leaves the message to whoever has gone back to 
   await expect(screen(page)).toBeVisible()
   await page.keyboard.type('is a command')
   await expect(message).toHaveText('rm is a command')
+})
+
+test('whoever comes from a terminal and presses a button beside the message writes on there', async ({ page, workspace }) => {
+  const { chat } = await openBusyChat(page, workspace.agent)
+  await page.keyboard.press('ControlOrMeta+j')
+  const words = []
+  for (const button of ['Work on until it is done', 'Repeat my task first', 'Focus mode', 'Stop']) {
+    await screen(page).click()
+    await expect(chat.field).not.toBeFocused()
+    await chat.card.getByRole('button', { name: button }).click()
+    words.push(button)
+    await page.keyboard.type(`${button} `)
+    await expect(chat.field).toHaveText(words.join(' '))
+  }
 })
 
 test('a terminal that is opened before anybody knows where the session works takes all keys there', async ({ page, workspace }) => {

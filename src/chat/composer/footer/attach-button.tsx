@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { readWords } from '../../../i18n/words'
 import { focusInputOf } from '../../../sessions/chat-scope'
 import { useAttachables } from '../../../shell/chat/attachables'
-import { focusForKeys } from '../../../ui/finger-at-work'
+import { goOnWriting } from '../../../ui/finger-at-work'
 import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
@@ -67,8 +67,7 @@ export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target:
         const isSameDraft = target.draftId !== null && target.draftId === asked.draftId
         const { identity } = isSameDraft ? target : asked
         void attachPickedFiles(identity, [...(input.files ?? [])])
-        // What is typed next is about the files, also for whoever came from a terminal.
-        focusForKeys({ focus: () => focusInputOf(identity) })
+        goOnWriting(() => focusInputOf(identity))
         // The same file can be chosen again.
         input.value = ''
       }}

@@ -3,7 +3,7 @@ import { useChatActions, useExpandedInput } from '../../../sessions/chat-scope'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
-import { focusForKeys } from '../../../ui/finger-at-work'
+import { goOnWriting } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { FooterButton } from './footer-button'
 
@@ -18,7 +18,7 @@ export function FocusModeToggle() {
   const shortcut = useShortcutText('expand_input')
   const toggle = () => {
     setExpanded(!expanded)
-    focusForKeys({ focus: focusInput })
+    goOnWriting(focusInput)
   }
   return (
     <FooterButton
@@ -36,6 +36,7 @@ export function FocusModeToggle() {
 export function ReadbackToggle() {
   const { t } = useI18n()
   const isOn = useUIStore((state) => state.readbackEnabled)
+  const { focusInput } = useChatActions()
   const shortcut = useShortcutText('readback_once')
   return (
     <FooterButton
@@ -43,7 +44,10 @@ export function ReadbackToggle() {
       hint={t('chat.readback.toggleHint', { shortcut })}
       aria-pressed={isOn}
       className="text-faint-foreground aria-pressed:text-info"
-      onClick={() => useUIStore.getState().setReadbackEnabled(!isOn)}
+      onClick={() => {
+        useUIStore.getState().setReadbackEnabled(!isOn)
+        goOnWriting(focusInput)
+      }}
     >
       <Icon name="chat-ai-3" />
     </FooterButton>
