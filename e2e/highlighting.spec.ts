@@ -57,9 +57,8 @@ test(
     await page.getByLabel('Characters a second').fill('7000')
     const frames = await timeFrames(page, () => writing.evaluate((player) => player.write(2_001)))
     expect(await writing.evaluate((player) => player.countTouched())).toBe(0)
-    // On a fast machine that does nothing else, 95 of 100 frames stay below 8 ms; `npm run bench markdown` tells how many do. A slow
-    // one takes up to half as long again.
-    expect(median(frames)).toBeLessThan(12)
+    // On a machine that does nothing else, 95 of 100 frames stay below 8 ms; `npm run bench markdown` tells how many do.
+    expect(median(frames)).toBeLessThan(8)
   },
 )
 

@@ -148,8 +148,8 @@ test(
     expect(await touched.evaluate(({ size }) => size)).toBe(0)
     await expect(page.locator('[data-md-table-layout="fixed"]')).toHaveCount(50)
     expect(complaints).toEqual([])
-    // On a fast machine that does nothing else, 95 of 100 frames stay below 8 ms. A slow one takes up to half as long again.
-    expect(median(frames)).toBeLessThan(12)
+    // On a machine that does nothing else, 95 of 100 frames stay below 8 ms.
+    expect(median(frames)).toBeLessThan(8)
   },
 )
 
