@@ -31,6 +31,18 @@ test('without any project a chat can be sent, and a text goes along to the first
   await expect(page.getByRole('heading', { name: 'What shall we work on in harbor?' })).toBeVisible()
   await expect(chat.field).toHaveText('Tidy the readme')
   await expect(chat.field).toBeFocused()
+
+  // What is written for a project that is closed meanwhile begins there nevertheless, and in the list.
+  await chat.card.getByRole('button', { name: 'Agent: Build' }).click()
+  await page.getByRole('menuitemradio', { name: 'Plan' }).click()
+  const row = page.locator('[data-sidebar-sticky-header]', { hasText: 'harbor' })
+  await row.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Close project' }).click()
+  await expect(row).toBeHidden()
+  await chat.field.press('Enter')
+  await expect(row).toBeVisible()
+  const { agent, location } = await workspace.agent.client.session.get({ sessionID: await shownSession(page) })
+  expect([agent, location.directory]).toEqual(['plan', workspace.project])
 })
 
 /** These files of the program arrive when the answered function is called. */

@@ -9,9 +9,12 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isUnconfirmed } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { updateSettings } from '../../runtime/settings/settings-record'
+import { stayWithCurrentSession } from '../../sessions/current-session'
 import { deleteChatDirectory, prepareChatDirectory } from '../../sessions/directories/chat-directories'
 import { withMorvalenMetadata } from '../../sync/morvalen-metadata'
+import { findClosedProject, reopenProject } from '../../sessions/projects/closed-project'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { writeLastDraftTarget } from '../../sessions/drafts/last-draft-target'
 import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
@@ -74,6 +77,7 @@ export async function createSessionFromDraft(
 
   const directory = normalizeCandidatePath(session.directory || place)
   if (isChat) showChatsSection()
+  else void showProject(session)
   if (useSessionUiStore.getState().currentSessionId === session.id) {
     writeLastDraftTarget({ projectId: draft.selectedProjectId, directory, target: draft.target })
     activateDirectory(directory).catch((error: unknown) => console.warn('Failed to activate directory after creating session:', error))
@@ -122,6 +126,15 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
 }
 
 // ---- what nobody waits for
+
+/** The draft may have outlived its project in the list. */
+async function showProject(session: SessionRecord): Promise<void> {
+  const runtime = captureRuntime()
+  const closedProject = await findClosedProject(session)
+  if (!closedProject || !runtime.isCurrent()) return
+  reopenProject(closedProject)
+  stayWithCurrentSession()
+}
 
 function showChatsSection(): void {
   const { showChatsSection: isShown, setShowChatsSection } = useSessionDisplayModeStore.getState()

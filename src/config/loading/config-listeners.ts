@@ -2,6 +2,7 @@ import { opencodeClient } from '../../runtime/opencode/client'
 import type { SettingsSyncedNotice } from '../../runtime/settings/setting-bindings'
 import { recordStartupTrace } from '../../runtime/startup-trace'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { applyOpenCodeConfigDefaults } from '../choices/apply-defaults'
 import { dropStaleAutoSelection } from '../choices/choose-agent'
@@ -34,7 +35,10 @@ export function installConfigListeners(): void {
     if (directoryKey === directoryKeyOf(previous)) return
     recordStartupTrace('directoryStore:changed', { previous, next: currentDirectory })
     if (directoryKey) hydrateFromCatalogCache(directoryKey)
-    void activateDirectory(currentDirectory)
+    // A new session that is being written stays where it is when a project is opened or closed, and so does what was chosen for it.
+    const { open, directoryOverride } = useSessionUiStore.getState().newSessionDraft
+    const isLeftBehind = open && directoryKeyOf(directoryOverride) !== directoryKey
+    void activateDirectory(currentDirectory, { preserveManualModel: isLeftBehind })
   })
 
   useRoutingStore.subscribe(dropStaleAutoSelection)

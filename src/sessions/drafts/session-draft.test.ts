@@ -160,20 +160,21 @@ test('a new session does not stay in a worktree whose last session goes, unless 
 })
 
 test.each([
-  ['goes on in another project', false, '/q'],
-  ['stays with what is written in it', true, '/p'],
-])('a new session whose project is closed %s', (_rule, isWritten, directory) => {
+  ['goes on in another project', false, 1, '/q'],
+  ['goes on without one after the last', false, 2, null],
+  ['stays with what is written in it', true, 1, '/p'],
+])('a new session whose project is closed %s', (_rule, isWritten, closedCount, directory) => {
   registerDraftCheck(() => isWritten)
   const both = [
     { id: 'p', path: '/p' },
     { id: 'q', path: '/q' },
   ]
   const tell = (projects: typeof both) => {
-    useProjectsStore.getState().adoptServerProjects({ projects, activeProjectId: projects[0]!.id, adoptActiveProject: true })
+    useProjectsStore.getState().adoptServerProjects({ projects, activeProjectId: projects[0]?.id ?? null, adoptActiveProject: true })
   }
   tell(both)
   openNewSessionDraft({ selectedProjectId: 'p' })
-  tell(both.slice(1))
+  tell(both.slice(closedCount))
   expect(draft().directoryOverride).toBe(directory)
   registerDraftCheck(() => false)
 })
@@ -258,9 +259,19 @@ describe('the agent that was chosen for a new session', () => {
     registerDraftCheck(() => false)
   })
 
-  test('stays behind when they go to another project, and the user is told', async () => {
-    const tell = vi.spyOn(toast, 'warning').mockReturnValue(1)
-    setNewSessionDraftTarget({ projectId: 'q', directoryOverride: '/q' })
+  test.each([
+    ['they go to another project', () => setNewSessionDraftTarget({ projectId: 'q', directoryOverride: '/q' })],
+    [
+      'what was begun without one goes to a project',
+      () => {
+        openNewSessionDraft({ target: 'chat' })
+        setAgent('plan')
+        openNewSessionDraft({ selectedProjectId: 'q' })
+      },
+    ],
+  ])('stays behind when %s, and the user is told', async (_what, go) => {
+    const tell = vi.spyOn(toast, 'warning').mockReset().mockReturnValue(1)
+    go()
     await soon()
     expect(agentName()).toBe('build')
     expect(tell).toHaveBeenCalledExactlyOnceWith(expect.anything(), { description: 'Build takes its place.' })

@@ -151,6 +151,7 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   } = options
   if (!automatic) writePersistedSession(null)
   keepDraftChoice()
+  const { newSessionDraft: left } = useSessionUiStore.getState()
   const { target, project, directory, isStray } = findDraftTarget(options)
   if (target === 'chat') preloadChatDirectories()
   if (!isStray) writeLastDraftTarget({ projectId: project?.id ?? null, directory, target })
@@ -171,7 +172,8 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
   useSessionUiStore.setState({ newSessionDraft: draft, currentSessionId: null, currentSessionDirectory: null, error: null })
   follower = options.follows ? draft : null
   changeRuntimeMemory({ sessionId: null, directory, draft })
-  applyDraftDefaults(draft, null)
+  // What was being written without a project goes along, and its agent stays behind.
+  applyDraftDefaults(draft, target === 'project' && left.target === 'chat' ? left : null)
   goToDirectory(directory)
   restoreDraftChoice()
   if (initialPrompt) useComposerInputStore.getState().handOver(findMainChat().identity, { ...initialPrompt, replacesLast: true })
@@ -239,7 +241,7 @@ useProjectsStore.subscribe(({ hasServerSnapshot, projects, activeProjectId }, be
   const isIn = (list: readonly ProjectRecord[]) => list.some(({ id }) => id === selectedProjectId)
   if (!isIn(before.projects) || isIn(projects) || isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return
   const next = projects.find(({ id }) => id === activeProjectId) ?? projects[0]
-  if (next) setNewSessionDraftTarget({ projectId: next.id, directoryOverride: next.path })
+  setNewSessionDraftTarget({ projectId: next?.id ?? chatsProjectId, directoryOverride: next?.path ?? null })
 })
 
 function goToDirectory(directory: string | null | undefined): void {
