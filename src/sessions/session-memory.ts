@@ -71,6 +71,11 @@ export function writePersistedSession(session: Pick<PersistedSession, 'sessionId
   writeText(sessionsKey, JSON.stringify({ version: 1, runtimes: Object.fromEntries(runtimes) }))
 }
 
+/** The next visit doesn't begin with this session. What another window has shown since stays. */
+export function forgetPersistedSession(sessionId: string | null): void {
+  if (readPersistedSession()?.sessionId === sessionId) writePersistedSession(null)
+}
+
 // ---- where sessions live, for those that no list names
 
 const directoriesKey = 'mv.sessions.directories'

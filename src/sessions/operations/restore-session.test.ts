@@ -29,6 +29,7 @@ async function openWindow(listed: { id: string; directory: string }[] | null) {
   return {
     ...(await import('./restore-session')),
     ...(await import('../current-session')),
+    ...(await import('./session-removal')),
     switchTo,
     request,
     remembered: () => readPersistedSession()?.sessionId,
@@ -56,6 +57,13 @@ test('one that is gone is forgotten, one that nobody could look for is not', asy
   expect([await page.restoreLastActiveSession(), page.remembered()]).toEqual(['none', undefined])
   const away = await openWindow(null)
   expect([await away.restoreLastActiveSession(), away.remembered()]).toEqual(['failed', 'last'])
+})
+
+test('one that was archived while it was on screen does not open again once it is back', async () => {
+  const page = await openWindow([last])
+  page.setCurrentSession('last', '/new')
+  page.closeCurrentSession()
+  expect([await page.restoreLastActiveSession(), page.shown()]).toEqual(['none', [null, null]])
 })
 
 test.each<[string, (page: Awaited<ReturnType<typeof openWindow>>) => void, (string | null)[]]>([

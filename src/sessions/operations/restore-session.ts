@@ -4,7 +4,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { setCurrentSession } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
-import { readPersistedSession, writePersistedSession } from '../session-memory'
+import { forgetPersistedSession, readPersistedSession, writePersistedSession } from '../session-memory'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 
@@ -43,7 +43,7 @@ export async function confirmRestoredSession({ runtimeKey, sessionId }: ShownSes
     if (isShown && directory !== normalizeCandidatePath(currentSessionDirectory)) setCurrentSession(sessionId, directory)
     return 'restored'
   }
-  if (readPersistedSession()?.sessionId === sessionId) writePersistedSession(null)
+  forgetPersistedSession(sessionId)
   if (isShown) setCurrentSession(null)
   return 'none'
 }

@@ -5,6 +5,7 @@ import { withoutKeys } from '../../sync/same-content'
 import { findSessionRecord, listChildStores, removeSessionsFromChildStores } from '../lists/child-store-sessions'
 import { setCurrentSession, setWorktreeMetadata } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
+import { forgetPersistedSession } from '../session-memory'
 import { useSessionUiStore } from '../session-ui-store'
 import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
 import { stopRuns } from './stop-runs'
@@ -66,5 +67,8 @@ function closeIfCurrent(sessionId: string): void {
 }
 
 export function closeCurrentSession(): void {
-  setCurrentSession(null, findProjectAfterWorktree(useSessionUiStore.getState().currentSessionDirectory)?.path)
+  const { currentSessionId, currentSessionDirectory } = useSessionUiStore.getState()
+  // It may come back from the archive, and the user is elsewhere by then.
+  forgetPersistedSession(currentSessionId)
+  setCurrentSession(null, findProjectAfterWorktree(currentSessionDirectory)?.path)
 }
