@@ -1,13 +1,20 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { changeComposerText, getComposerText } from '../chat/composer/content/composer-texts'
+import { readLeftPlace } from '../git/worktrees/left-places'
+import { pause } from '../lib/pause'
+import { getRuntimeKey, setRuntimeEndpoint } from '../runtime/endpoint'
+import { getDirectoryAvailability } from '../runtime/opencode/directory-availability'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bootstrap'
 import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
 import { folderInWorktree, type ProjectCheckouts } from '../sessions/worktrees/worktree-records'
+import { createTestBrowser } from '../shell/test-browser'
 import { worktree } from './model/test-sidebar'
 import { discoverAllWorktrees, listConcernedProjects, loadSessionWorktreeTargets, refreshWorktrees } from './worktree-topology'
 
 vi.mock('../sessions/worktrees/worktree-discovery')
+vi.mock('../runtime/opencode/directory-availability')
 
 const project = { id: 'a', path: '/a' }
 const [old, fresh] = [worktree('/trees/old', 'old'), worktree('/trees/fresh', 'fresh')]
@@ -66,6 +73,25 @@ test('a worktree that this window is setting up stays so through a refresh', asy
   useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [{ ...fresh, worktreeStatus: 'pending' }]]]))
   await refreshWorktrees([project])
   expect(published()).toEqual(['fresh pending'])
+})
+
+test.each([
+  ['removed in a terminal goes on in the project, once the user agrees', 'missing', ['', 'Half a task'], { hasLostWorktree: true }],
+  ['only left out of the list stays there', 'available', ['Half a task', ''], undefined],
+] as const)('what is half written for a worktree that was %s', async (_rule, availability, texts, mark) => {
+  createTestBrowser().openWindow()
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: availability })
+  vi.mocked(getDirectoryAvailability).mockResolvedValue(availability)
+  const wordsIn = (directory: string) => ({ runtimeKey: getRuntimeKey(), directory, sessionId: null })
+  useProjectsStore.setState({ projects: [project] })
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [old]]]))
+  changeComposerText(wordsIn(old.path), { text: 'Half a task' })
+  await refreshWorktrees([project])
+  await vi.waitFor(() => expect(getDirectoryAvailability).toHaveBeenCalled())
+  await pause(5)
+  const told = () => [[old.path, '/a'].map((folder) => getComposerText(wordsIn(folder)).text), readLeftPlace('/a')]
+  await vi.waitFor(() => expect(told()).toEqual([texts, mark]))
+  vi.unstubAllGlobals()
 })
 
 test('nothing is published for a project that was closed meanwhile', async () => {

@@ -20,6 +20,7 @@ import {
   type WorktreeRecord,
   type WorktreesByProject,
 } from '../sessions/worktrees/worktree-records'
+import { followRemovedWorktrees } from './follow-removed-worktrees'
 import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 
 // Which worktrees the projects have: found for all of them at once, or read again for those of one repository.
@@ -40,7 +41,10 @@ const readPublished = () => useSessionUiStore.getState().availableWorktreesByPro
 function publish(worktrees: WorktreesByProject): void {
   const now = Date.now()
   for (const { path } of [...worktrees.values()].flat()) if (!firstSeen.has(path)) firstSeen.set(path, now)
-  if (!sameWorktreeLists(worktrees, readPublished())) useSessionUiStore.getState().setAvailableWorktrees(worktrees)
+  const before = readPublished()
+  if (sameWorktreeLists(worktrees, before)) return
+  useSessionUiStore.getState().setAvailableWorktrees(worktrees)
+  void followRemovedWorktrees(before, worktrees)
 }
 
 export function setDiscoveryStates(projects: readonly Project[], stateOf: (path: string) => DiscoveryState): void {

@@ -1,17 +1,13 @@
-import { moveContent } from '../../chat/composer/content/composer-content'
+import { gatherFromWorktree } from '../../chat/composer/content/former-folders'
 import { leavePickFolder } from '../../git/merging/leave-pick-folder'
 import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
 import { translateNow as t } from '../../i18n/translate-now'
 import { hasErrorCode } from '../../lib/error-code'
 import { formatPathForDisplay, isPathWithin, normalizePath } from '../../lib/paths'
-import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import type { ContentPlace } from '../../sessions/drafts/content-place'
-import { moveDraftChoice } from '../../sessions/drafts/draft-choice'
-import { readLastDraftFolder, writeLastDraftFolder } from '../../sessions/drafts/last-draft-target'
 import { setDraftBootstrapPendingDirectory, setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
@@ -125,6 +121,7 @@ export async function removeWorktreeInBackground(
     const end = await removeWorktree({ path: projectPath }, worktree, { ...options, sessions: sessions.map((session) => session.id) })
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
     leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
+    await gatherFromWorktree(normalizePath(worktree.path), availableWorktreesByProject)
     // Some may have been moved elsewhere since the user was asked. What the server has archived by now this window has yet to leave.
     const archived = listKnownSessions().filter(isArchived)
     const left = new Set([...listSessionsIn(worktree.path), ...archived].map(({ id }) => id))
@@ -156,20 +153,7 @@ function leaveRemovedWorktree(path: string, findOwner: (directory: string) => Pr
     setDraftBootstrapPendingDirectory(null)
     setNewSessionDraftTarget({ projectId: drafted.id, directoryOverride: drafted.path })
   }
-  const owner = findOwner(path)
-  // A new session may be half written there while the window shows another one.
-  if (owner) {
-    const [from, to] = [placeOfNewSession(path), placeOfNewSession(owner.path)]
-    moveDraftChoice(from.identity, to.identity)
-    moveContent(from, to)
-    if (readLastDraftFolder(owner.id) === path) writeLastDraftFolder(owner.id, owner.path)
-  }
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   const shown = isPathWithin(currentDirectory, path) && findOwner(currentDirectory)
   if (shown) setDirectory(shown.path)
-}
-
-function placeOfNewSession(directory: string): ContentPlace {
-  const runtimeKey = getRuntimeKey()
-  return { identity: { runtimeKey, directory, sessionId: null }, contextTarget: { runtimeKey, directory, sessionKey: 'draft' } }
 }

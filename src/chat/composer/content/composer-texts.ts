@@ -272,6 +272,12 @@ function adoptStored(slot: Slot): void {
   })
 }
 
+/** Shows what another window has put there, also in place of nothing. */
+export function adoptComposerText(identity: DraftIdentity): void {
+  adoptStored(slotOf(identity))
+  notify()
+}
+
 registerPageHideFlush(saveComposerTexts)
 
 // Two windows on one chat show one draft: what is sent from one of them is gone from the other.
