@@ -245,6 +245,12 @@ describe('the agent that was chosen for a new session', () => {
     useDirectoryStore.getState().setDirectory('/q')
     openDraftWhereNothingIs()
     expect([draft().directoryOverride, useProjectsStore.getState().activeProjectId, agentName()]).toEqual(['/p', 'p', 'plan'])
+    // So they are when their project is closed.
+    closeNewSessionDraft()
+    useProjectsStore.setState({ projects: [{ id: 'q', path: '/q' }], activeProjectId: 'q' })
+    useDirectoryStore.getState().setDirectory('/q')
+    openDraftWhereNothingIs()
+    expect([draft().directoryOverride, agentName()]).toEqual(['/p', 'plan'])
     registerDraftCheck(() => false)
   })
 

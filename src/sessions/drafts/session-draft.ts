@@ -202,12 +202,16 @@ registerRuntimeReset('restored', () => void (isSessionGone = false))
 
 /** A window that starts again goes on where its own new session was: the server names the project that any device has opened last. */
 function returnToLastDraft(): DraftWish {
-  const { projectId } = readLastDraftTarget() ?? {}
+  const { projectId, directory } = readLastDraftTarget() ?? {}
   const { projects, setActiveProjectIdOnly } = useProjectsStore.getState()
-  const directoryOverride = projects.some(({ id }) => id === projectId) ? readLastDraftFolder(projectId!) : null
-  if (!projectId || !directoryOverride) return {}
-  setActiveProjectIdOnly(projectId)
-  return { selectedProjectId: projectId, directoryOverride }
+  const project = projects.find(({ id }) => id === projectId)
+  // What is half written for a project that was closed stays in sight.
+  if (!project) return isDraftWritten(draftIdentity(getRuntimeKey(), directory, null)) ? { directoryOverride: directory } : {}
+  const directoryOverride = readLastDraftFolder(project.id)
+  if (!directoryOverride) return {}
+  setActiveProjectIdOnly(project.id)
+  return { selectedProjectId: project.id, directoryOverride }
+}
 }
 
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
