@@ -212,7 +212,6 @@ function returnToLastDraft(): DraftWish {
   setActiveProjectIdOnly(project.id)
   return { selectedProjectId: project.id, directoryOverride }
 }
-}
 
 /** Where nothing is shown, the draft of a new session is. It waits for the projects, among which it chooses its own. */
 export function openDraftWhereNothingIs(): void {
