@@ -77,7 +77,7 @@ export async function createSessionFromDraft(
 
   const directory = normalizeCandidatePath(session.directory || place)
   if (isChat) showChatsSection()
-  else void showProject(session)
+  else void showProject(draft, session)
   if (useSessionUiStore.getState().currentSessionId === session.id) {
     writeLastDraftTarget({ projectId: draft.selectedProjectId, directory, target: draft.target })
     activateDirectory(directory).catch((error: unknown) => console.warn('Failed to activate directory after creating session:', error))
@@ -128,7 +128,8 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
 // ---- what nobody waits for
 
 /** The draft may have outlived its project in the list. */
-async function showProject(session: SessionRecord): Promise<void> {
+async function showProject({ selectedProjectId }: NewSessionDraft, session: SessionRecord): Promise<void> {
+  if (useProjectsStore.getState().projects.some(({ id }) => id === selectedProjectId)) return
   const runtime = captureRuntime()
   const closedProject = await findClosedProject(session)
   if (!closedProject || !runtime.isCurrent()) return
