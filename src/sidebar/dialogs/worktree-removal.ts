@@ -19,7 +19,7 @@ import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import type { WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
+import { listFoldersIn, type WorktreeMetadata } from '../../sessions/worktrees/worktree-records'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { toast } from '../../ui/toast'
@@ -124,7 +124,7 @@ export async function removeWorktreeInBackground(
     hasBegun = true
     const end = await removeWorktree({ path: projectPath }, worktree, { ...options, sessions: sessions.map((session) => session.id) })
     if (deletion) void remote!.deleteOnRemote(projectPath, deletion)
-    leaveRemovedWorktree(normalizePath(worktree.path), findOwner)
+    leaveRemovedWorktree(place?.kind === 'worktree' ? place.worktree : worktree, findOwner)
     // Some may have been moved elsewhere since the user was asked. What the server has archived by now this window has yet to leave.
     const archived = listKnownSessions().filter(isArchived)
     const left = new Set([...listSessionsIn(worktree.path), ...archived].map(({ id }) => id))
@@ -149,20 +149,22 @@ export async function removeWorktreeInBackground(
 }
 
 /** Whatever of the window was in the worktree goes on in its project. */
-function leaveRemovedWorktree(path: string, findOwner: (directory: string) => ProjectRecord | undefined): void {
+function leaveRemovedWorktree(worktree: WorktreeMetadata, findOwner: (directory: string) => ProjectRecord | undefined): void {
+  const path = normalizePath(worktree.path)
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const drafted = draft.open && isPathWithin(draft.directoryOverride, path) && findOwner(draft.directoryOverride!)
   if (drafted) {
     setDraftBootstrapPendingDirectory(null)
     setNewSessionDraftTarget({ projectId: drafted.id, directoryOverride: drafted.path })
   }
-  const owner = findOwner(path)
-  // A new session may be half written there while the window shows another one.
-  if (owner) {
-    const [from, to] = [placeOfNewSession(path), placeOfNewSession(owner.path)]
+  // New sessions may be half written there while the window shows another one.
+  for (const folder of listFoldersIn(worktree)) {
+    const owner = findOwner(folder)
+    if (!owner) continue
+    const [from, to] = [placeOfNewSession(folder), placeOfNewSession(owner.path)]
     moveDraftChoice(from.identity, to.identity)
     moveContent(from, to)
-    if (readLastDraftFolder(owner.id) === path) writeLastDraftFolder(owner.id, owner.path)
+    if (readLastDraftFolder(owner.id) === folder) writeLastDraftFolder(owner.id, owner.path)
   }
   const { currentDirectory, setDirectory } = useDirectoryStore.getState()
   const shown = isPathWithin(currentDirectory, path) && findOwner(currentDirectory)
