@@ -85,6 +85,20 @@ test('a worktree has the variables of its project, a folder that only claims to 
   }
 })
 
+test('a worktree that is a project itself has its own variables, and not those of the other one', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'worktree', 'add', '../w')
+  const path = join(room.disk, 'w')
+  const own = { id: projectIdForPath(path), path }
+  await room.services.settings.change({ projects: [{ id: projectIdForPath(room.project), path: room.project }, own] })
+  await change(ownPath(), { TOKEN: 'live' })
+  await change(`/api/projects/${own.id}/environment`, { TOKEN: 'trial' })
+  sessionFolder = '../w'
+  await room.post('/api/session/ses_1/prompt', {})
+  expect(sent).toEqual([['PUT', '/api/session/ses_1/environment', { variables: { TOKEN: 'trial' } }]])
+})
+
 test('a stranger’s work sees no variable before it is allowed, also in a session that brings some along', async () => {
   room.git(room.project, 'init', '--initial-branch=main')
   room.git(room.project, 'commit', '--allow-empty', '--message=First')

@@ -24,14 +24,14 @@ function readOf({ variables }: Stores, project: { path: string }): Readonly<Reco
   return { ...variables.readCommand(path)?.variables, ...variables.read(path) }
 }
 
-/** What the user has set for the innermost project around one of these folders. */
+/** What the user has set for the innermost project around the first of these folders that lies in one. */
 export async function variablesForFolders(stores: Stores, folders: readonly string[]): Promise<Readonly<Record<string, string>>> {
   const places = await Promise.all(folders.map(resolveLinks))
   const projects = await Promise.all(
     readProjects(stores.settings).map(async (project) => ({ project, place: await resolveLinks(project.path) })),
   )
-  const around = projects.filter(({ place }) => places.some((folder) => isSameOrBelow(folder, place)))
-  const [innermost] = around.sort((one, other) => other.place.length - one.place.length)
+  projects.sort((one, other) => other.place.length - one.place.length)
+  const [innermost] = places.flatMap((folder) => projects.find(({ place }) => isSameOrBelow(folder, place)) ?? [])
   return innermost ? readOf(stores, innermost.project) : {}
 }
 
