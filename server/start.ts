@@ -162,6 +162,7 @@ async function openClaimed(
     // Before there is a project all questions are about this folder, and OpenCode answers none about one that is missing.
     await mkdir(workspace.chatsRoot, { recursive: true })
     spaces = await SpaceKeeper.open({ environment, identity, settings, sessions, stream, queues, terminals, openCode, log })
+    const worktrees = await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials })
     const services: AllServices = {
       environment,
       get serverId() {
@@ -179,7 +180,7 @@ async function openClaimed(
       settings,
       variables,
       workspace,
-      knowledge: new KnowledgeDesk({ environment, settings, workspace, notices, spaces }),
+      knowledge: new KnowledgeDesk({ environment, settings, workspace, notices, spaces, worktrees }),
       sessions,
       openCode,
       folders: createFolderServices({ openCode, stream, log }),
@@ -196,7 +197,7 @@ async function openClaimed(
       spaces,
       prompts: createPrompts({ openCode, sessions, queues, routing, permissionModes, notices, log }),
       terminals,
-      worktrees: await Worktrees.open({ environment, notices, openCode, settings, variables, log, terminals, ...credentials }),
+      worktrees,
       ...credentials,
       identities: await IdentityBook.open(dataDirectory),
       onClose: (stop) => void endings.push(stop),

@@ -10,7 +10,7 @@ import { shortName } from './context/context-shelf'
 import { MemoryBook } from './memory/memory-book'
 import { Removals } from './removals'
 
-type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices' | 'spaces'>
+type Needs = Pick<Services, 'environment' | 'settings' | 'workspace' | 'notices' | 'spaces' | 'worktrees'>
 
 /** What is pinned to a session itself. */
 export type KnowledgePins = { notes: readonly string[]; plans: readonly string[] }

@@ -80,9 +80,15 @@ function enterReadingCalls(http: Hono, services: Services, { checkoutOf }: Check
       .then(({ revision, remotes }) =>
         remember(checkout, `relations ${revision}`, async () => readRelations(checkout, await reading, remotes)),
       )
-    const [status, known, waiting, refs] = await Promise.all([reading, relations, findWaitingStash(checkout), readRefsStamp(checkout)])
+    const [status, known, waiting, waitingPick, refs] = await Promise.all([
+      reading,
+      relations,
+      findWaitingStash(checkout),
+      reading.then((read) => findWaitingPick(checkout, read)),
+      readRefsStamp(checkout),
+    ])
     const stash = { waitingStash: waiting?.commit, stashHindrance: waiting?.hindrance }
-    return answerJson({ ...status, ...known, ...stash, waitingPick: findWaitingPick(checkout, status.current), refs })
+    return answerJson({ ...status, ...known, ...stash, waitingPick, refs })
   })
 
   http.get('/api/git/line-counts', async (context) => answerJson(await countChangedLines(await checkoutOf(context))))

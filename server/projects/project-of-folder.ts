@@ -31,7 +31,7 @@ export async function requireProject(services: Needs, projectId: string): Promis
 
 /** The project that a folder belongs to, which may be a worktree or an isolated space of it. Null: none that is open. */
 export async function findProjectOfFolder(
-  { settings, workspace, spaces }: Needs & Pick<Services, 'spaces'>,
+  { settings, workspace, spaces, worktrees }: Needs & Pick<Services, 'spaces' | 'worktrees'>,
   named: string,
 ): Promise<ProjectPlace | null> {
   const spaceId = spaceIdOfDirectory(named)
@@ -43,27 +43,37 @@ export async function findProjectOfFolder(
     findAround(
       folder,
       projects.map((project) => [project, project]),
-    ) ?? (await findBehindLinks(folder, projects))
+    ) ?? (await findBehindLinks(folder, projects, worktrees))
   return path === undefined ? null : { id: projectIdForPath(path), path }
 }
 
+type Places = readonly (readonly [project: string, place: string])[]
+
 /** `places`: each project with where it lies. The innermost one counts. */
-function findAround(folder: string, places: readonly (readonly [project: string, place: string])[]): string | undefined {
+function findAround(folder: string, places: Places): string | undefined {
   const around = places.filter(([, place]) => isSameOrBelow(folder, place))
   return around.toSorted(([, one], [, other]) => other.length - one.length)[0]?.[0]
 }
 
 /** The folder and the projects may be named by way of links. */
-async function findBehindLinks(folder: string, projects: readonly string[]): Promise<string | undefined> {
+async function findBehindLinks(folder: string, projects: readonly string[], worktrees: Services['worktrees']): Promise<string | undefined> {
   const resolve = (path: string) => resolveLinks(path).catch(() => path)
   const [place, ...places] = await Promise.all([folder, ...projects].map(resolve))
   const named = projects.map((project, index) => [project, places[index]!] as const)
-  return findAround(place!, named) ?? findAround((await placeInMainCheckout(place!)) ?? '', named)
+  return findAround(place!, named) ?? (await findInOtherCheckout(place!, named, worktrees.madeFor(place!)))
 }
 
-async function placeInMainCheckout(place: string): Promise<string | null> {
-  const checkout = await findCheckout(place).catch(() => null)
-  if (!checkout || checkout.ownData === checkout.sharedData) return null
-  const [main] = await rememberWorktrees(checkout).catch(() => [])
-  return main ? join(main.path, relative(checkout.root, place)) : null
+/** A worktree lies elsewhere, but belongs to the project with the same place in the checkout that it was made from, or in the main one. */
+async function findInOtherCheckout(place: string, projects: Places, madeFor: string | undefined): Promise<string | undefined> {
+  const find = (folder: string | undefined) => (folder === undefined ? null : findCheckout(folder).catch(() => null))
+  const checkout = await find(place)
+  if (!checkout || checkout.ownData === checkout.sharedData) return undefined
+  const listed = await rememberWorktrees(checkout).catch(() => [])
+  // Any folder may say that it is a worktree. Only the repository itself can tell.
+  if (!listed.some(({ path }) => path === checkout.root)) return undefined
+  const others = await Promise.all([madeFor, listed[0]!.path].map(find))
+  return others
+    .filter((other) => other?.sharedData === checkout.sharedData)
+    .map((other) => findAround(join(other!.root, relative(checkout.root, place)), projects))
+    .find((project) => project !== undefined)
 }

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { projectIdForPath } from '../../src/contract/projects'
 import { userVariablesRoom } from '../config/environment-variables'
@@ -83,6 +83,23 @@ test('a worktree has the variables of its project, a folder that only claims to 
     await room.post(`/api/session/${folder.slice(3)}/prompt`, {})
     expect(sent).toHaveLength(count)
   }
+})
+
+test('a worktree that is a project itself has its own variables, and hands them on to those that are made from it', async () => {
+  room.git(room.project, 'init', '--initial-branch=main')
+  room.git(room.project, 'commit', '--allow-empty', '--message=First')
+  room.git(room.project, 'worktree', 'add', '../w')
+  const path = join(room.disk, 'w')
+  const own = { id: projectIdForPath(path), path }
+  await room.services.settings.change({ projects: [{ id: projectIdForPath(room.project), path: room.project }, own] })
+  await change(ownPath(), { TOKEN: 'live' })
+  await change(`/api/projects/${own.id}/environment`, { TOKEN: 'trial' })
+  sessionFolder = '../w'
+  const made = await room.call<{ path: string }>('POST', '/api/git/worktrees', { directory: path }, { mode: 'new', branchName: 'next' })
+  await room.post('/api/session/ses_1/prompt', {})
+  sessionFolder = relative(room.project, made.body.path)
+  await room.post('/api/session/ses_2/prompt', {})
+  expect(sent).toEqual(['ses_1', 'ses_2'].map((id) => ['PUT', `/api/session/${id}/environment`, { variables: { TOKEN: 'trial' } }]))
 })
 
 test('a stranger’s work sees no variable before it is allowed, also in a session that brings some along', async () => {

@@ -1,19 +1,18 @@
 import type { SessionInfo } from '@opencode/client'
 import type { Context } from 'hono'
 import { projectVariablesChange, type VariableNames } from '../../src/contract/environment-variables'
-import { join, relative } from 'node:path'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { normalizePath } from '../../src/lib/paths'
 import { namesOf } from '../config/environment-variables'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
-import { listWorktrees } from '../git/repository'
 import { hasWithheldParts } from '../git/worktrees/withheld-parts'
 import { HttpFailure } from '../http/failure'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
-import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { Room, Services } from '../services'
 import { readProjects, waitForProject } from './known-projects'
+import { findProjectOfFolder } from './project-of-folder'
 import { runVariablesCommand } from './variables-command'
 
 type Stores = Pick<Services, 'settings' | 'variables'>
@@ -24,14 +23,14 @@ function readOf({ variables }: Stores, project: { path: string }): Readonly<Reco
   return { ...variables.readCommand(path)?.variables, ...variables.read(path) }
 }
 
-/** What the user has set for the innermost project around one of these folders. */
+/** What the user has set for the innermost project around the first of these folders that lies in one. */
 export async function variablesForFolders(stores: Stores, folders: readonly string[]): Promise<Readonly<Record<string, string>>> {
   const places = await Promise.all(folders.map(resolveLinks))
   const projects = await Promise.all(
     readProjects(stores.settings).map(async (project) => ({ project, place: await resolveLinks(project.path) })),
   )
-  const around = projects.filter(({ place }) => places.some((folder) => isSameOrBelow(folder, place)))
-  const [innermost] = around.sort((one, other) => other.place.length - one.place.length)
+  projects.sort((one, other) => other.place.length - one.place.length)
+  const [innermost] = places.flatMap((folder) => projects.find(({ place }) => isSameOrBelow(folder, place)) ?? [])
   return innermost ? readOf(stores, innermost.project) : {}
 }
 
@@ -45,18 +44,6 @@ export async function listVariablesIn(stores: Stores, folders: readonly string[]
     }),
   )
   return [...new Set([...Object.keys(await variablesForFolders(stores, folders)), ...inner.flat()])].sort()
-}
-
-/**
- * A worktree lies elsewhere, but belongs to the project that has the same place in its repository: this answers that place. Only the
- * repository itself can tell: any folder may say that it is one of its worktrees, and a copy of it has the same commits.
- */
-async function findPlaceInRepository(root: string, folder: string): Promise<string | null> {
-  const worktrees = await listWorktrees(root).catch(() => [])
-  const place = await resolveLinks(folder)
-  const places = await Promise.all(worktrees.map(({ path }) => resolveLinks(path)))
-  const worktree = places.find((path) => isSameOrBelow(place, path))
-  return worktree === undefined ? null : join(root, relative(worktree, place))
 }
 
 /** The variables of a project, and the way they take into its sessions. */
@@ -92,7 +79,6 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
     return answer(project)
   })
 
-  const roots = new ProjectRoots(openCode)
   /** The sessions that have theirs. OpenCode forgets them when it ends. */
   const equipped = new Map<string, Promise<void>>()
   openCode.onGap(() => equipped.clear())
@@ -100,14 +86,11 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
   const moved = new Set<string>()
 
   async function equip(sessionId: string): Promise<void> {
-    const { location, projectID } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
-    await roots.learn([projectID])
-    const root = roots.get(projectID)
+    const { directory } = (await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)).location
     // A stranger's tests could send them away.
-    const isWithheld = await hasWithheldParts(location.directory)
-    const twin = !isWithheld && root && root !== '/' ? await findPlaceInRepository(root, location.directory) : null
-    const folders = twin === null ? [location.directory] : [location.directory, twin]
-    const own = isWithheld ? {} : await variablesForFolders(services, folders)
+    const isWithheld = await hasWithheldParts(directory)
+    const project = isWithheld || spaceIdOfDirectory(directory) !== null ? null : await findProjectOfFolder(services, directory)
+    const own = project ? readOf(services, project) : {}
     // It gets them with the first prompt after they were allowed.
     if (isWithheld) equipped.delete(sessionId)
     if (Object.keys(own).length === 0 && !moved.has(sessionId)) return

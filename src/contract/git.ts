@@ -78,8 +78,10 @@ export const gitStatusSchema = z.object({
   waitingStash: z.string().optional(),
   /** Why that could not come back when it was tried last. */
   stashHindrance: z.string().optional(),
-  /** Commits of this branch that have stopped on their way to another one, and where they wait. */
-  waitingPick: z.object({ directory: z.string(), targetBranch: z.string() }).optional(),
+  /** Commits that have stopped on their way to another branch, and where they wait. `from`: told there, else they are of this branch. */
+  waitingPick: z
+    .object({ directory: z.string(), targetBranch: z.string(), from: z.object({ directory: z.string(), branch: z.string() }).optional() })
+    .optional(),
   /** Another text as soon as any branch or tag has changed. */
   refs: z.string().optional(),
   /** Another text as soon as there may be other changed lines. */

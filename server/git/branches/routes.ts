@@ -24,7 +24,7 @@ import { noteCreatedFrom, readCreatedFrom } from './created-from'
 export function enterBranchCalls(
   http: Hono,
   finders: CheckoutFinders,
-  services: Pick<Services, 'notices' | 'settings' | 'variables'>,
+  services: Pick<Services, 'notices' | 'settings' | 'variables' | 'worktrees'>,
 ): void {
   const { notices } = services
   const { checkoutOf, ownCheckoutOf } = finders
@@ -50,8 +50,9 @@ export function enterBranchCalls(
 
   changeCalls(http, finders)('checkout', checkoutRequestSchema, async (checkout, request, signal) => {
     await checkOut(checkout, request, signal, async () => {
-      const [main] = await listWorktrees(checkout.root)
-      return listVariablesIn(services, [checkout.root, main!.path])
+      const { root } = checkout
+      const [main] = await listWorktrees(root)
+      return listVariablesIn(services, [root, services.worktrees.madeFor(root) ?? root, main!.path])
     })
     announceBranches(checkout)
   })

@@ -321,7 +321,14 @@ test('commits that wait on their way are told where they came from, and go with 
   const branches = { sourceBranch: 'topic', targetBranch: 'main' }
   const commits = (await get<Integration>('integration', branches)).commits.map(({ hash }) => hash)
   const { waiting } = (await post<IntegrationResult>('integration', { ...branches, commits })).body
-  expect((await get<GitStatus>('status', {}, worktree)).waitingPick).toEqual({ directory: waiting!.directory, targetBranch: 'main' })
+  const told = { directory: waiting!.directory, targetBranch: 'main' }
+  const readWaiting = async (directory: string) => (await get<GitStatus>('status', {}, directory)).waitingPick
+  expect([await readWaiting(worktree), await readWaiting(told.directory)]).toEqual([told, undefined])
+  // An agent has resolved it, and thinks that this was all.
+  room.git(told.directory, 'checkout', '--theirs', 'a.txt')
+  room.git(told.directory, 'add', 'a.txt')
+  room.git(told.directory, '-c', 'core.editor=true', 'cherry-pick', '--continue')
+  expect(await readWaiting(told.directory)).toEqual({ ...told, from: { directory: worktree, branch: 'topic' } })
   const body = { directory: worktree, deleteLocalBranch: false }
   expect((await room.call('DELETE', '/api/git/worktrees', { directory: room.project }, body)).status).toBe(200)
   expect([git('worktree', 'list').split('\n').length, existsSync(waiting!.directory)]).toEqual([1, false])

@@ -82,10 +82,17 @@ function findPick({ sharedData }: Checkout, sourceBranch: string): Pick | undefi
   )
 }
 
-/** What has stopped halfway on its way from this branch. */
-export function findWaitingPick(checkout: Checkout, sourceBranch: string): GitStatus['waitingPick'] {
-  const pick = findPick(checkout, sourceBranch)
-  return pick?.isLeft ? { directory: writePath(pick.data.path), targetBranch: pick.data.targetBranch } : undefined
+/** What has stopped halfway on its way from this branch, or waits in this checkout with nothing left to resolve. */
+export async function findWaitingPick(checkout: Checkout, { current, attentionReason }: GitStatus): Promise<GitStatus['waitingPick']> {
+  const { root } = checkout
+  const here = attentionReason ? undefined : [...picks.all].find(({ data }) => data.path === root)
+  const pick = here ?? findPick(checkout, current)
+  if (!pick?.isLeft) return undefined
+  const { path, sourceBranch, targetBranch } = pick.data
+  const waiting = { directory: writePath(path), targetBranch }
+  if (!here) return waiting
+  const source = (await findCheckoutOf(root, sourceBranch))?.root ?? (await listWorktrees(root))[0]!.path
+  return { ...waiting, from: { directory: writePath(source), branch: sourceBranch } }
 }
 
 async function describeWaiting({ data }: Pick): Promise<WaitingPick> {

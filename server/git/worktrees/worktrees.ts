@@ -52,6 +52,8 @@ export type WorktreeKeeper = {
   create(checkout: Checkout, request: CreateWorktreeRequest, project?: string): Promise<CreatedWorktree>
   /** How far the worktree is that a folder lies in. Null once it is removed. */
   bootstrapOf(folder: string): WorktreeBootstrap | null
+  /** The project's folder for which the worktree around this one was made. */
+  madeFor(folder: string): string | undefined
   /**
    * With its uncommitted changes. `state`: what the user has seen of them; missing for a worktree that nobody has worked in. Answers
    * whether all of its files are gone.
@@ -126,6 +128,10 @@ export class Worktrees implements WorktreeKeeper {
     const path = this.book.findAround(folder) ?? folder
     if (!existsSync(path)) return null
     return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
+  }
+
+  madeFor(folder: string): string | undefined {
+    return this.book.find(this.book.findAround(folder) ?? '')?.project
   }
 
   /** Where the project lies in a worktree that this was made for: its sessions work there. */

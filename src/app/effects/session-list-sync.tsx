@@ -5,6 +5,7 @@ import { refreshSessionsForDirectories, reloadSessions } from '../../sessions/li
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useGlobalSessionIdentitySync } from '../../sessions/session-identity'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { listFoldersIn } from '../../sessions/worktrees/worktree-records'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import type { BootstrapDemand } from '../../sync/directories/bootstrap-demand'
 import { useSyncContext } from '../../sync/sync-context'
@@ -51,8 +52,7 @@ function useNewDirectories() {
   const worktrees = useSessionUiStore((state) => state.availableWorktrees)
   const knownRef = useRef<readonly string[] | null>(null)
   useEffect(() => {
-    const places = worktrees.flatMap(({ path, places: ofProjects }) => [path, ...Object.values(ofProjects ?? {})])
-    const directories = [...new Set([...projects.map(({ path }) => path), ...places].map(normalizePath))]
+    const directories = [...new Set([...projects.map(({ path }) => normalizePath(path)), ...worktrees.flatMap(listFoldersIn)])]
     const known = knownRef.current
     knownRef.current = directories
     const added = directories.filter((directory) => known && !known.includes(directory))

@@ -53,11 +53,14 @@ const mostShownCommits = 200
 
 type Run = (work: () => Promise<IntegrationResult | void>, failureText?: TranslationKey) => Promise<void>
 
-function IntegrateCommits({ directory, onDone }: { directory: string; onDone: () => void }) {
+function IntegrateCommits({ directory: opened, onDone }: { directory: string; onDone: () => void }) {
   const { t } = useI18n()
-  const known = useGitStore((state) => state.directories.get(directory))
   // An agent may switch meanwhile. What it takes next has other commits.
-  const [sourceBranch] = useState(known?.branch ?? '')
+  const [{ directory, branch: sourceBranch }] = useState(() => {
+    const { status, branch } = useGitStore.getState().directories.get(opened) ?? {}
+    return status?.waitingPick?.from ?? { directory: opened, branch: branch ?? '' }
+  })
+  const known = useGitStore((state) => state.directories.get(directory))
   const base = useBaseBranch(directory)
   const [chosen, setChosen] = useState<string | null>(null)
   const targetBranch = chosen ?? base.name

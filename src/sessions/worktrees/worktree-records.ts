@@ -47,6 +47,11 @@ export function folderInWorktree({ path, folder }: Pick<WorktreeMetadata, 'path'
   return normalizePath(folder) || normalizePath(path)
 }
 
+/** The worktree itself, and where the projects of its repository lie in it: new sessions begin there. */
+export function listFoldersIn({ path, places = {} }: Pick<WorktreeMetadata, 'path' | 'places'>): string[] {
+  return [...new Set([path, ...Object.values(places)].map(normalizePath))]
+}
+
 /**
  * By normalised project path, one list for each repository: each worktree shows once. What a single project has is told by
  * `listWorktreesOf`, which project a folder belongs to by `findProjectForDirectory`.

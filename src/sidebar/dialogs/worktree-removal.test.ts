@@ -157,24 +157,30 @@ test('what was opened as a project in it is closed, and whoever was about to wri
   useSessionUiStore.setState(known)
 })
 
-test('a new session that was left half written in it goes on in the project, with what it may do', async () => {
-  createTestBrowser().openWindow()
-  setRuntimeEndpoint({ apiBaseUrl: 'http://local.invalid', runtimeKey: 'local' })
-  const known = useSessionUiStore.getState()
-  useProjectsStore.setState({ projects: [{ id: '/harbor', path: '/harbor' }] as ProjectRecord[], activeProjectId: '/harbor' })
-  const other = { ...worktree, path: '/trees/other', branch: 'other' }
-  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/harbor', [worktree, other] as WorktreeRecord[]]]) })
-  openNewSessionDraft({ selectedProjectId: '/harbor', directoryOverride: '/trees/retry' })
-  setDraftPermissionMode('ask')
-  changeComposerText({ runtimeKey: getRuntimeKey(), directory: '/trees/retry', sessionId: null }, { text: 'Half a task' })
-  setCurrentSession('elsewhere', '/trees/other')
-  await requestWorktreeRemoval(worktree, { skipIfSafe: true })
-  openNewSessionDraft(unlessHalfWritten({ follows: '/trees/other' }))
-  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ directoryOverride: '/harbor', permissionMode: 'ask' })
-  useProjectsStore.setState({ projects: [], activeProjectId: null })
-  useSessionUiStore.setState(known)
-  vi.unstubAllGlobals()
-})
+test.each(['', '/web'])(
+  'a new session that was left half written in it goes on in the project at "%s", with what it may do',
+  async (place) => {
+    createTestBrowser().openWindow()
+    setRuntimeEndpoint({ apiBaseUrl: 'http://local.invalid', runtimeKey: 'local' })
+    const known = useSessionUiStore.getState()
+    const [project, left] = [`/harbor${place}`, `/trees/retry${place}`]
+    useProjectsStore.setState({ projects: [{ id: project, path: project }] as ProjectRecord[], activeProjectId: project })
+    const listed = [worktree, { ...worktree, path: '/trees/other', branch: 'other' }].map((tree) => {
+      return { ...tree, places: { [project]: tree.path + place } } as unknown as WorktreeRecord
+    })
+    useSessionUiStore.setState({ availableWorktreesByProject: new Map([[project, listed]]) })
+    openNewSessionDraft({ selectedProjectId: project, directoryOverride: left })
+    setDraftPermissionMode('ask')
+    changeComposerText({ runtimeKey: getRuntimeKey(), directory: left, sessionId: null }, { text: 'Half a task' })
+    setCurrentSession('elsewhere', '/trees/other')
+    await requestWorktreeRemoval(worktree, { skipIfSafe: true })
+    openNewSessionDraft(unlessHalfWritten({ follows: `/trees/other${place}` }))
+    expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ directoryOverride: project, permissionMode: 'ask' })
+    useProjectsStore.setState({ projects: [], activeProjectId: null })
+    useSessionUiStore.setState(known)
+    vi.unstubAllGlobals()
+  },
+)
 
 test('one that another window has just removed counts as removed', async () => {
   git.removeGitWorktree.mockRejectedValue(new ServerCallError('Gone', 404, 'gone'))

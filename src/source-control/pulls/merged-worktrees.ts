@@ -17,7 +17,7 @@ import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { archiveSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import type { WorktreeRecord } from '../../sessions/worktrees/worktree-records'
+import { listFoldersIn, type WorktreeRecord } from '../../sessions/worktrees/worktree-records'
 import { pullLabel } from '../../shell/branch-pulls'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { toast } from '../../ui/toast'
@@ -61,14 +61,15 @@ export function isDone(status: WorktreeGitStatus, { headSha }: Pick<PullStatus, 
   return isMergedWhole && isWorktreeSafeToRemove({ ...status, ownCommits: 0, ignored: { paths: [], count: uniqueCount } })
 }
 
-function isInUse(path: string): boolean {
+function isInUse(worktree: WorktreeRecord): boolean {
+  const path = normalizePath(worktree.path)
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { activeSessionIds } = useSessionStatusStore.getState()
   const { queues } = useMessageQueueStore.getState()
   const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
   return (
     shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
-    isDraftWritten(draftIdentity(getRuntimeKey(), path, null)) ||
+    listFoldersIn(worktree).some((folder) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))) ||
     listSessionsIn(path).some(({ id, time }) => {
       const isAwaited = activeSessionIds.has(id) || Boolean(queues[id]?.messages.length)
       return id === currentSessionId || isAwaited || Date.now() - time.updated < quietTime
@@ -92,10 +93,10 @@ async function clean(candidate: Candidate): Promise<void> {
   const runtime = captureRuntime()
   const { project, worktree, pull } = candidate
   const path = normalizePath(worktree.path)
-  if (isInUse(path)) return
+  if (isInUse(worktree)) return
   const status = await getWorktreeStatus(path).catch(() => null)
   // The status takes a while to read, and somebody may have come back.
-  if (!status || !runtime.isCurrent() || isInUse(path)) return
+  if (!status || !runtime.isCurrent() || isInUse(worktree)) return
   const isHandled = readHandled().includes(keyOf(candidate))
   const goes = isDone(status, pull)
   if (isHandled && (!goes || listSessionsIn(path).length > 0)) return

@@ -6,7 +6,7 @@ import { isPathWithin, normalizePath } from '../../lib/paths'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import type { SessionSpace } from '../../sessions/spaces/session-spaces'
-import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
+import { listFoldersIn, type WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { addUsage } from './figures'
 import type { UsageScope } from './usage-stats-store'
 
@@ -25,7 +25,7 @@ export function scopeOfProject(
   { projects, worktreesByProject, spaces, deletedSpaces }: Places,
 ): NonNullable<UsageScope> {
   const own = normalizePath(path)
-  const worktrees = [...worktreesByProject.values()].flat().flatMap((worktree) => [worktree.path, ...Object.values(worktree.places ?? {})])
+  const worktrees = [...worktreesByProject.values()].flat().flatMap(listFoldersIn)
   const spaceFolders = [...spaces.map(({ directory }) => directory), ...Object.keys(deletedSpaces)]
   const known = [...new Set([...projects.map((project) => project.path), ...spaceFolders, ...worktrees])]
   const isOwn = (folder: string) => {
