@@ -244,9 +244,12 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await expect(search).toBeFocused()
   await page.keyboard.press('Escape')
   await address.click()
+  // Nor may it take the next words of somebody who stops to think.
   await siteOf(page)
     .owner()
-    .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
+    .evaluate((frame: HTMLIFrameElement) => {
+      addEventListener('keydown', () => setTimeout(() => frame.contentWindow?.postMessage({}, '*'), 600), { once: true })
+    })
   await page.keyboard.type('b')
   await expect(text).toHaveText('Only rolls!!')
   await expect(address).toBeFocused()
