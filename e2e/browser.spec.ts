@@ -244,9 +244,12 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await expect(search).toBeFocused()
   await page.keyboard.press('Escape')
   await address.click()
+  // Nor may it take the next words of somebody who stops to think.
   await siteOf(page)
     .owner()
-    .evaluate((frame: HTMLIFrameElement) => addEventListener('keydown', () => frame.contentWindow?.postMessage({}, '*'), { once: true }))
+    .evaluate((frame: HTMLIFrameElement) => {
+      addEventListener('keydown', () => setTimeout(() => frame.contentWindow?.postMessage({}, '*'), 600), { once: true })
+    })
   await page.keyboard.type('b')
   await expect(text).toHaveText('Only rolls!!')
   await expect(address).toBeFocused()
@@ -279,6 +282,10 @@ test('a page beside the chat is read anew when it is loaded again, or its addres
   pages['/'] = 'Cake'
   await page.getByRole('button', { name: 'Reload', exact: true }).click()
   await expect(siteOf(page).getByText('Cake')).toBeVisible()
+  // So it is when the whole window is loaded again.
+  pages['/'] = 'Tart'
+  await page.reload()
+  await expect(siteOf(page).getByText('Tart')).toBeVisible()
   pages['/'] = 'Pie'
   await enter()
   await expect(siteOf(page).getByText('Pie')).toBeVisible()
@@ -291,6 +298,22 @@ test('a page beside the chat is read anew when it is loaded again, or its addres
   await page.getByRole('button', { name: 'Back', exact: true }).click()
   await expect(siteOf(page).getByText('Pie')).toBeVisible()
   site.stop()
+
+  // Small servers may know a page by its exact address alone.
+  let visits = 0
+  const small = await servePages({ '/': 'Crumbs' }, () => (visits += 1))
+  await addressOf(page).fill(small.address)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Crumbs')).toBeVisible()
+  await page.getByRole('button', { name: 'Reload', exact: true }).click()
+  await expect.poll(() => visits).toBe(2)
+  await expect(siteOf(page).getByText('Crumbs')).toBeVisible()
+  expect(
+    await siteOf(page)
+      .locator('html')
+      .evaluate(() => location.search),
+  ).toBe('')
+  small.stop()
 })
 
 test('what is marked for a question on the side of a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {

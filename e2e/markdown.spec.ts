@@ -336,6 +336,11 @@ test('local images take the place of their names, and a click shows them large',
   await expect(shown.getByRole('link', { name: 'linked.png' })).toBeVisible()
   await shown.getByRole('button', { name: 'two.png' }).click()
   await expect(page.getByRole('status')).toHaveText('Large: two.png, 2 of 5')
+
+  // A name that is longer than a line would let the whole chat slip aside, without a way back.
+  await show(`![](https://example.com/${'harbor'.repeat(50)}.png)`)
+  await expect(shown.getByRole('link')).toBeVisible()
+  expect(await shown.evaluate((text) => text.scrollWidth - text.clientWidth)).toBe(0)
 })
 
 test('paths of files that exist are links to them', async ({ page, shown, show }) => {

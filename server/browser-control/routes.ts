@@ -1,4 +1,4 @@
-import { browserClaim, browserClaimAnswer, browserResult, devServerList } from '../../src/contract/browser-control'
+import { browserClaim, browserClaimAnswer, browserResult, devServerList, heldPage, pageAddress } from '../../src/contract/browser-control'
 import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -6,6 +6,7 @@ import { requestDirectory } from '../http/directory'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
 import { answersOn, createDevServerSearch } from './dev-servers'
+import { isPageHeld } from './held-page'
 import { enterPortTunnel } from './port-tunnel'
 
 export const browserControlRoom: Room = (routes, services) => {
@@ -43,5 +44,9 @@ export const browserControlRoom: Room = (routes, services) => {
     const servers = await (spaceId === null ? search : searchIn(spaceId))()
     if (!servers) throw new HttpFailure(501, 'This machine does not tell which programs listen')
     return answerJson(devServerList.parse({ servers }))
+  })
+  http.post('/api/dev-servers/held', async ({ req }) => {
+    const { url } = await readBody(req.raw, pageAddress)
+    return answerJson(heldPage.parse({ isHeld: await isPageHeld(url) }))
   })
 }

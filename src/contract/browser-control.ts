@@ -28,3 +28,7 @@ export const portTunnelPath = '/api/system/port-tunnel'
 export const devServer = z.object({ url: z.url({ protocol: /^https?$/ }), port: z.int().min(1).max(65_535) })
 export type DevServer = z.output<typeof devServer>
 export const devServerList = z.object({ servers: z.array(devServer) })
+
+export const pageAddress = z.object({ url: z.url({ protocol: /^https?$/ }).max(4000) })
+/** `isHeld`: browsers show the page again without asking its server. */
+export const heldPage = z.object({ isHeld: z.boolean() })

@@ -16,3 +16,11 @@ export function revealInName(name: string): string {
     .replace(/[\t\n]/g, writeOut)
     .replace(/[\p{Zs}\u2800]{3,}/gu, (blanks) => `${writeOut(blanks)}×${blanks.length}`)
 }
+
+/** Nobody sees these letters, but models read them. Only the flags of some regions are made with them. */
+const unseenLetters = /(\u{1f3f4}[\u{e0030}-\u{e007a}]{3,6}\u{e007f})|[\u{e0000}-\u{e007f}]/gu
+
+/** For what a person says to an agent: what they have copied from a page may hold orders of its author. */
+export function dropUnseenLetters(text: string): string {
+  return text.replace(unseenLetters, '$1')
+}

@@ -7,6 +7,7 @@ import { isAgentMissing } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { isAutoModel } from '../../contract/auto-model'
 import { withCode } from '../../lib/error-code'
+import { dropUnseenLetters } from '../../lib/hidden-characters'
 import { createMessageId } from '../../lib/message-id'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -81,7 +82,7 @@ async function send(message: MessageToSend): Promise<void> {
     runtimeKey,
     sessionId,
     directory,
-    content: text,
+    content: dropUnseenLetters(text),
     ...choice,
     agent: session.agent,
     agentMentionName: message.agentMention,
@@ -90,7 +91,11 @@ async function send(message: MessageToSend): Promise<void> {
     skills,
     retry,
     files: attachments.map(toFilePart),
-    additionalParts: parts.map((part) => ({ text: part.text, metadata: part.metadata, files: part.attachments?.map(toFilePart) })),
+    additionalParts: parts.map((part) => ({
+      text: dropUnseenLetters(part.text),
+      metadata: part.metadata,
+      files: part.attachments?.map(toFilePart),
+    })),
     knowledgeSync: inputMode !== 'shell' && directory ? syncSessionKnowledge(directory, sessionId) : undefined,
     appendSubmissions: () => historyKey && usePromptHistoryStore.getState().appendSubmissions(historyKey, historySubmissions),
     onShown: () => onProgress?.({ sessionId, directory, isShown: true }),

@@ -1,8 +1,10 @@
 import { lastKeyPress } from '../../ui/last-key'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
-/** In milliseconds, between two letters of somebody who is typing. */
-const longestPause = 300
+/** In milliseconds, also for who stops to think. After it the focus may come without the mouse, as a screen reader moves it. */
+const longestPause = 5_000
+/** Nothing tells where a finger has tapped, and none does so sooner after a letter. */
+const longestPauseByTouch = 300
 /** In milliseconds. Given back sooner, the focus would still go to the page. */
 const handover = 30
 
@@ -17,7 +19,8 @@ export function leaveFocusToWriter(place: HTMLElement | null): () => void {
     if (relatedTarget || !isTextEntryTarget(target)) return
     // Chromium lets pages take it behind another panel or a dialog, too, where nobody can have meant them.
     const isInFront = place?.closest('[inert], [aria-hidden="true"]') === null
-    if (isInFront && (key === 'Tab' || age > longestPause)) return
+    const pause = navigator.maxTouchPoints > 0 ? longestPauseByTouch : longestPause
+    if (isInFront && (key === 'Tab' || age > pause)) return
     setTimeout(() => {
       // With one hand on the mouse people click there right after a letter. Nothing tells that from a page that takes the focus itself.
       if (!place?.contains(document.activeElement) || place.matches(':hover')) return

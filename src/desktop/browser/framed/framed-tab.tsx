@@ -1,5 +1,7 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { heldPage } from '../../../contract/browser-control'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { callServer } from '../../../runtime/call-server'
 import { originOf, pageOrigin } from '../../../runtime/server-address'
 import { normalizePreviewUrl } from '../../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../../shell/ui-store'
@@ -16,6 +18,9 @@ import { useAddressMark } from '../toolbar/use-address-mark'
 import { useOpenRequests } from '../use-open-requests'
 import { createVisitedList, step, visit, type VisitedList } from './visited-list'
 
+/** In milliseconds. */
+const longestQuestion = 1_500
+
 const readAddress = (text: string | null) => {
   const address = normalizePreviewUrl(text ?? '')
   return address === 'about:blank' ? '' : address
@@ -28,11 +33,13 @@ const readAddress = (text: string | null) => {
 export function FramedTab({ panel, directory, tabId, initialUrl, visible }: BrowserTabPlace) {
   const { t } = useI18n()
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
-  /** When each address was last loaded again. */
-  const [reloads, setReloads] = useState<Readonly<Record<string, number>>>({})
   const address = visited.addresses[visited.index] ?? ''
-  const reloadedAt = reloads[address]
-  const reload = () => setReloads({ ...reloads, [address]: Date.now() })
+  /** How each address was last loaded again. Null: the tab comes back with it, and is still asking how. */
+  const [loads, setLoads] = useState<Readonly<Record<string, FreshLoad | null>>>({ [address]: null })
+  const load = loads[address]
+  const reload = () => void findFresh(address).then((fresh) => setLoads((current) => ({ ...current, [address]: fresh })))
+  const comeBack = useEffectEvent(() => address && reload())
+  useEffect(() => void comeBack(), [])
   const mark = useAddressMark(directory, address)
   const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
 
@@ -74,11 +81,11 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
       <div ref={leaveFocusToWriter} className="min-h-0 flex-1">
         {obstacle && <ObstacleNotice obstacle={obstacle} address={address} />}
         {!address && <NewTabPage directory={directory} visible={visible} onOpen={open} />}
-        {address && !obstacle && (
+        {address && !obstacle && load !== null && (
           <iframe
-            key={`${address} ${reloadedAt}`}
+            key={`${address} ${load?.time}`}
             title={t('contextPanel.browser.frameTitle')}
-            src={reloadedAt ? passCache(address, reloadedAt) : address}
+            src={load?.src ?? address}
             sandbox={sandboxFor(address)}
             className="size-full border-0 bg-[Canvas]"
           />
@@ -88,14 +95,20 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
   )
 }
 
+type FreshLoad = { src: string; time: number }
+
 /**
  * Simple web servers don't say how long a page holds, so browsers guess, and would go on showing it as it was before an edit. A frame of
- * another origin can't be told to ask again; an address that is new can't come out of the cache.
+ * another origin can't be told to ask again; an address that is new can't come out of the cache. Only there: servers that are asked each time
+ * may know a page by nothing but its exact address.
  */
-function passCache(address: string, time: number): string {
+async function findFresh(address: string): Promise<FreshLoad> {
+  const time = Date.now()
+  const question = { method: 'POST', body: { url: address }, signal: AbortSignal.timeout(longestQuestion) }
+  const { isHeld } = await callServer('/api/dev-servers/held', heldPage, question).catch(() => ({ isHeld: false }))
   const url = new URL(address)
-  url.search += `${url.search ? '&' : '?'}_=${time}`
-  return url.href
+  if (isHeld) url.search += `${url.search ? '&' : '?'}_=${time}`
+  return { src: url.href, time }
 }
 
 /** A page of the application's own server could otherwise reach out of its frame and do whatever the person can. */
