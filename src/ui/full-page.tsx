@@ -32,12 +32,11 @@ const focusAtFirst = (page: HTMLElement | null) => {
 
 /** A page in the place of the chat. Escape leaves it. What stands in its column has `px-page`, inside of what scrolls. */
 export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
-  const hasActions = Boolean(actions)
-  // Beside a title alone there is room for notices. Below it they would cover the buttons of the first rows.
+  const pageHead = actions ? 'controls' : 'title'
   useEffect(() => {
-    useToastPlace.setState({ isBelowPageHead: hasActions })
-    return () => useToastPlace.setState({ isBelowPageHead: false })
-  }, [hasActions])
+    useToastPlace.setState({ pageHead })
+    return () => useToastPlace.setState({ pageHead: undefined })
+  }, [pageHead])
   const leaveByEscape = (event: KeyboardEvent | globalThis.KeyboardEvent) => {
     if (event.defaultPrevented || !isPlainEscape(event)) return
     event.preventDefault()
