@@ -46,6 +46,13 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(page.getByText('deck was closed and is open again')).toBeVisible()
   await expect(page.locator('[data-session-row]').filter({ hasText: 'Far away' })).toBeVisible()
   await expect(view.getByRole('searchbox')).toBeFocused()
+  // The notice, which stays under the pointer, leaves the buttons of the other sessions free.
+  await page.getByText('deck was closed and is open again').hover()
+  await view.getByRole('searchbox').fill('')
+  await rows
+    .getByRole('button', { name: /^Restore/ })
+    .first()
+    .click({ trial: true, timeout: 5000 })
 
   await view
     .getByRole('list', { name: 'Folders' })

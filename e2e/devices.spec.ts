@@ -103,9 +103,12 @@ test.describe('a server for its own machine alone', () => {
   test('offers the way to a tunnel in place of a link that no device could use', async ({ page }) => {
     await page.goto('/')
     await signIn(page)
+    const errors: string[] = []
+    page.on('console', (message) => message.type() === 'error' && errors.push(message.text()))
     await openSettings(page, 'Devices and servers')
     await page.getByRole('button', { name: 'Add a device' }).click()
     await page.getByRole('button', { name: 'Set up a tunnel' }).click()
     await expect(page.getByRole('heading', { name: 'Tunnel', exact: true })).toBeVisible()
+    expect(errors).toEqual([])
   })
 })

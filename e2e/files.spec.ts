@@ -302,6 +302,18 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
 })
 
+test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
+  const chapters = ['At sea', 'Oars & sails'].map((name) => `## ${name}\n\n${'Row on.\n\n'.repeat(60)}`).join('')
+  await writeFile(join(workspace.project, 'guide.md'), '# Guide\n\n[How to row](trip.md#oars--sails)\n')
+  await writeFile(join(workspace.project, 'trip.md'), `${chapters}[Back to sea](./trip.md#at-sea)\n`)
+  await openFiles(page, workspace)
+  await row(page, 'guide.md').dblclick()
+  await page.getByRole('link', { name: 'How to row' }).click()
+  await expect(page.getByRole('heading', { name: 'Oars & sails' })).toBeInViewport()
+  await page.getByRole('link', { name: 'Back to sea' }).click()
+  await expect(page.getByRole('heading', { name: 'At sea' })).toBeInViewport()
+})
+
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
   const { project } = workspace
   const pictures = '![far](https://example.com/a.png) <img src="https://example.com/b.png"> <img src="near.svg" alt="near">'

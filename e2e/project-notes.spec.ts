@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
-import { panelOf, togglePanel } from './panels-and-settings'
+import { openSettings, panelOf, togglePanel } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 /** Speaks with the server as the agent's tools and other devices do. */
@@ -214,7 +214,7 @@ test('an answer becomes a plan of the project, and a part of it a note', async (
   await expect.poll(async () => (await call('GET')).notes).toMatchObject([{ source: 'selection', origin: { sessionId: id } }])
 })
 
-test('while the memory is switched off, nothing asks for it, and it is there as soon as another window has it on', async ({
+test('while the memory is switched off, nothing asks for it, and it is there as soon as it is on, here or in another window', async ({
   page,
   workspace,
 }) => {
@@ -233,6 +233,14 @@ test('while the memory is switched off, nothing asks for it, and it is there as 
   await expect(memory).toBeHidden()
   await workspace.saveSettings({ agentMemoryToolEnabled: true })
   await memory.click()
+  await expect(panel.getByText('Tides')).toBeVisible()
+
+  await workspace.saveSettings({ agentMemoryToolEnabled: false })
+  await expect(memory).toBeHidden()
+  const settings = await openSettings(page, 'General')
+  await settings.getByRole('switch', { name: 'Remember things' }).click()
+  await page.keyboard.press('Escape')
+  await expect(memory).toBeVisible()
   await expect(panel.getByText('Tides')).toBeVisible()
 })
 

@@ -95,17 +95,20 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'Chat' }).click()
     await chat.field.press('Enter')
     await settings.getByRole('button', { name: /Your own provider/ }).click()
-    await settings.getByRole('textbox', { name: 'Name', exact: true }).fill('The quarry')
+    await expect(settings.getByRole('textbox', { name: 'Name', exact: true })).toBeFocused()
+    await page.keyboard.type('The quarry')
     await settings.getByRole('textbox', { name: 'Address' }).fill(`http://127.0.0.1:${(service.address() as AddressInfo).port}/v1`)
     const key = settings.getByLabel('API key', { exact: true })
     await key.fill('left')
     await settings.getByRole('button', { name: 'Find models' }).click()
     await expect(settings.getByRole('alert')).toContainText('Ask at the desk.')
 
-    // A look at something else costs nothing of it.
-    await settings.getByRole('button', { name: 'Appearance' }).click()
-    await settings.getByRole('button', { name: 'Providers', exact: true }).click()
-    await settings.getByRole('button', { name: /The quarry/ }).click()
+    // A look at something else costs nothing of it, be it another page or all providers.
+    for (const name of ['Appearance', 'Providers']) {
+      await settings.getByRole('button', { name, exact: true }).click()
+      await settings.getByRole('button', { name: 'Providers', exact: true }).click()
+      await settings.getByRole('button', { name: /The quarry/ }).click()
+    }
     await key.fill('right')
     await settings.getByRole('button', { name: 'Find models' }).click()
     await settings.getByRole('checkbox', { name: 'marble' }).click()

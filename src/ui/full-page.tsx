@@ -32,10 +32,11 @@ const focusAtFirst = (page: HTMLElement | null) => {
 
 /** A page in the place of the chat. Escape leaves it. What stands in its column has `px-page`, inside of what scrolls. */
 export function FullPage({ title, backLabel, isFocused = false, isWide = false, actions, onLeave, onKeyDown, children }: FullPageProps) {
+  const pageHead = actions ? 'controls' : 'title'
   useEffect(() => {
-    useToastPlace.setState({ isBelowPageHead: true })
-    return () => useToastPlace.setState({ isBelowPageHead: false })
-  }, [])
+    useToastPlace.setState({ pageHead })
+    return () => useToastPlace.setState({ pageHead: undefined })
+  }, [pageHead])
   const leaveByEscape = (event: KeyboardEvent | globalThis.KeyboardEvent) => {
     if (event.defaultPrevented || !isPlainEscape(event)) return
     event.preventDefault()

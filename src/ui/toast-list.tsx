@@ -51,12 +51,14 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const side = direction === 'rtl' ? 'left' : 'right'
   const {
     isBelowSearch,
-    isBelowPageHead,
-    top = isBelowPageHead ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px',
+    pageHead,
+    top = pageHead === 'controls' ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px',
     width = '100vw',
     beside = '0px',
     besideClose,
   } = useToastPlace()
+  // Beside a title there is room in a wide window. In a narrow one they would cover the way back, and further down the first rows.
+  const topWhenNarrow = pageHead === 'title' ? '6.25rem' : top
   // Beside a wide panel the chat is narrower than a message would like to be.
   const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${besideClose ? '100vw' : width} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
@@ -70,7 +72,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
       offset={{ top, [side]: `calc(${besideClose ?? beside} + 16px)` }}
-      mobileOffset={{ top: `calc(${top} + env(safe-area-inset-top, 0px))` }}
+      mobileOffset={{ top: `calc(${topWhenNarrow} + env(safe-area-inset-top, 0px))` }}
       gap={8}
       icons={icons}
       style={style}

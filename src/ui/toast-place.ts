@@ -4,8 +4,8 @@ type ToastPlace = {
   top?: string
   /** A search field lies at the top of the chat. */
   isBelowSearch?: boolean
-  /** A page has the place of the chat, and its controls at the top. */
-  isBelowPageHead?: boolean
+  /** A page has the place of the chat: its title stands alone at the top, or beside controls. */
+  pageHead?: 'title' | 'controls'
   /** Of the chat, over which they show. */
   width?: string
   /** How far the chat's end is from the window's. */

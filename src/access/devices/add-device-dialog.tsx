@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { PairingCreated, PairingTransports } from '../../contract/devices'
 import { useI18n } from '../../i18n/i18n-provider'
-import { ServerCallError } from '../../runtime/call-server'
 import { isLoopbackHost } from '../../runtime/server-address'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
@@ -34,6 +33,7 @@ const knownAddress = () => (isLoopbackHost(location.hostname) || !location.proto
 function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
   const { t } = useI18n()
   const [created, setCreated] = useState<PairingCreated | null>(null)
+  const [isUnreachable, setUnreachable] = useState(false)
   const [failure, setFailure] = useState<unknown>(null)
   const [isUsed, setUsed] = useState(false)
   const [isVoid, setVoid] = useState(false)
@@ -45,7 +45,9 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
     setCreated(null)
     setVoid(false)
     try {
-      setCreated(await createPairingSession({ serverUrl: knownAddress() }))
+      const pairing = await createPairingSession({ serverUrl: knownAddress() })
+      setCreated(pairing)
+      setUnreachable(!pairing)
       onChange()
     } catch (error) {
       setFailure(error)
@@ -93,7 +95,7 @@ function Pairing({ onClose, onChange }: Omit<AddDeviceDialogProps, 'isOpen'>) {
       </>
     )
   }
-  if (failure instanceof ServerCallError && failure.code === 'unreachable') {
+  if (isUnreachable) {
     const openTunnelPage = () => {
       onClose()
       useUIStore.getState().setSettingsPage('tunnel')

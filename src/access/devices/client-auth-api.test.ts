@@ -8,6 +8,7 @@ test('a device whose clock is an hour ahead still sees how long a link holds, an
   const iso = (time: number) => new Date(time).toISOString()
   const expiresAt = iso(now + 600_000)
   const answers: Record<string, object> = {
+    'GET candidates': { serverId: 'a', candidates: [{ type: 'lan', url: 'http://a' }] },
     'POST sessions': {
       pairing: { id: 'p', secret: 's', expiresAt, candidates: [] },
       server: { serverId: 'a', label: 'a' },
@@ -22,7 +23,7 @@ test('a device whose clock is an hour ahead still sees how long a link holds, an
 
   const created = await createPairingSession({})
   const { pending } = await listPairings()
-  for (const { expiresAt: end } of [created.pairing, pending[0]!]) expect(Date.parse(end) - Date.now()).toBeGreaterThan(590_000)
+  for (const { expiresAt: end } of [created!.pairing, pending[0]!]) expect(Date.parse(end) - Date.now()).toBeGreaterThan(590_000)
   const [phone] = await listClients()
   expect(Date.now() - Date.parse(phone!.lastUsedAt!)).toBeLessThan(10_000)
 })

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import {
   changedClient,
   clientList,
+  connectionCandidates,
   pairingCancelled,
   pairingCreated,
   pairingTransports,
@@ -44,7 +45,10 @@ export async function purgeRevokedClients(): Promise<void> {
   await callServer(clients, purgedClients, { method: 'DELETE' })
 }
 
-export async function createPairingSession(body: PairingCreation): Promise<PairingCreated> {
+/** Null while no other device can reach the server. */
+export async function createPairingSession(body: PairingCreation): Promise<PairingCreated | null> {
+  const { candidates } = await callServer('/api/client-auth/connection/candidates', connectionCandidates)
+  if (candidates.length === 0 && !body.serverUrl) return null
   const created = await callServer(`${pairings}/sessions`, pairingCreated, { method: 'POST', body })
   return { ...created, pairing: { ...created.pairing, expiresAt: ownTime(created.pairing.expiresAt, created.now) } }
 }

@@ -15,6 +15,7 @@ import {
 import { oneAtATime } from '../../lib/in-turn'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { flushPendingSettingsSave } from '../../runtime/settings/saving'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
@@ -39,6 +40,8 @@ export async function loadAgentMemory(projectId: string | null): Promise<void> {
   if (projectId !== useAgentMemoryStore.getState().projectId) set({ projectId, project: [], projectFailed: undefined, isLoaded: false })
   const isCurrent = () => runtime.isCurrent() && useAgentMemoryStore.getState().projectId === projectId
   await inTurn(async () => {
+    // The server refuses it until it knows that the user has switched it on.
+    await flushPendingSettingsSave()
     if (!isCurrent()) return
     try {
       const found = await callServer('/api/agent-memory/all', allMemorySchema, { query: projectId ? { projectId } : {} })
@@ -66,10 +69,7 @@ export function useAgentMemory(projectId: string | null): AgentMemory {
     if (!isOn) return
     const load = () => void loadAgentMemory(projectId)
     const stops = [
-      subscribeAppEvents((event) => {
-        const isSwitched = event.type === 'settings-changed' && event.keys.includes('agentMemoryToolEnabled')
-        if (isSwitched || event.type === 'agent-memory-changed') load()
-      }),
+      subscribeAppEvents(({ type }) => type === 'agent-memory-changed' && load()),
       followStream(({ type }) => type === 'connected' && load()),
     ]
     load()

@@ -160,7 +160,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
           changeMode(next)
           // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
-          askForFileFocus(path, line)
+          askForFileFocus(path, { line })
         }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}

@@ -17,8 +17,10 @@ export function useFileMode(path: string, file: OpenFile): [mode: FileMode | nul
   const isLoaded = useStore(file.store, ({ status }) => status === 'text')
   const prefersPreview = useConfigStore((state) => state.settingsDefaultFileViewerPreview)
   const isPlaceWanted = useUIStore(({ pendingFileNavigation: place }) => Boolean(place?.line) && normalizePath(place?.path) === path)
+  const isHeadingWanted = useUIStore(({ pendingFileNavigation: place }) => Boolean(place?.heading) && normalizePath(place?.path) === path)
   const [mode, setMode] = useState<FileMode | null>(null)
   if (isLoaded && isPlaceWanted && mode !== 'edit') setMode('edit')
+  else if (isLoaded && isHeadingWanted && mode !== 'preview' && previewFormOf(path) === 'markdown') setMode('preview')
   else if (isLoaded && mode === null) {
     const isWritten = file.store.getState().text.trim() === '' || getFileDraft(path) !== undefined
     const isPreviewed = prefersPreview && !isWritten && beginsAsPreview(previewFormOf(path))

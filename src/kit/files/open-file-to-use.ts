@@ -3,19 +3,22 @@ import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { isTyping } from '../../ui/typing'
 
+/** `heading`: as a link names it. */
+export type FilePlace = { line?: number; column?: number; heading?: string }
+
 /** Opens a file for somebody who wants to write or scroll in it. */
-export function openFileToUse(workspace: string, path: string, { line, column }: { line?: number; column?: number } = {}): void {
+export function openFileToUse(workspace: string, path: string, { line, column, heading }: FilePlace = {}): void {
   if (line) {
     useUIStore.getState().openContextFileAtLine(workspace, path, line, column)
     return askForFocus('open-file')
   }
   useUIStore.getState().openContextFile(workspace, path)
-  askForFileFocus(path)
+  askForFileFocus(path, { heading })
 }
 
 /** Of a file that is open. */
-export function askForFileFocus(path: string, line?: number): void {
-  useUIStore.getState().setPendingFileNavigation({ path, line })
+export function askForFileFocus(path: string, place: FilePlace = {}): void {
+  useUIStore.getState().setPendingFileNavigation({ path, ...place })
   askForFocus('open-file')
 }
 

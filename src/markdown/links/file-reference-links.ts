@@ -189,13 +189,13 @@ function undecorate(element: HTMLElement): void {
 
 function openFile(link: Element, { directory, editor, preferRuntimeEditor }: FileLinksOptions): void {
   const path = link.getAttribute(pathName) ?? ''
-  const { line, column } = readReference(link, directory) ?? {}
+  const { line, column, heading } = readReference(link, directory) ?? {}
   const { openContextFile, openContextFileAtLine } = useUIStore.getState()
   // The chat may stand beside that of another folder, whose panels are on screen.
   const panelDirectory = getChatDirectory() ?? directory
   if (preferRuntimeEditor && editor) void editor.openFile(path, atLeastOne(line), atLeastOne(column))
   else if (line) openContextFileAtLine(panelDirectory, path, line, column ?? 1)
-  else openContextFile(panelDirectory, path)
+  else openContextFile(panelDirectory, path, { heading })
 }
 
 function atLeastOne(value: number | undefined): number | undefined {

@@ -28,7 +28,7 @@ test.each<[string, FileReference | null]>([
 
 test.each<[string, FileReference | null]>([
   ['Makefile', { path: 'Makefile' }],
-  ['docs/my%20file.md#usage', { path: 'docs/my file.md' }],
+  ['docs/my%20file.md#usage', { path: 'docs/my file.md', heading: 'usage' }],
   ['src/app/%5Bid%5D/page.tsx#L5-L10', { path: 'src/app/[id]/page.tsx', line: 5, endLine: 10 }],
   ['./package.json:3', { path: 'package.json', line: 3 }],
   ...[

@@ -1,6 +1,6 @@
 import { decodeAddress } from '../../lib/decode-address'
 
-export type FileReference = { path: string; line?: number; column?: number; endLine?: number }
+export type FileReference = { path: string; line?: number; column?: number; endLine?: number; heading?: string }
 
 /** "src/app.ts", "src/app.ts:12:5", "src/app.ts:10-12", "src/app.ts#L12C5": a file and a place in it. Null for any other text. */
 export function parseFileReference(text: string): FileReference | null {
@@ -12,9 +12,10 @@ export function parseFileReference(text: string): FileReference | null {
 export function parseFileAddress(address: string): FileReference | null {
   if (/^(?:[a-z][a-z\d+.-]*:|#)|\?/i.test(address)) return null
   // "#L3" is a line of the file. Any other "#" is a heading in it.
-  const reference = splitPlace(decodeAddress(address.replace(/^\.\/|#(?!L\d).*$/gis, '')))
+  const [, place = '', heading] = /^(?:\.\/)?(.*?)(?:#(?!L\d)(.*))?$/is.exec(address) ?? []
+  const reference = splitPlace(decodeAddress(place))
   // "//host/x" is another computer.
-  return reference?.path && !/^[\\/]{2}/.test(reference.path) ? reference : null
+  return reference?.path && !/^[\\/]{2}/.test(reference.path) ? { ...reference, ...(heading && { heading }) } : null
 }
 
 /** Null for lines that end before they begin. */

@@ -8,7 +8,7 @@ import { type SettingsPageEntry, settingsNavGroups } from '../page-registry'
 type SettingsNavigationProps = {
   pages: readonly SettingsPageEntry[]
   current: string | null
-  onSelect: (slug: SettingsPageSlug, event: MouseEvent) => void
+  onSelect: (slug: SettingsPageSlug, event: MouseEvent) => unknown
 }
 
 export function SettingsNavigation({ pages, current, onSelect }: SettingsNavigationProps) {

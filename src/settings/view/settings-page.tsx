@@ -17,9 +17,10 @@ export function PageList({ page: { slug }, onItemSelect }: PageListProps) {
   return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{ onItemSelect }} />}</ErrorBoundary>
 }
 
-export function PageContent({ page: { slug } }: { page: SettingsPageEntry }) {
+/** `visit`: with another one the page begins anew. */
+export function PageContent({ page: { slug }, visit }: { page: SettingsPageEntry; visit: number }) {
   const load = useSettingsPages((pages) => pages[slug]?.load)
-  return <ErrorBoundary key={`${slug} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
+  return <ErrorBoundary key={`${slug} ${visit} ${useRuntimeKey()}`}>{load && <LateView load={load} props={{}} />}</ErrorBoundary>
 }
 
 function useRuntimeKey(): string {

@@ -44,11 +44,12 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const { open: openDetail } = detail
   const [target, setTarget] = useState<string | null>(null)
   const [pageBack, setPageBack] = useState<PageBack | null>(null)
+  const [visit, setVisit] = useState(0)
 
   /** `itemId`: the row to go to. Rows are never in the list beside a page. */
   const select = useCallback(
     (slug: SettingsPageSlug | 'home', itemId: string | null = null) =>
-      void leaveForms(() => {
+      leaveForms(() => {
         useUIStore.getState().setSettingsPage(slug)
         setTarget(itemId)
         if (slug === 'home' || !itemId) return
@@ -63,7 +64,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   useEffect(() => {
     if (!request) return
     useUIStore.getState().clearSettingsJumpRequest()
-    select(normalizeSettingsPageSlug(request.page), request.itemId)
+    void select(normalizeSettingsPageSlug(request.page), request.itemId)
   }, [request, select])
   useJumpTarget(
     root,
@@ -74,7 +75,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const isDetail = page?.kind === 'split' && hasOneColumn && detail.isOpen
   const isList = page?.kind === 'split' && hasOneColumn && !detail.isOpen
   const byKeyboardRef = useRef(false)
-  useFocusOnArrival(root, { page: page?.slug ?? null, isList, hasOneColumn, byKeyboardRef })
+  useFocusOnArrival(root, { page: page?.slug ?? null, visit, isList, hasOneColumn, byKeyboardRef })
 
   useEffect(() => {
     document.documentElement.classList.toggle('mv-settings-fill-window', hasOneColumn)
@@ -82,13 +83,14 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   }, [hasOneColumn])
 
   const navigation = (
-    <SettingsSearch pages={pages} onOpen={(item) => select(item.page.slug, item.id)}>
+    <SettingsSearch pages={pages} onOpen={(item) => void select(item.page.slug, item.id)}>
       <SettingsNavigation
         pages={pages}
         current={page?.slug ?? null}
-        onSelect={(slug, event) => {
-          byKeyboardRef.current = event.detail === 0
-          select(slug)
+        onSelect={async (slug, { detail: clicks }) => {
+          byKeyboardRef.current = clicks === 0
+          // Some pages have others below them: the entry leads back from there, but not with the second half of a double click.
+          if ((await select(slug)) && slug === page?.slug && clicks < 2) setVisit(visit + 1)
         }}
       />
     </SettingsSearch>
@@ -99,7 +101,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
     if (pageBack) pageBack.go()
     else if (isDetail) detail.close()
     else if (cameFromSettingsPage('home')) history.back()
-    else select('home')
+    else void select('home')
   }
   const Title = page ? 'span' : 'h1'
   const header = (
@@ -141,7 +143,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
       {!isList && !isNavigation && (
         <div className="min-h-0 min-w-0 grow">
           <PageBackContext value={hasOneColumn ? setPageBack : null}>
-            <PageScrollTrackStart value={hasOneColumn ? 0 : 32}>{page && <PageContent page={page} />}</PageScrollTrackStart>
+            <PageScrollTrackStart value={hasOneColumn ? 0 : 32}>{page && <PageContent page={page} visit={visit} />}</PageScrollTrackStart>
           </PageBackContext>
           {isMissing && <MissingPage />}
         </div>

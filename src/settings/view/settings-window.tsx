@@ -20,8 +20,9 @@ const fadeTime = 200
 export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
   const { t } = useI18n()
   const hasOneColumn = useHasOneColumn()
-  const [opening, setOpening] = useState<{ open: boolean; from: Element | null }>({ open: false, from: null })
-  if (open !== opening.open) setOpening({ open, from: open ? document.activeElement : opening.from })
+  const isForRow = useUIStore((state) => Boolean(state.settingsJumpRequest?.itemId))
+  const [opening, setOpening] = useState<{ open: boolean; from: Element | null; isForRow: boolean }>({ open: false, from: null, isForRow })
+  if (open !== opening.open) setOpening({ open, from: open ? document.activeElement : opening.from, isForRow })
   // Some settings are saved whole, and must not undo what other devices have changed.
   useEffect(() => {
     if (open) void syncSettings({ bootstrap: false })
@@ -54,7 +55,7 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
       <DialogContent
         showCloseButton={false}
         layerClassName={hasOneColumn ? 'p-0' : undefined}
-        initialFocus={findFirstFocus}
+        initialFocus={() => findFirstFocus(opening.isForRow)}
         finalFocus={() => findLastFocus(opening.from)}
         className={
           hasOneColumn
@@ -71,12 +72,13 @@ export function SettingsWindow({ open, onOpenChange }: SettingsScreenProps) {
 }
 
 /** On a phone the field would bring up the keyboard, which covers the pages. Beside a page that is alone there is none. */
-function findFirstFocus(): HTMLElement | true {
+function findFirstFocus(isForRow: boolean): HTMLElement | true {
   const view = document.querySelector<HTMLElement>('[data-settings-view]')
   const { activeElement } = document
   // The page that somebody came for knows where to begin.
   if (activeElement instanceof HTMLElement && view?.contains(activeElement)) return activeElement
-  const field = matchMedia('(pointer: coarse)').matches ? null : view?.querySelector<HTMLElement>('[data-settings-search]')
+  // A row that somebody came for takes the focus as soon as it is there: what is typed meanwhile is not meant for the search.
+  const field = isForRow || matchMedia('(pointer: coarse)').matches ? null : view?.querySelector<HTMLElement>('[data-settings-search]')
   return field ?? view ?? true
 }
 

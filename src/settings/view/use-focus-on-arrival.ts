@@ -5,6 +5,7 @@ const patience = 5_000
 
 type Arrival = {
   page: string | null
+  visit: number
   /** The list beside the page is shown in its place. */
   isList: boolean
   hasOneColumn: boolean
@@ -16,18 +17,22 @@ type Arrival = {
  * The keyboard and screen readers go on with the page that was opened, or at the entry that it was opened from. Beside the
  * navigation a pointer leaves the focus where it is.
  */
-export function useFocusOnArrival(view: RefObject<HTMLElement | null>, { page, isList, hasOneColumn, byKeyboardRef }: Arrival): void {
-  const place = useRef({ page, isList })
+export function useFocusOnArrival(
+  view: RefObject<HTMLElement | null>,
+  { page, visit, isList, hasOneColumn, byKeyboardRef }: Arrival,
+): void {
+  const place = useRef({ page, visit, isList })
   useEffect(() => {
     const left = place.current
-    place.current = { page, isList }
+    place.current = { page, visit, isList }
     const isWanted = hasOneColumn || byKeyboardRef.current
     byKeyboardRef.current = false
-    if (!view.current || !isWanted || (left.page === page && left.isList === isList)) return undefined
+    const isSame = left.page === page && left.visit === visit && left.isList === isList
+    if (!view.current || !isWanted || isSame) return undefined
     // The list of all pages is new and begins at its top: it scrolls to where it was left.
     if (!page) return focusWhenThere(view.current, `[data-settings-page="${left.page}"]`, { preventScroll: false })
     return focusWhenThere(view.current, isList ? 'nav button' : '[data-settings-page-heading]')
-  }, [view, page, isList, hasOneColumn, byKeyboardRef])
+  }, [view, page, visit, isList, hasOneColumn, byKeyboardRef])
 }
 
 /** Whoever goes on meanwhile is left alone. Answers how to stop. */

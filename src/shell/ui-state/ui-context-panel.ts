@@ -98,7 +98,7 @@ export type ContextPanelActions = {
   setContextRailSurfaceVisible(surfaceId: string, isVisible: boolean): void
 
   /** `preview`: the next previewed file takes this one's place. */
-  openContextFile(directory: string, path: string, options?: { preview?: boolean }): void
+  openContextFile(directory: string, path: string, options?: { preview?: boolean; heading?: string }): void
   /** Line and column count from 1. */
   openContextFileAtLine(directory: string, path: string, line: number, column?: number): void
   moveContextFilePaths(directory: string, from: string, to: string): void
@@ -254,12 +254,13 @@ export function createContextPanelSlice(change: Change<Fields>, get: () => Conte
         return { contextRailHiddenSurfaces: isVisible ? others : [...others, surfaceId] }
       }),
 
-    openContextFile(directory, path, { preview = false } = {}) {
+    openContextFile(directory, path, { preview = false, heading } = {}) {
       const target = normalizePath(path)
       if (!target) return
       const files = getPanel(directory)?.tabs.filter(isFileTab) ?? []
       const replaced = preview && files.find((tab) => tab.preview && normalizePath(tab.targetPath) !== target)
       get().openContextPanelTab(directory, { mode: 'file', targetPath: target, preview })
+      if (heading) change({ pendingFileNavigation: { path: target, heading } })
       const isGone = replaced && !getPanel(directory)?.tabs.some((tab) => tab.id === replaced.id)
       if (isGone) getContextFilesRoom()?.forgetFiles(normalizePath(directory), [replaced.targetPath])
     },

@@ -4,7 +4,8 @@ import { createSetters, type Change, type Setters } from './ui-setters'
 
 export type SettingsJump = { page: string; itemId: string | null }
 /** `text`: what the line had in it when it was found. It may stand elsewhere by now. */
-export type FileNavigation = { path: string; line?: number; column?: number; text?: string }
+/** `heading`: as a link names it. */
+export type FileNavigation = { path: string; line?: number; column?: number; text?: string; heading?: string }
 
 export type WindowFields = {
   isSidebarOpen: boolean

@@ -5,6 +5,9 @@ import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
 import { accessTo } from '../../../kit/files/files-api'
+import type { FilePlace } from '../../../kit/files/open-file-to-use'
+import { parseFileAddress } from '../../../markdown/links/file-reference'
+import { showHeading } from './headings'
 import { applyPictureColorScheme, type ColorScheme } from './picture-color-scheme'
 
 /** In bytes. */
@@ -16,7 +19,7 @@ type LocalPreviewAssets = {
   /** The document that the container shows: its references start from its folder. */
   filePath: string
   workspaceRoot: string
-  onOpenFile: (path: string) => void
+  onOpenFile: (path: string, place: FilePlace) => void
   colorScheme: ColorScheme
 }
 
@@ -175,7 +178,7 @@ function leadsIntoWorkspace(link: Element, folder: string): boolean {
   return address.startsWith('#') || resolveLocalReference(address, folder) !== null
 }
 
-function handleClick(event: MouseEvent, container: HTMLElement, folder: string, openFile: (path: string) => void): void {
+function handleClick(event: MouseEvent, container: HTMLElement, folder: string, openFile: LocalPreviewAssets['onOpenFile']): void {
   const hasModifier = event.metaKey || event.ctrlKey || event.shiftKey || event.altKey
   if (event.defaultPrevented || event.button !== 0 || hasModifier || !(event.target instanceof Element)) return
   const link = event.target.closest('a[href]')
@@ -185,16 +188,6 @@ function handleClick(event: MouseEvent, container: HTMLElement, folder: string, 
   if (!address.startsWith('#') && path === null) return
   event.preventDefault()
   event.stopPropagation()
-  if (path !== null) return openFile(path)
-  const name = decodeAddress(address.slice(1)).toLowerCase()
-  const headings = [...container.querySelectorAll('h1, h2, h3, h4, h5, h6')]
-  headings.find((heading) => heading.id.toLowerCase() === name || slugOf(heading) === name)?.scrollIntoView({ block: 'start' })
-}
-
-function slugOf({ textContent }: Element): string {
-  return (textContent ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}\s-]/gu, '')
-    .replace(/\s+/g, '-')
+  if (path !== null) return openFile(path, parseFileAddress(address) ?? {})
+  showHeading(container, address.slice(1))
 }

@@ -5,6 +5,7 @@ import { pathBaseName } from '../../../lib/paths'
 import { SimpleMarkdownRenderer } from '../../../markdown/markdown-renderer'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { RenderGuard } from '../../../ui/render-guard'
+import { useSoughtHeading } from './headings'
 import { useLocalPreviewAssets } from './local-preview-assets'
 import { useGrowingText } from './use-growing-text'
 import { useSoughtLine } from './use-sought-line'
@@ -36,11 +37,12 @@ export function MarkdownPreview({ path, directory, text, line }: MarkdownPreview
   // What is shorter by now ends before it.
   const [soughtLine] = useState(() => line && Math.min(line, wholeText.split('\n').length))
   useSoughtLine(container, shownText, soughtLine)
+  useSoughtHeading(container, path)
   useLocalPreviewAssets({
     container,
     filePath: path,
     workspaceRoot: directory,
-    onOpenFile: (target) => openFileToUse(directory, target),
+    onOpenFile: (target, place) => openFileToUse(directory, target, place),
     colorScheme: currentTheme.metadata.variant === 'light' ? 'light' : 'dark',
   })
   return (

@@ -14,6 +14,7 @@ import { type Protocol, protocols } from '../../../../config/models/custom/proto
 import { isBlankModelRow } from '../../../../config/models/custom/provider-form'
 import { saveCustomProvider } from '../../../../config/models/custom/save-provider'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { useDeviceInfo } from '../../../../runtime/platform'
 import { useProjectsStore } from '../../../../sessions/projects/projects-store'
 import { Button } from '../../../../ui/button'
 import { confirmQuestion } from '../../../../ui/dialogs/confirm-question'
@@ -76,6 +77,7 @@ function toProviderId(name: string): string {
 function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
   const { t } = useI18n()
   const { form, edited, isSaving, keyProblem } = draft
+  const { hasTouchOnlyPointer } = useDeviceInfo()
   const [showsErrors, setShowsErrors] = useState(false)
   const providers = useShownProviders()
   const { integrations, disabledProviders } = useIntegrationsStore()
@@ -129,6 +131,8 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
               <Input
                 {...labels}
                 value={form.name}
+                // On a phone the keyboard would cover the page.
+                autoFocus={!hasTouchOnlyPointer}
                 placeholder={t('settings.providers.page.custom.namePlaceholder')}
                 onChange={(event) => changeName(event.target.value)}
               />
