@@ -1,3 +1,4 @@
+import { isFingerAtWork } from './finger-at-work'
 import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
 
@@ -44,4 +45,13 @@ export function keepFocusInside(event: MousePress): void {
   if (!(target instanceof Element) || !(currentTarget instanceof Element) || isTextEntryTarget(target)) return
   event.preventDefault()
   if (!currentTarget.contains(document.activeElement)) target.closest('button')?.focus({ preventScroll: true })
+}
+
+/** For `onMouseDown` in a panel that has the focus where nothing else does: whoever writes in it writes on after pressing its buttons. */
+export function keepWriterInPanel(event: MousePress): void {
+  const { target, currentTarget } = event
+  const { activeElement } = document
+  if (isFingerAtWork() || !isTextEntryTarget(activeElement) || !(target instanceof Element) || !(currentTarget instanceof Element)) return
+  const isInPanel = currentTarget.closest('[tabindex="-1"]')?.contains(activeElement)
+  if (isInPanel && currentTarget.contains(target) && target.closest('button, [role="checkbox"]')) event.preventDefault()
 }
