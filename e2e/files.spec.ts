@@ -552,6 +552,7 @@ test('a file opened for good has the focus, and what is selected in it goes into
   await page.getByRole('tab', { name: 'cranes.ts' }).click()
   await page.keyboard.type('// mi')
   await close('docks.ts')
+  for (const name of ['Hide the file tree', 'Sessions sidebar']) await page.getByRole('button', { name }).click()
   await page.keyboard.type('ne')
   await expect(editorOf(page, 'cranes.ts')).toContainText('// mine')
   await page.getByRole('tab', { name: 'boats.ts' }).click()

@@ -47,11 +47,15 @@ export function keepFocusInside(event: MousePress): void {
   if (!currentTarget.contains(document.activeElement)) target.closest('button')?.focus({ preventScroll: true })
 }
 
-/** For `onMouseDown` in a panel that has the focus where nothing else does: whoever writes in it writes on after pressing its buttons. */
+/** For `onMouseDown` of what only makes room: whoever writes somewhere writes on there. On a phone the keyboard would stay in the way. */
+export function keepWriter(event: { preventDefault(): void }): void {
+  if (!isFingerAtWork() && isTextEntryTarget(document.activeElement)) event.preventDefault()
+}
+
+/** The same for all buttons in a panel that has the focus where nothing else does, if somebody writes in that. */
 export function keepWriterInPanel(event: MousePress): void {
   const { target, currentTarget } = event
-  const { activeElement } = document
-  if (isFingerAtWork() || !isTextEntryTarget(activeElement) || !(target instanceof Element) || !(currentTarget instanceof Element)) return
-  const isInPanel = currentTarget.closest('[tabindex="-1"]')?.contains(activeElement)
-  if (isInPanel && currentTarget.contains(target) && target.closest('button, [role="checkbox"]')) event.preventDefault()
+  if (!(target instanceof Element) || !(currentTarget instanceof Element) || !currentTarget.contains(target)) return
+  const isInPanel = currentTarget.closest('[tabindex="-1"]')?.contains(document.activeElement)
+  if (isInPanel && target.closest('button, [role="checkbox"]')) keepWriter(event)
 }
