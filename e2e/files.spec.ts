@@ -305,6 +305,17 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
 })
 
+test('whoever gives up their words to close a file goes on in the next one', async ({ page, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  for (const name of ['boats.ts', 'docks.ts']) await writeFile(join(workspace.project, name), 'base\n')
+  await openFiles(page, workspace)
+  for (const name of ['boats.ts', 'docks.ts']) await row(page, name).dblclick()
+  await typeAtStart(page, 'docks.ts', 'mine ')
+  await page.getByRole('tab', { name: 'docks.ts' }).getByRole('button').click()
+  await page.getByRole('button', { name: 'Discard changes' }).click()
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+})
+
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
   const { project } = workspace
   const pictures = '![far](https://example.com/a.png) <img src="https://example.com/b.png"> <img src="near.svg" alt="near">'

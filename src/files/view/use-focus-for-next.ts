@@ -10,14 +10,24 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 export function useFocusForNext(directory: string, path: string, sectionRef: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const section = sectionRef.current
+    // What becomes of unsaved text is asked first.
+    let isAsked = false
+    const noteLeaving = ({ target, relatedTarget }: FocusEvent) => {
+      isAsked = isTextEntryTarget(target) && isInDialog(relatedTarget)
+    }
+    section?.addEventListener('focusout', noteLeaving)
     return () => {
-      const { activeElement } = document
-      const isWriting = section?.contains(activeElement) && isTextEntryTarget(activeElement)
+      section?.removeEventListener('focusout', noteLeaving)
+      const { activeElement, body } = document
+      const isLeft = activeElement === body || isInDialog(activeElement)
+      const isWriting = section?.contains(activeElement) ? isTextEntryTarget(activeElement) : isAsked && isLeft
       // It may also be another session that shows.
       if (isWriting && !isOpen(directory, path)) askForFocus('file')
     }
   }, [directory, path, sectionRef])
 }
+
+const isInDialog = (target: EventTarget | null) => target instanceof Element && target.closest('[role="dialog"]') !== null
 
 function isOpen(directory: string, path: string): boolean {
   const tabs = useUIStore.getState().contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs ?? []
