@@ -308,9 +308,8 @@ test('a chat in the side panel has a message, attachments, an agent, a model and
   await expect(side.card.getByRole('button', { name: 'Model: Swift' })).toBeVisible()
   await expect(main.card.getByRole('button', { name: 'Model: Instant' })).toBeVisible()
 
-  // The caret is in the other editor when the chooser closes.
-  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), side.card.getByRole('button', { name: 'Attach files' }).click()])
   await main.field.focus()
+  const [chooser] = await Promise.all([page.waitForEvent('filechooser'), side.card.getByRole('button', { name: 'Attach files' }).click()])
   await chooser.setFiles({ name: 'side.txt', mimeType: 'text/plain', buffer: Buffer.from('notes') })
   await expect(side.attachments).toContainText(['side.txt'])
   await expect(main.attachments).toHaveCount(1)

@@ -68,8 +68,10 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await openFiles(page, workspace)
   await row(page, 'README.md').dblclick()
   await page.getByRole('button', { name: 'Switch to edit mode' }).click()
-  await expect(editorOf(page, 'README.md')).toBeFocused()
+  // The text has yet to come.
   await page.keyboard.type('Mine. ')
+  await expect(editorOf(page, 'README.md')).toBeFocused()
+  await expect(editorOf(page, 'README.md')).toContainText('Mine. # Harbor')
   await pressWhatComes(page)
   await writeFile(file, 'Theirs.\n')
   const changed = page.getByText('was changed on the disk')
@@ -93,6 +95,7 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   expect((await editorOf(page, 'README.md').boundingBox())?.y).toBe(place?.y)
   await page.getByRole('button', { name: 'Save it again' }).click()
   await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
+  await expect(editorOf(page, 'README.md')).toBeFocused()
 })
 
 test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({
@@ -312,6 +315,17 @@ test('a link leads to its heading, in another document and in the same', async (
   await expect(page.getByRole('heading', { name: 'Oars & sails' })).toBeInViewport()
   await page.getByRole('link', { name: 'Back to sea' }).click()
   await expect(page.getByRole('heading', { name: 'At sea' })).toBeInViewport()
+})
+
+test('whoever gives up their words to close a file goes on in the next one', async ({ page, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  for (const name of ['boats.ts', 'docks.ts']) await writeFile(join(workspace.project, name), 'base\n')
+  await openFiles(page, workspace)
+  for (const name of ['boats.ts', 'docks.ts']) await row(page, name).dblclick()
+  await typeAtStart(page, 'docks.ts', 'mine ')
+  await page.getByRole('tab', { name: 'docks.ts' }).getByRole('button').click()
+  await page.getByRole('button', { name: 'Discard changes' }).click()
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
 })
 
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
@@ -539,21 +553,29 @@ test('a file opened for good has the focus, and what is selected in it goes into
   await writeFile(join(workspace.project, 'boats.ts'), 'const one = 1\nconst two = 2\nconst three = 3\n')
   await writeFile(join(workspace.project, 'cranes.ts'), 'const hook = 1\n')
   await writeFile(join(workspace.project, 'docks.ts'), '')
+  await writeFile(join(workspace.project, 'engines.ts'), '')
   await openFiles(page, workspace)
   await expect(row(page, 'boats.ts')).toBeVisible()
-  for (const name of ['docks', 'cranes', 'boats']) {
+  const close = async (name: string) => {
+    const tab = page.getByRole('tab', { name })
+    await tab.hover()
+    await tab.getByRole('button').click()
+    await expect(tab).toBeHidden()
+  }
+  for (const name of ['docks', 'cranes', 'boats', 'engines']) {
     await page.getByRole('tree').focus()
     await page.keyboard.type(name)
     await page.keyboard.press('Enter')
     await expect(editorOf(page, `${name}.ts`)).toBeFocused()
   }
-  // Whoever goes from one to the other writes on there.
+  // Whoever goes from one to the other writes on there, also by closing the first.
+  await page.keyboard.type('left')
+  await close('engines.ts')
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
   await page.getByRole('tab', { name: 'cranes.ts' }).click()
   await page.keyboard.type('// mi')
-  const unused = page.getByRole('tab', { name: 'docks.ts' })
-  await unused.hover()
-  await unused.getByRole('button').click()
-  await expect(unused).toBeHidden()
+  await close('docks.ts')
+  for (const name of ['Hide the file tree', 'Sessions sidebar']) await page.getByRole('button', { name }).click()
   await page.keyboard.type('ne')
   await expect(editorOf(page, 'cranes.ts')).toContainText('// mine')
   await page.getByRole('tab', { name: 'boats.ts' }).click()

@@ -326,6 +326,12 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
   await dialog(page, 'Archive this session?').getByRole('button', { name: 'Cancel' }).click()
   await page.keyboard.type(' za')
   await expect(search).toHaveValue('xxxxxx za')
+  // What it leads to keeps the focus.
+  await page.locator('[data-session-row]', { hasText: 'Pier' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive' }).click()
+  await dialog(page, 'Archive this session?').getByRole('button', { name: 'Archive' }).click()
+  await expect(dialog(page, 'Archive this session?')).toBeHidden()
+  await expect(field).toBeFocused()
 
   // So does a list.
   await allowClipboard(context)

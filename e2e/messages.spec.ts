@@ -350,6 +350,22 @@ test('a path that is selected while the answer is written can be copied after it
   expect(await page.evaluate(() => getSelection()?.toString())).toBe('README')
 })
 
+test('whoever copies from an answer writes on, also where the browser keeps the clipboard to itself', async ({
+  page,
+  workspace: { agent },
+}) => {
+  // As at every address without encryption.
+  await page.addInitScript(() => Object.defineProperty(navigator, 'clipboard', { value: undefined }))
+  const session = await agent.createSession()
+  await agent.show(session, 'markdown')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await page.getByRole('button', { name: 'Copy code' }).first().click()
+  await expect(page.getByRole('button', { name: 'Copied' })).toBeVisible()
+  await page.keyboard.type('What is it for?')
+  await expect(page.getByRole('textbox', { name: 'Message' })).toHaveText('What is it for?')
+})
+
 test('what is typed for a new session stays while the answer it begins with leaves the page', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   await agent.show(session, 'edit')

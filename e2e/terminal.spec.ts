@@ -112,12 +112,24 @@ test('a terminal that comes late leaves the message to whoever has gone back to 
 
 test('whoever comes from a terminal and presses a button beside the message writes on there', async ({ page, workspace }) => {
   const { chat } = await openBusyChat(page, workspace.agent)
+  await chat.send('Queued')
+  await expect(chat.queue).toBeVisible()
+  await chat.paste({ files: [['notes.txt', [65]]] })
   await page.keyboard.press('ControlOrMeta+j')
   const words = []
-  for (const button of ['Work on until it is done', 'Repeat my task first', 'Focus mode', 'Stop']) {
+  for (const [button, choice] of [
+    ['Remove notes.txt'],
+    ['Remove from the queue'],
+    ['Work on until it is done'],
+    ['Repeat my task first'],
+    ['Focus mode'],
+    ['Permissions', 'Allow all'],
+    ['Stop'],
+  ] as const) {
     await screen(page).click()
     await expect(chat.field).not.toBeFocused()
     await chat.card.getByRole('button', { name: button }).click()
+    if (choice) await page.getByRole('menuitemradio', { name: choice }).click()
     words.push(button)
     await page.keyboard.type(`${button} `)
     await expect(chat.field).toHaveText(words.join(' '))

@@ -20,11 +20,6 @@ export function focusForKeys(target: { focus(): void }): void {
   if (!isFingerAtWork()) target.focus()
 }
 
-/** For the buttons beside a field: what is typed after a press belongs there, also for whoever came from a terminal. Keys stay at the button. */
-export function goOnWriting(focusField: () => void): void {
-  if (isPointerAtWork() && !isFingerAtWork()) focusField()
-}
-
 globalThis.window?.addEventListener(
   'pointerdown',
   ({ pointerType }) => {

@@ -1,3 +1,4 @@
+import { isFingerAtWork } from './finger-at-work'
 import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
 
@@ -44,4 +45,17 @@ export function keepFocusInside(event: MousePress): void {
   if (!(target instanceof Element) || !(currentTarget instanceof Element) || isTextEntryTarget(target)) return
   event.preventDefault()
   if (!currentTarget.contains(document.activeElement)) target.closest('button')?.focus({ preventScroll: true })
+}
+
+/** For `onMouseDown` of what only makes room: whoever writes somewhere writes on there. On a phone the keyboard would stay in the way. */
+export function keepWriter(event: { preventDefault(): void }): void {
+  if (!isFingerAtWork() && isTextEntryTarget(document.activeElement)) event.preventDefault()
+}
+
+/** The same for all buttons in a panel that has the focus where nothing else does, if somebody writes in that. */
+export function keepWriterInPanel(event: MousePress): void {
+  const { target, currentTarget } = event
+  if (!(target instanceof Element) || !(currentTarget instanceof Element) || !currentTarget.contains(target)) return
+  const isInPanel = currentTarget.closest('[tabindex="-1"]')?.contains(document.activeElement)
+  if (isInPanel && target.closest('button, [role="checkbox"]')) keepWriter(event)
 }

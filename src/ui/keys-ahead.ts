@@ -28,7 +28,8 @@ const openings = new Set<Opening>()
 /** In their order, with the texts that were pasted. */
 let keys: (KeyboardEvent | string)[] = []
 let isPlaying = false
-/** What the focus was in when the first of them began to open. */
+/** What had the focus when the first of them began to open, and what that was in. */
+let focusedBefore: Element | null = null
 let layerBefore: Element | null = null
 
 /**
@@ -37,7 +38,10 @@ let layerBefore: Element | null = null
  * `isToWrite`: Escape is a key like others there, as in the editors of a terminal, once something has been typed.
  */
 export function keepKeysAhead(giveUp?: () => void, { isToWrite = false } = {}): () => void {
-  if (openings.size === 0) layerBefore = layerOf(document.activeElement)
+  if (openings.size === 0) {
+    focusedBefore = document.activeElement
+    layerBefore = layerOf(focusedBefore)
+  }
   const opening = { since: performance.now(), giveUp, isToWrite }
   openings.add(opening)
   return () => {
@@ -65,8 +69,11 @@ function layerOf(element: Element | null): Element | null {
 }
 
 function hasFocusArrived(): boolean {
-  const layer = layerOf(document.activeElement)
-  return layer !== null && layer !== layerBefore
+  const { activeElement } = document
+  const layer = layerOf(activeElement)
+  // A button may lead to the text beside it.
+  const isInNewField = activeElement !== focusedBefore && isTextEntryTarget(activeElement)
+  return layer !== null && (layer !== layerBefore || isInNewField)
 }
 
 /** Behind what has faded out it may rest with the page for another moment. */
@@ -87,7 +94,7 @@ function forget(): void {
   dropPasteField()
   openings.clear()
   keys = []
-  layerBefore = null
+  focusedBefore = layerBefore = null
 }
 
 /** For what can't be seen yet and won't come. Answers whether there was something that could be called off. */
@@ -140,6 +147,7 @@ function offerPasteField(): void {
   field.className = 'sr-only'
   // Beside the former focus, where dialogs let it be.
   before?.closest('div, body')?.append(field)
+  focusedBefore = field
   field.focus({ preventScroll: true })
   dropPasteField = () => {
     dropPasteField = () => {}

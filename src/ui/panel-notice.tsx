@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
+import { keepWriterInPanel } from './keep-focus'
 import { recoverFocus } from './row-focus'
 
 // On a coloured ground the usual hairlines, also those of buttons, can't be seen.
@@ -52,7 +53,11 @@ export function PanelNotice({ tone = 'information', icon, title, actions, role, 
           {children && <div className={title ? 'text-meta text-muted-foreground' : undefined}>{children}</div>}
         </div>
       </div>
-      {actions && <div className="mv-touch-buttons flex flex-wrap items-center gap-1.5">{actions}</div>}
+      {actions && (
+        <div className="mv-touch-buttons flex flex-wrap items-center gap-1.5" onMouseDown={keepWriterInPanel}>
+          {actions}
+        </div>
+      )}
     </div>
   )
 }

@@ -31,9 +31,10 @@ const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
 /** With Control, Command or Alt they edit and save: whoever writes goes on. */
 const editingKeys = /^([acsvxyz]|Arrow\w+|Backspace|Delete|Home|End)$/i
 
-/** The main message is none: typing goes there anyway. */
+/** The main message is none: typing goes there anyway. Nor is a field that only has a text copied out of it. */
 function isOwnField(target: EventTarget | null): target is Element {
-  return isTextEntryTarget(target) && (closest(target, '[data-chat-input="true"]') === null || closest(target, pinnedColumn) !== null)
+  if (!(target instanceof Element) || !isTextEntryTarget(target) || target.matches(':read-only')) return false
+  return closest(target, '[data-chat-input="true"]') === null || closest(target, pinnedColumn) !== null
 }
 
 type Composer = { element: HTMLElement; field: ComposerField }

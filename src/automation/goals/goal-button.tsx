@@ -3,9 +3,7 @@ import type { Composer } from '../../chat/composer/composer-types'
 import { changeComposerText, useComposerText } from '../../chat/composer/content/composer-texts'
 import { FooterButton } from '../../chat/composer/footer/footer-button'
 import { useI18n } from '../../i18n/i18n-provider'
-import { focusInputOf } from '../../sessions/chat-scope'
 import { goalLooks } from '../../sessions/metadata/session-goal-looks'
-import { goOnWriting } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
 import { openGoalDialog } from './goal-dialog'
 import { usualBudget } from '../../kit/pickers/goal-offer'
@@ -30,10 +28,7 @@ export function GoalButton({ composer: { target } }: { composer: Composer }) {
       </FooterButton>
     )
   }
-  const toggle = () => {
-    changeComposerText(identity, { goal: isArmed ? undefined : { tokenBudget: usualBudget() } })
-    goOnWriting(() => focusInputOf(identity))
-  }
+  const toggle = () => changeComposerText(identity, { goal: isArmed ? undefined : { tokenBudget: usualBudget() } })
   return (
     <FooterButton
       label={t(isArmed ? 'chat.goal.button.disarmAria' : isUnavailable ? 'chat.goal.button.noSmallModel' : 'chat.goal.button.armAria')}

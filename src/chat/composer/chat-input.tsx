@@ -1,7 +1,7 @@
-import { memo, useEffect, useRef } from 'react'
+import { memo, type PointerEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
-import { useAppSurface, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
+import { useAppSurface, useChatActions, useExpandedInput, usePinnedChatScope } from '../../sessions/chat-scope'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { noteUsedComposer } from '../../sessions/drafts/content-place'
 import { showLeftComments } from '../../sessions/drafts/save-open-comments'
@@ -10,8 +10,10 @@ import { useUIStore } from '../../shell/ui-store'
 import { globalFormSessionId } from '../../sync/events/event-directory'
 import { useSessionForms } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
 import { lateView, LateView } from '../../ui/late-view'
+import { openLayers } from '../../ui/open-layers'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { loadFloatingPanels } from '../session-views'
 import { DraftTargetRow } from '../start/draft-target-row'
@@ -59,6 +61,11 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   // Whoever begins a session comes to write.
   const rests = hasCoarsePointer && target.sessionId !== null && !isExpanded
   const noteUse = () => noteUsedComposer(target)
+  const { focusInput } = useChatActions()
+  const notePress = (event: PointerEvent<HTMLElement>) => {
+    noteUse()
+    if (bringsCaret(event)) focusInput()
+  }
   useKeptContent(composer, isPinned)
   usePresetSubmit(composer, active && !isPinned)
   useArrivalFocus(composer, active && !isPinned)
@@ -80,7 +87,7 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
             isExpanded && 'min-h-0 flex-1',
           )}
           onFocusCapture={noteUse}
-          onPointerDownCapture={noteUse}
+          onPointerDownCapture={notePress}
           // Only now: what stands above the text moves up, and another button would get the click. And what a click sends was seen.
           onClick={() => showLeftComments(target)}
           {...dropHandlers}
@@ -114,6 +121,16 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
     </div>
   )
 })
+
+/**
+ * Whoever presses a button of the composer with the mouse writes on there: in a terminal, where they may come from, their next words
+ * would run as a command. What has opened gives the focus back itself.
+ */
+function bringsCaret({ currentTarget: card, target }: PointerEvent<HTMLElement>): boolean {
+  const focused = document.activeElement
+  const isOnButton = target instanceof Element && card.contains(target) && target.closest('button') !== null
+  return isOnButton && !isFingerAtWork() && !card.contains(focused) && !focused?.closest(openLayers)
+}
 
 function DropHint() {
   const { t } = useI18n()

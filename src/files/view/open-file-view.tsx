@@ -32,6 +32,7 @@ import { type FileMode, FileToolbar } from './file-toolbar'
 import { findEditedLine } from './text/show-place'
 import { type FileAid, TextEditor } from './text/text-editor'
 import { useFileMode } from './use-file-mode'
+import { useFocusForNext } from './use-focus-for-next'
 import { useFollowedDisk } from './use-followed-disk'
 import { useIsUnsaved } from './use-is-unsaved'
 import { useRequestedFocus } from './use-requested-focus'
@@ -76,6 +77,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isReadable = isText && mode === 'preview' && form === 'markdown' && !otherEditor
   const sectionRef = useRef<HTMLElement>(null)
   useRequestedFocus(path, visible && status !== 'loading' && !isEditing, sectionRef)
+  useFocusForNext(directory, path, sectionRef)
   useFollowedDisk(file, work, visible, { directory, path })
   useEffect(() => {
     // Nothing on screen could stop it.

@@ -7,6 +7,7 @@ import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { findBootstrap, useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
 import { Button } from '../../ui/button'
+import { keepWriterInPanel } from '../../ui/keep-focus'
 import { lateView } from '../../ui/late-view'
 import { TryAgainButton } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -106,7 +107,11 @@ function Repository({ directory, visible }: GitViewProps) {
   const canWriteCommit = canCommit(status) || (isAmending && !status.attentionReason)
   return (
     // In a window that a keyboard leaves low it scrolls as a whole.
-    <div tabIndex={-1} className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none">
+    <div
+      tabIndex={-1}
+      className="flex h-full min-h-0 flex-col overflow-x-hidden overflow-y-auto outline-none"
+      onMouseDown={keepWriterInPanel}
+    >
       <GitHeader directory={directory} onOpen={setDialog} />
       <div className="@container shrink-0">
         <UpstreamChip directory={directory} isAlone onUpdate={() => setDialog('update-from-original')} />

@@ -129,13 +129,14 @@ export function DialogContent({
   }, [])
   const surrounding = use(SurroundingContext)
   const stayInSurrounding = () => {
-    const { activeElement, body } = document
-    if (activeElement !== body && !popupRef.current?.contains(activeElement)) return false
     // What has asked may have gone with the answer. Without this the focus would go on behind the dialog that is still open.
     const dialog = surrounding?.current
     const last = dialog && lastFocused.get(dialog)
     return (last?.isConnected ? last : dialog) ?? true
   }
+  const findFocus = finalFocus ?? (surrounding ? stayInSurrounding : undefined)
+  // What the dialog has led to keeps the focus: somebody may be writing there by now.
+  const isFocusElsewhere = () => document.activeElement !== document.body && !popupRef.current?.contains(document.activeElement)
   const { Dialog: BaseDialog } = popups()
   return (
     <DialogPortal>
@@ -146,7 +147,7 @@ export function DialogContent({
           data-slot="dialog-content"
           data-state-slot="dialog"
           initialFocus={initialFocus ?? focusFirstField}
-          finalFocus={finalFocus ?? (surrounding ? stayInSurrounding : undefined)}
+          finalFocus={typeof findFocus === 'function' ? (type) => !isFocusElsewhere() && findFocus(type) : findFocus}
           render={(attributes, { open }) => <DialogFrame isOpen={open} {...attributes} />}
           className={mergeClassNames(
             'mv-window-corners mv-modal-shadow pwa-dialog-content pointer-events-auto relative flex max-h-full w-full max-w-lg',

@@ -11,6 +11,7 @@ import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
 import { Icon } from '../../../ui/icons/icon'
+import { keepWriter } from '../../../ui/keep-focus'
 import { openNewChat, toggleSidebar } from '../../keys/window-actions'
 import { useCornerWidth } from '../covered-corners'
 import { effectiveSidebarWidth } from './sidebar-width'
@@ -66,6 +67,7 @@ function SidebarToggle() {
         isAwaited && 'after:absolute after:end-1 after:top-1 after:size-2 after:rounded-full after:bg-warning',
         isAwaited && 'pointer-coarse:after:end-[8px] pointer-coarse:after:top-[8px]',
       )}
+      onMouseDown={keepWriter}
       onClick={toggleSidebar}
     />
   )

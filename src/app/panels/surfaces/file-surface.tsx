@@ -12,6 +12,7 @@ import {
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
+import { keepWriter } from '../../../ui/keep-focus'
 import { LateView } from '../../../ui/late-view'
 import { Placeholder } from '../../../ui/placeholder'
 import { EditorTreeColumn } from './editor-tree-column'
@@ -44,6 +45,7 @@ export function FileSurface({ editor, place }: { editor: ContextSurface; place: 
     <IconButton
       icon="node-tree"
       label={t(isTreeShown ? 'contextPanel.fileTree.hide' : 'contextPanel.fileTree.show')}
+      onMouseDown={keepWriter}
       onClick={toggleTree}
     />
   )

@@ -1,9 +1,7 @@
 import { type Ref, useRef } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { readWords } from '../../../i18n/words'
-import { focusInputOf } from '../../../sessions/chat-scope'
 import { useAttachables } from '../../../shell/chat/attachables'
-import { goOnWriting } from '../../../ui/finger-at-work'
 import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
@@ -65,9 +63,7 @@ export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target:
         const asked = askedFor.current ?? target
         askedFor.current = null
         const isSameDraft = target.draftId !== null && target.draftId === asked.draftId
-        const { identity } = isSameDraft ? target : asked
-        void attachPickedFiles(identity, [...(input.files ?? [])])
-        goOnWriting(() => focusInputOf(identity))
+        void attachPickedFiles((isSameDraft ? target : asked).identity, [...(input.files ?? [])])
         // The same file can be chosen again.
         input.value = ''
       }}

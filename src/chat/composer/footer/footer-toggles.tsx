@@ -1,9 +1,8 @@
 import { useI18n } from '../../../i18n/i18n-provider'
-import { useChatActions, useExpandedInput } from '../../../sessions/chat-scope'
+import { useExpandedInput } from '../../../sessions/chat-scope'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
-import { goOnWriting } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { FooterButton } from './footer-button'
 
@@ -14,19 +13,14 @@ function useShortcutText(id: string): string {
 export function FocusModeToggle() {
   const { t } = useI18n()
   const { expanded, setExpanded } = useExpandedInput()
-  const { focusInput } = useChatActions()
   const shortcut = useShortcutText('expand_input')
-  const toggle = () => {
-    setExpanded(!expanded)
-    goOnWriting(focusInput)
-  }
   return (
     <FooterButton
       label={t('chat.chatInput.focusMode.label')}
       hint={shortcut}
       aria-pressed={expanded}
       className="aria-pressed:text-primary"
-      onClick={toggle}
+      onClick={() => setExpanded(!expanded)}
     >
       <Icon name={expanded ? 'fullscreen-exit' : 'fullscreen'} />
     </FooterButton>
@@ -36,7 +30,6 @@ export function FocusModeToggle() {
 export function ReadbackToggle() {
   const { t } = useI18n()
   const isOn = useUIStore((state) => state.readbackEnabled)
-  const { focusInput } = useChatActions()
   const shortcut = useShortcutText('readback_once')
   return (
     <FooterButton
@@ -44,10 +37,7 @@ export function ReadbackToggle() {
       hint={t('chat.readback.toggleHint', { shortcut })}
       aria-pressed={isOn}
       className="text-faint-foreground aria-pressed:text-info"
-      onClick={() => {
-        useUIStore.getState().setReadbackEnabled(!isOn)
-        goOnWriting(focusInput)
-      }}
+      onClick={() => useUIStore.getState().setReadbackEnabled(!isOn)}
     >
       <Icon name="chat-ai-3" />
     </FooterButton>

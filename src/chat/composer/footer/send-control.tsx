@@ -1,11 +1,9 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
-import { focusInputOf } from '../../../sessions/chat-scope'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionBusy } from '../../../sync/sync-hooks'
-import { goOnWriting } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import type { Composer } from '../composer-types'
@@ -75,10 +73,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         variant="secondary"
         label={t('chat.chatInput.actions.stopGeneratingAria')}
         className={`${look} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
-        onClick={() => {
-          abortSessionRun(sessionId)
-          goOnWriting(() => focusInputOf(target.identity))
-        }}
+        onClick={() => abortSessionRun(sessionId)}
       >
         <span className="size-2.5 rounded-[2px] bg-current" />
       </FooterButton>

@@ -1,0 +1,35 @@
+import { type RefObject, useLayoutEffect } from 'react'
+import { normalizePath } from '../../lib/paths'
+import { askForFocus } from '../../shell/awaited-focus'
+import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
+import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
+import { useUIStore } from '../../shell/ui-store'
+import { isTextEntryTarget } from '../../ui/text-entry'
+
+/** Whoever closes the file that they write in goes on in the one that shows next, or in the tree: the message would get their next words. */
+export function useFocusForNext(directory: string, path: string, sectionRef: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const section = sectionRef.current
+    // What becomes of unsaved text is asked first.
+    let isAsked = false
+    const noteLeaving = ({ target, relatedTarget }: FocusEvent) => {
+      isAsked = isTextEntryTarget(target) && isInDialog(relatedTarget)
+    }
+    section?.addEventListener('focusout', noteLeaving)
+    return () => {
+      section?.removeEventListener('focusout', noteLeaving)
+      const { activeElement, body } = document
+      const isLeft = activeElement === body || isInDialog(activeElement)
+      const isWriting = section?.contains(activeElement) ? isTextEntryTarget(activeElement) : isAsked && isLeft
+      // It may also be another session that shows.
+      if (isWriting && !isOpen(directory, path)) askForFocus('file')
+    }
+  }, [directory, path, sectionRef])
+}
+
+const isInDialog = (target: EventTarget | null) => target instanceof Element && target.closest('[role="dialog"]') !== null
+
+function isOpen(directory: string, path: string): boolean {
+  const tabs = useUIStore.getState().contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs ?? []
+  return tabs.some((tab) => isFileTab(tab) && normalizePath(tab.targetPath) === path)
+}
