@@ -301,6 +301,11 @@ describe('while OpenCode is down', () => {
     expect((await send('/api/opencode/health')).status).toBe(502)
     expect(performance.now() - since).toBeLessThan(2_000)
     expect(await (await send('/api/opencode/compatibility')).json()).toMatchObject({ state: 'unavailable', installation: 'external' })
+    const events = (await send('/api/event')).body!.pipeThrough(new TextDecoderStream()).getReader()
+    let heard = ''
+    while (!heard.includes('morvalen:opencode-away')) heard += (await events.read()).value
+    expect(heard).toContain('server.connected')
+    await events.cancel()
 
     const health = send('/api/opencode/health?wait=8000')
     await openCode.start()

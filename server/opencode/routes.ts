@@ -27,8 +27,12 @@ export const openCodeRoom: Room<'stream'> = (routes, services) => {
   const { openCode, folders, workspace, stream } = services
   const proxy = new Proxy(openCode, workspace)
 
+  /** A window that comes back takes OpenCode to be there as well. */
+  const tellIfAway = () => openCode.state().ready || stream.publish({ type: 'morvalen:opencode-away', properties: {} })
+
   socket(messageStreamPath, (window, { url: { searchParams: query } }) => {
     stream.follow(window, query.get('lastEventId'), query.get('bundles') === 'true', query.get('browser') === '1')
+    tellIfAway()
   })
   // A text that is read must not overtake its own pieces: the window would take them for new ones.
   http.use('/api/session/*', async (_context, next) => {
@@ -37,7 +41,9 @@ export const openCodeRoom: Room<'stream'> = (routes, services) => {
   })
   http.get(eventStreamPath, ({ req }) => {
     const headers = { 'content-type': 'text/event-stream', 'cache-control': 'no-store', 'x-accel-buffering': 'no' }
-    return new Response(stream.open(req.header(browserDriverHeader) !== undefined), { headers })
+    const events = stream.open(req.header(browserDriverHeader) !== undefined)
+    tellIfAway()
+    return new Response(events, { headers })
   })
 
   http.get('/api/opencode/health', async (context) => {

@@ -175,13 +175,14 @@ describe('the demonstration agent', () => {
 
   it('is started, started again when it dies, and ended', async () => {
     const link = connectTo(agent())
-    const gaps = vi.fn()
-    link.onGap(gaps)
+    const told: string[] = []
+    link.onOutage(() => told.push('outage'))
+    link.onGap(() => told.push('gap'))
     const first = await describeAgent(link)
     expect(link.state().history?.lastManagedOpenCodeProcess).toMatchObject({ pid: first.pid, exitCode: null })
 
     process.kill(first.pid, 'SIGKILL')
-    await eventually(() => gaps.mock.calls.length).toBe(1)
+    await eventually(() => told).toEqual(['outage', 'gap'])
     const second = await describeAgent(link)
     expect(second.pid).not.toBe(first.pid)
     expect(link.state().history?.lastOpenCodeRestartDiagnostics).toMatchObject({ busySessionCount: 0 })

@@ -255,15 +255,20 @@ class Link implements OpenCodeConnection {
   }
 
   /** Told once an outage, not at every attempt. */
+  #noteOutage(): void {
+    const wasReached = this.#target !== null
+    this.#target = null
+    if (wasReached) this.#outageListeners.tell()
+  }
+
   #noteFailure(error: unknown): void {
     const message = this.#explain(error)
-    this.#target = null
+    this.#noteOutage()
     if (error instanceof UnusableOpenCode && error.version) this.#version = error.version
     if (message === this.#lastError) return
     this.#lastError = message
     this.#history.lastOpenCodeHealthFailure = { at: new Date().toISOString(), class: classify(error) }
     this.#log.warn('opencode', `OpenCode cannot be used: ${message}`)
-    if (this.#hadEvents) this.#outageListeners.tell()
   }
 
   /** An address may be mistyped, and a program may have moved: it is named, and where it comes from. */
@@ -281,7 +286,7 @@ class Link implements OpenCodeConnection {
   }
 
   #noteDeath(): void {
-    this.#target = null
+    this.#noteOutage()
     this.#port = null
     this.#history.lastOpenCodeRestartDiagnostics = { at: new Date().toISOString(), busySessionCount: this.#atWork.size }
     for (const session of this.#atWork.values()) this.#interruptionListeners.tell(session)
