@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
 import { translateNow } from '../../i18n/translate-now'
+import { isWebKit } from '../../runtime/platform'
 import { toast } from '../../ui/toast'
 import type { DiffComments } from '../comments/diff-comments'
 import { SelectedLinesComment } from '../comments/selected-lines-comment'
@@ -95,7 +96,9 @@ export function DiffFileViewer({
   useLayoutEffect(() => {
     frame.current?.append(container)
     container.addEventListener('keydown', pressFocusedButton)
+    const height = isWebKit ? holdHeight(frame.current!, container) : null
     return () => {
+      height?.disconnect()
       container.removeEventListener('keydown', pressFocusedButton)
       renderer.current?.cleanUp()
       renderer.current = null
@@ -210,6 +213,13 @@ function placeNotes(container: HTMLElement, isDrawn = false): void {
   for (const note of container.querySelectorAll<HTMLElement>(':scope > [data-place]')) {
     if (isDrawn || !note.slot) note.slot = note.dataset.place!
   }
+}
+
+/** Whenever lines or notes of a diff are replaced, WebKit finds it empty for a moment, and would scroll back. */
+function holdHeight(frame: HTMLElement, container: HTMLElement): ResizeObserver {
+  const observer = new ResizeObserver(([entry]) => void (frame.style.minHeight = `${entry!.contentRect.height}px`))
+  observer.observe(container)
+  return observer
 }
 
 function createDiffContainer(): HTMLElement {

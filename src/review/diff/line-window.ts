@@ -1,5 +1,4 @@
 import type { VirtualizedFileDiff, Virtualizer } from '@pierre/diffs'
-import { isWebKit } from '../../runtime/platform'
 import type { NearWatch } from './near-watch'
 
 /** In pixels from the beginning of the scroll area's content. */
@@ -67,8 +66,6 @@ export function createLineWindow(nearWatch: NearWatch): LineWindow {
     const drawn = [...unmeasured]
     unmeasured.clear()
     for (const diff of drawn) if (diff.reconcileHeights()) hasMoved = true
-    // When all lines of a diff are replaced, as by coloured ones, WebKit finds the text too short for a moment, and scrolls back.
-    if (isWebKit && area.scrollTop !== drawnAt) area.scrollTop = drawnAt
     if (hasMoved || !isSame || changed.size > 0) plan()
   }
   const onResize = () => {

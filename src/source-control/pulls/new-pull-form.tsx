@@ -14,6 +14,7 @@ import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { Icon } from '../../ui/icons/icon'
 import { Input } from '../../ui/input'
+import { keepFocusInside } from '../../ui/keep-focus'
 import { LinkButton } from '../../ui/link-button'
 import { FailureLine } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -195,7 +196,8 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
       </Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
       {isEmpty && <p className="text-muted-foreground">{t('gitView.pr.noCommits')}</p>}
-      <div className="flex flex-wrap gap-2">
+      {/* Once the focus is nowhere, the panel goes on to the branch that an agent has switched to. */}
+      <div className="flex flex-wrap gap-2" onMouseDown={keepFocusInside}>
         {changedFiles > 0 && <Button onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
         {/* It keeps the focus while it is busy. */}
         <Button
