@@ -205,6 +205,19 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await expect(inFile).toHaveText('Why twelve?')
 })
 
+test('words of a changed line are marked from its sign on', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  await openChanges(page, await agent.createSession())
+  const line = fileOf(page, 'one.txt').locator('[data-line="10"]', { hasText: 'ten' })
+  const { x, y } = (await line.boundingBox())!
+  // Beside the button that the pointer brings along.
+  await page.mouse.move(x + 12, y + 8)
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + 8, { steps: 4 })
+  await page.mouse.up()
+  await expect(page.getByRole('button', { name: 'Comment', exact: true })).toBeVisible()
+})
+
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({
   page,
   workspace: { project, agent },
