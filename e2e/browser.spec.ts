@@ -316,6 +316,22 @@ test('a page beside the chat is read anew when it is loaded again, or its addres
   small.stop()
 })
 
+test('a link of the chat that is good for one visit lets the user in beside it', async ({ page, workspace: { agent } }) => {
+  let visits = 0
+  const pages = {
+    get '/sign-in'() {
+      return (visits += 1) === 1 ? 'Welcome' : 'This link was used already'
+    },
+  }
+  const site = await servePages(pages)
+  const session = await agent.createSession()
+  await agent.prompt(session, `${site.address}/sign-in`)
+  await openWindow(page, session)
+  await page.getByRole('button', { name: 'Open preview' }).click()
+  await expect(siteOf(page).getByText('Welcome')).toBeVisible()
+  site.stop()
+})
+
 test('what is marked for a question on the side of a chat in a panel is written on there', async ({ page, workspace: { agent } }) => {
   const site = await servePages({ '/': bakery })
   await agent.prompt(await agent.createSession({ title: 'Beside' }), 'Hello')

@@ -271,7 +271,7 @@ it('a new password must not be short, nor missing where other machines reach the
   onTestFinished(() => void Object.assign(environment, { host, isHostOpen }))
   Object.assign(environment, { host: '0.0.0.0', isHostOpen: false })
   expect((await save(owner, '')).status).toBe(409)
-  for (const change of [{ desktopUiPassword: 'mine from now on' }, { desktopLanAccessEnabled: true }]) {
+  for (const change of [{ desktopUiPassword: 'mine from now on' }, { desktopLanAccessEnabled: true }, { tunnelSessionTtlMs: 1e12 }]) {
     expect(await askAsGuest('PUT', '/api/config/settings', change)).toBe(403)
   }
 })

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import type { SettingKey } from '../../src/contract/settings'
 import { isRecord } from '../../src/lib/is-record'
 import { refuseBadPassword, requirePresentPassword } from '../access/password-rules'
 import { refuseGuests } from '../access/refuse-guests'
@@ -10,6 +11,9 @@ import { settingsAnswer } from './settings-answer'
 // The values are checked key by key where they are stored, and kept as they were sent.
 const patch = z.custom<Record<string, unknown>>(isRecord)
 
+/** They decide who gets in, and for how long. */
+const entranceSettings = ['desktopLanAccessEnabled', 'tunnelBootstrapTtlMs', 'tunnelSessionTtlMs'] satisfies SettingKey[]
+
 export const settingsRoom: Room<'authority'> = ({ http }, services) => {
   const answer = () => answerJson(settingsAnswer(services))
   services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
@@ -18,7 +22,7 @@ export const settingsRoom: Room<'authority'> = ({ http }, services) => {
   http.put('/api/config/settings', async (context) => {
     const { presentUiPassword, ...changes } = await readBody(context.req.raw, patch)
     const { desktopUiPassword: password } = changes
-    if ('desktopLanAccessEnabled' in changes) refuseGuests(context.req.raw)
+    if (entranceSettings.some((key) => key in changes)) refuseGuests(context.req.raw)
     if (typeof password === 'string') {
       refuseBadPassword(context.req.raw, password, services.environment)
       await requirePresentPassword(context.req.raw, services, presentUiPassword)

@@ -29,7 +29,8 @@ export function TunnelPage() {
           ) : (
             <StartTunnel known={known} onChange={reload} />
           )}
-          <TunnelLifetimes />
+          {/* Guests get no link, and have no say in how long they stay. */}
+          {(!known.status.active || known.status.connectUrl) && <TunnelLifetimes />}
         </>
       )}
     </SettingsPageFrame>

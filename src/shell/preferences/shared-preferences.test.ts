@@ -159,7 +159,13 @@ test('single values are written for those who read them directly, and removed wi
 })
 
 test('what agents may do, what is cleared up and who reads texts holds for one server alone', async () => {
-  records.one = { permissionDefaultMode: 'auto', autoDeleteEnabled: true, fileEditorKeymap: 'vim', openaiCompatibleUrl: 'http://voice.one' }
+  records.one = {
+    permissionDefaultMode: 'auto',
+    autoDeleteEnabled: true,
+    readbackModel: 'one/small',
+    fileEditorKeymap: 'vim',
+    openaiCompatibleUrl: 'http://voice.one',
+  }
   const page = await openPage()
   let readingAddress = ''
   const { registerSettingBinding } = await import('../../runtime/settings/setting-bindings')
@@ -168,15 +174,15 @@ test('what agents may do, what is cleared up and who reads texts holds for one s
   const stopResets = (await import('../../runtime/switch-reset')).installRuntimeSwitchReset()
   await page.synchronise()
   const read = () => {
-    const { permissionDefaultMode, autoDeleteEnabled, fileEditorKeymap } = page.store.getState()
-    return [permissionDefaultMode, autoDeleteEnabled, readingAddress, fileEditorKeymap]
+    const { permissionDefaultMode, autoDeleteEnabled, readbackModel, fileEditorKeymap } = page.store.getState()
+    return [permissionDefaultMode, autoDeleteEnabled, readbackModel, readingAddress, fileEditorKeymap]
   }
-  expect(read()).toEqual(['auto', true, 'http://voice.one', 'vim'])
+  expect(read()).toEqual(['auto', true, 'one/small', 'http://voice.one', 'vim'])
   page.switchTo('two')
-  expect(read()).toEqual(['ask', false, '', 'vim'])
+  expect(read()).toEqual(['ask', false, '', '', 'vim'])
   await page.synchronise()
   stopResets()
-  expect([read(), sent]).toEqual([['ask', false, '', 'vim'], []])
+  expect([read(), sent]).toEqual([['ask', false, '', '', 'vim'], []])
 
   page.switchTo('one')
   await page.synchronise()

@@ -140,6 +140,7 @@ const keysOfOneServer: readonly SettingKey[] = [
   'agentKnowledgeToolEnabled',
   'agentMemoryToolEnabled',
   'agentToolsCodeMode',
+  'readbackModel',
   'sttProvider',
   'sttServerUrl',
   'sttModel',

@@ -3,6 +3,8 @@ import { heldPage } from '../../../contract/browser-control'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { callServer } from '../../../runtime/call-server'
 import { originOf, pageOrigin } from '../../../runtime/server-address'
+import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import { hasPendingBrowserNavigation } from '../../../shell/context-panel/pending-browser-navigation'
 import { normalizePreviewUrl } from '../../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../../shell/ui-store'
 import { openExternalLink } from '../../../ui/external-link'
@@ -35,10 +37,13 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
   const [visited, setVisited] = useState<VisitedList>(() => createVisitedList(readAddress(initialUrl)))
   const address = visited.addresses[visited.index] ?? ''
   /** How each address was last loaded again. Null: the tab comes back with it, and is still asking how. */
-  const [loads, setLoads] = useState<Readonly<Record<string, FreshLoad | null>>>({ [address]: null })
+  const [loads, setLoads] = useState<Readonly<Record<string, FreshLoad | null>>>(() =>
+    // Links to sign in are good for one visit, which is the page's own.
+    hasPendingBrowserNavigation(contextPanelDirectoryKey(panel), tabId) ? {} : { [address]: null },
+  )
   const load = loads[address]
   const reload = () => void findFresh(address).then((fresh) => setLoads((current) => ({ ...current, [address]: fresh })))
-  const comeBack = useEffectEvent(() => address && reload())
+  const comeBack = useEffectEvent(() => address && load === null && reload())
   useEffect(() => void comeBack(), [])
   const mark = useAddressMark(directory, address)
   const obstacle = address ? findObstacle(address, directory, { isFramed: true }) : null
