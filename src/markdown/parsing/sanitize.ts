@@ -73,7 +73,7 @@ const allowedTags = [
   'u',
   'ul',
   'var',
-  'video',
+
   'wbr',
 ]
 
@@ -156,8 +156,19 @@ export function sanitizeMarkdownHtml(html: string, imageMode: ImageMode = 'label
   if (isHarmless(html)) return html
   const cleaner = getMarkdownSanitizer()
   if (!cleaner) return escapeHtml(html)
-  const clean = cleaner.sanitize(html)
+  const clean = cleaner.sanitize(showUnclosed(html))
   return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? settleImages(clean) : clean)
+}
+
+/** Without their end, browsers take all that follows for a part of them, and it would be gone. */
+const swallowing = ['iframe', 'noembed', 'noframes', 'noscript', 'script', 'style', 'template', 'textarea', 'title', 'xmp']
+
+/** People name such elements in a sentence, or forget to close one: then its beginning is text. */
+function showUnclosed(html: string): string {
+  return swallowing.reduce((text, name) => {
+    const end = new RegExp(`^[^]*</${name}\\b`, 'i').exec(text)?.[0].length ?? 0
+    return text.slice(0, end) + text.slice(end).replace(new RegExp(`<(?=${name}\\b)`, 'gi'), '&lt;')
+  }, html)
 }
 
 // ---- markup that needs no cleaning
