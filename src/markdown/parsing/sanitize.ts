@@ -73,7 +73,7 @@ const allowedTags = [
   'u',
   'ul',
   'var',
-
+  'video',
   'wbr',
 ]
 
