@@ -160,15 +160,12 @@ export function sanitizeMarkdownHtml(html: string, imageMode: ImageMode = 'label
   return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? settleImages(clean) : clean)
 }
 
-/** Without their end, browsers take all that follows for a part of them, and it would be gone. */
-const swallowing = ['iframe', 'noembed', 'noframes', 'noscript', 'script', 'style', 'template', 'textarea', 'title', 'xmp']
+/** Without its end, browsers take all that follows for a part of it. */
+const swallowingTag = /<(iframe|noscript|script|style|template|textarea|title)\b/gi
 
-/** People name such elements in a sentence, or forget to close one: then its beginning is text. */
+/** People name such an element in a sentence, or forget to close it: then its beginning is text. */
 function showUnclosed(html: string): string {
-  return swallowing.reduce((text, name) => {
-    const end = new RegExp(`^[^]*</${name}\\b`, 'i').exec(text)?.[0].length ?? 0
-    return text.slice(0, end) + text.slice(end).replace(new RegExp(`<(?=${name}\\b)`, 'gi'), '&lt;')
-  }, html)
+  return html.replace(swallowingTag, (tag, name: string, start: number) => (html.lastIndexOf(`</${name}`) > start ? tag : `&lt;${name}`))
 }
 
 // ---- markup that needs no cleaning
