@@ -21,8 +21,11 @@ test('an identity with a key of its own is made once, and commits where it is ch
   await editor.getByRole('button', { name: 'SSH key' }).click()
   await editor.getByRole('button', { name: 'Create' }).click()
   await expect(editor.getByRole('alert')).toHaveText('Enter the email for your commits.')
-  await editor.getByRole('textbox', { name: 'Email' }).fill('mira@work.example')
-  await editor.getByRole('combobox', { name: 'SSH key' }).click()
+  // The caret is where something is missing.
+  await page.keyboard.type('mira@work.example')
+  await page.keyboard.press('Enter')
+  await expect(editor.getByRole('combobox', { name: 'SSH key' })).toBeFocused()
+  await page.keyboard.press('Enter')
   await page.getByRole('option', { name: /^work \(mira@work\).*SHA256:/ }).click()
   await expect(editor.getByRole('combobox', { name: 'SSH key' })).toHaveText('work (mira@work)')
   expect(await findBarriers(page)).toEqual([])

@@ -301,6 +301,12 @@ test('broken diagrams and formulas show as they were written', async ({ shown, s
 
 // ---- links, images and files
 
+test('an element that was named or not closed in a file takes no words along', async ({ page, shown, show }) => {
+  await toggle(page, 'As a file, with its HTML')
+  await show('Set the <title> for *boats*.\n\n<style>b { color: red }</style>\n\n<style>\nThe harbor')
+  await expect(shown).toHaveText(/^\s*Set the <title> for boats\.\s*<style>\s*The harbor\s*$/)
+})
+
 test('links open where they should', async ({ page, shown, show }) => {
   const opened = await page.evaluateHandle(() => {
     const addresses: string[] = []

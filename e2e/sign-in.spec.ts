@@ -76,6 +76,20 @@ test('nobody gets in without the password, and whoever was in goes on where the 
   })
 })
 
+test('until somebody signs in, the window asks for nothing again and again, and then for all of it', async ({ page }) => {
+  await page.clock.install()
+  await page.goto('/')
+  await expect(field(page)).toBeVisible()
+  await page.clock.runFor(1_000)
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(new URL(request.url()).pathname))
+  for (let second = 0; second < 10; second += 1) await page.clock.runFor(1_000)
+  expect(asked.filter((path) => path.startsWith('/api/'))).toEqual([])
+  await signIn(page)
+  await chatOf(page).ready()
+  expect(asked).toContain('/api/sessions/status')
+})
+
 test('a link leads where it says once somebody has signed in, and who comes back to a window finds it locked', async ({
   page,
   context,

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { endStartStep } from '../../runtime/start-order'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { loadNewestSessions, loadSessions } from '../../sessions/lists/load-sessions'
@@ -72,7 +73,8 @@ export function followSessionStatuses(): () => void {
   }
 }
 
-/** Begins anew with every server, and when somebody has signed in there for the first time. */
+/** Begins anew with every server, and when somebody has signed in there. */
 export function useHostSessionStatusReconcile(runtimeGeneration: number): void {
-  useEffect(followSessionStatuses, [runtimeGeneration])
+  const isLocked = SessionAuthState(({ state }) => state !== 'ok')
+  useEffect(() => (isLocked ? undefined : followSessionStatuses()), [isLocked, runtimeGeneration])
 }

@@ -138,7 +138,6 @@ function TaskForm({ project, task, formId, isChanged, onSaved, onChange, onClose
       if (!tasks) return
       onSaved(tasks)
       onClose()
-      toast.success(t('sessions.scheduledTasks.dialog.toast.saved'))
     } catch (error) {
       toast.failure(t('sessions.scheduledTasks.editor.toast.saveFailed'), error)
     } finally {

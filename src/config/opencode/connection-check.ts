@@ -2,6 +2,7 @@ import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { HealthProbeResult } from '../../runtime/opencode/health'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { SessionAuthState } from '../../runtime/session-auth-store'
 import { recordStartupTrace, traceStartupStep } from '../../runtime/startup-trace'
 import { useConfigStore, type ConfigState } from '../config-store'
 
@@ -48,6 +49,8 @@ export async function checkConnection(): Promise<boolean> {
     }
     const spent = 'error' in outcome ? 0 : performance.now() - start
     await pause(Math.max(0, probePause * attempt - spent))
+    // The window starts anew once somebody has signed in.
+    if (SessionAuthState.getState().state !== 'ok') return false
   }
   return false
 }

@@ -156,8 +156,16 @@ export function sanitizeMarkdownHtml(html: string, imageMode: ImageMode = 'label
   if (isHarmless(html)) return html
   const cleaner = getMarkdownSanitizer()
   if (!cleaner) return escapeHtml(html)
-  const clean = cleaner.sanitize(html)
+  const clean = cleaner.sanitize(showUnclosed(html))
   return escapeAttributes(imageMode !== 'inline' && clean.includes('<img') ? settleImages(clean) : clean)
+}
+
+/** Without its end, browsers take all that follows for a part of it. */
+const swallowingTag = /<(iframe|noscript|script|style|template|textarea|title)\b/gi
+
+/** People name such an element in a sentence, or forget to close it: then its beginning is text. */
+function showUnclosed(html: string): string {
+  return html.replace(swallowingTag, (tag, name: string, start: number) => (html.lastIndexOf(`</${name}`) > start ? tag : `&lt;${name}`))
 }
 
 // ---- markup that needs no cleaning

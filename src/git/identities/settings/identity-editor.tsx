@@ -88,7 +88,9 @@ function IdentityForm({ identity, formRef, onDelete, onClose, onConnectAccount }
   const save = async (event: FormEvent) => {
     event.preventDefault()
     setTried(true)
-    if (isSaving || findProblem(draft)) return
+    if (isSaving) return
+    const open = findProblem(draft)
+    if (open) return document.getElementById(`${id}${open}`)?.focus()
     setSaving(true)
     setFailure(null)
     try {

@@ -36,7 +36,6 @@ export const scheduledTasks = {
   'sessions.scheduledTasks.dialog.confirm.deleteLoopFile': 'Its file {file} is deleted from the project.',
   'sessions.scheduledTasks.dialog.confirm.delete': 'Delete',
   'sessions.scheduledTasks.dialog.toast.loadFailed': 'The tasks could not be loaded',
-  'sessions.scheduledTasks.dialog.toast.saved': 'Task saved',
   'sessions.scheduledTasks.dialog.toast.updateFailed': 'The task could not be changed',
   'sessions.scheduledTasks.dialog.toast.deleteFailed': 'The task could not be deleted',
   'sessions.scheduledTasks.dialog.toast.runFailed': 'The task could not be started',
