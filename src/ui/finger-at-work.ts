@@ -6,7 +6,6 @@ import { followNamelessKeys } from './nameless-keys'
 /** What made the last press, if no key has come since. */
 let pointer: string | null = null
 let focusedAtPress: Element | null = null
-let pressed: EventTarget | null = null
 
 /** Whether a finger made the last press, and no key has come since. */
 export const isFingerAtWork = () => pointer === 'touch'
@@ -17,18 +16,14 @@ export const isPointerAtWork = () => pointer !== null
 /** What had the focus when the last press began, which may have taken it. */
 export const getFocusedAtPress = () => focusedAtPress
 
-/** Whether a press, and no key since, was outside of what `selector` finds. */
-export const isPressedOutside = (selector: string) => pointer !== null && !(pressed instanceof Element && pressed.closest(selector))
-
 export function focusForKeys(target: { focus(): void }): void {
   if (!isFingerAtWork()) target.focus()
 }
 
 globalThis.window?.addEventListener(
   'pointerdown',
-  ({ pointerType, target }) => {
+  ({ pointerType }) => {
     pointer = pointerType
-    pressed = target
     focusedAtPress = document.activeElement
   },
   { capture: true },

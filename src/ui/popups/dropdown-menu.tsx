@@ -15,7 +15,6 @@ import { keepFocusLossInside, usePlacementHandlers, usePopupPlacement, type Popu
 import './popups.css'
 import { popups } from './late-library'
 import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
-import { useReturnToWriter } from './return-to-writer'
 import { useShortcutSuspension } from '../shortcut-suspension'
 
 const PlacementContext = createContext<PopupPlacement | null>(null)
@@ -49,14 +48,12 @@ type MenuPopupProps = WithClassName<Omit<Menu.Popup.Props, 'style' | 'ref'>> & P
 
 /** The surface that all menus lie on. It goes into a positioner. */
 export function MenuPopup({ className, style, onKeyDown, children, ...props }: MenuPopupProps) {
-  const returnToWriter = useReturnToWriter()
   const { Menu } = popups()
   return (
     <Menu.Popup
       ref={keepFocusAtHighlight}
       className={className ? mergeClassNames(menuContentClasses, className) : menuContentClasses}
       style={{ color: 'var(--surface-elevated-foreground)', ...style }}
-      finalFocus={returnToWriter}
       onKeyDownCapture={keepNamesWhole}
       onKeyDown={(event) => {
         // The menu of a row or tab keeps its keys to itself.

@@ -6,7 +6,6 @@ import { useKeysAhead } from '../keys-ahead'
 import { useOpenPopoverTracking } from './open-menu-tracking'
 import { usePopupOpenState } from './popup-open-state'
 import { PopupContent, PopupRoot, PopupTrigger } from './popup-parts'
-import { useReturnToWriter } from './return-to-writer'
 
 export function Popover({ open, defaultOpen, onOpenChange, ...props }: Omit<BasePopover.Root.Props, 'actionsRef'>) {
   const state = usePopupOpenState({ open, defaultOpen, onOpenChange })
@@ -32,8 +31,7 @@ export function PopoverContent(props: PopoverContentProps) {
       {({ Popover: BasePopover }) => (
         <BasePopover.Portal container={container}>
           <SteadyPositioner as={BasePopover.Positioner} {...{ side, align, sideOffset, alignOffset, anchor }}>
-            <Popup
-              as={BasePopover.Popup}
+            <BasePopover.Popup
               data-slot="popover-content"
               className={mergeClassNames(
                 'max-h-(--available-height) max-w-(--available-width) origin-(--transform-origin) overflow-y-auto rounded-lg',
@@ -49,10 +47,6 @@ export function PopoverContent(props: PopoverContentProps) {
       )}
     </PopupContent>
   )
-}
-
-function Popup({ as: BasePopup, ...props }: BasePopover.Popup.Props & { as: typeof BasePopover.Popup }) {
-  return <BasePopup finalFocus={useReturnToWriter()} {...props} />
 }
 
 type SteadyPositionerProps = BasePopover.Positioner.Props & { as: typeof BasePopover.Positioner }
