@@ -4,30 +4,31 @@ import { askForFocus } from '../../shell/awaited-focus'
 import { contextPanelDirectoryKey } from '../../shell/context-panel/context-panel'
 import { isFileTab } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
+import { openLayers } from '../../ui/open-layers'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** Whoever closes the file that they write in goes on in the one that shows next, or in the tree: the message would get their next words. */
 export function useFocusForNext(directory: string, path: string, sectionRef: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const section = sectionRef.current
-    // What becomes of unsaved text is asked first.
-    let isAsked = false
+    // It may be closed from a menu, and what becomes of unsaved text is asked first.
+    let hasGoneToLayer = false
     const noteLeaving = ({ target, relatedTarget }: FocusEvent) => {
-      isAsked = isTextEntryTarget(target) && isInDialog(relatedTarget)
+      hasGoneToLayer = isTextEntryTarget(target) && isInLayer(relatedTarget)
     }
     section?.addEventListener('focusout', noteLeaving)
     return () => {
       section?.removeEventListener('focusout', noteLeaving)
       const { activeElement, body } = document
-      const isLeft = activeElement === body || isInDialog(activeElement)
-      const isWriting = section?.contains(activeElement) ? isTextEntryTarget(activeElement) : isAsked && isLeft
+      const isLeft = activeElement === body || isInLayer(activeElement)
+      const isWriting = section?.contains(activeElement) ? isTextEntryTarget(activeElement) : hasGoneToLayer && isLeft
       // It may also be another session that shows.
       if (isWriting && !isOpen(directory, path)) askForFocus('file')
     }
   }, [directory, path, sectionRef])
 }
 
-const isInDialog = (target: EventTarget | null) => target instanceof Element && target.closest('[role="dialog"]') !== null
+const isInLayer = (target: EventTarget | null) => target instanceof Element && target.closest(openLayers) !== null
 
 function isOpen(directory: string, path: string): boolean {
   const tabs = useUIStore.getState().contextPanelByDirectory[contextPanelDirectoryKey(directory)]?.tabs ?? []

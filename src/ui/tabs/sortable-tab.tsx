@@ -115,9 +115,9 @@ function stop(event: SyntheticEvent): void {
 function middleClick(act: () => void) {
   const isMiddle = (event: MouseEvent) => event.button === 1
   return {
-    // Otherwise the browser begins to scroll with the mouse.
+    // Otherwise the browser begins to scroll with the mouse, and whoever writes elsewhere leaves that for the tab's menu.
     onMouseDown: (event: MouseEvent) => {
-      if (isMiddle(event)) event.preventDefault()
+      if (event.button > 0) event.preventDefault()
     },
     onAuxClick: (event: MouseEvent) => {
       if (!isMiddle(event)) return
