@@ -63,7 +63,10 @@ async function findBehindLinks(folder: string, projects: readonly string[], work
   return findAround(place!, named) ?? (await findInOtherCheckout(place!, named, worktrees.madeFor(place!)))
 }
 
-/** A worktree lies elsewhere, but belongs to the project with the same place in the checkout that it was made from, or in the main one. */
+/**
+ * A worktree lies elsewhere, but belongs to the project with the same place in the checkout that it was made from, or in the main one, or
+ * else in another: a bare clone has no main one, and its worktrees are made in terminals.
+ */
 async function findInOtherCheckout(place: string, projects: Places, madeFor: string | undefined): Promise<string | undefined> {
   const find = (folder: string | undefined) => (folder === undefined ? null : findCheckout(folder).catch(() => null))
   const checkout = await find(place)
@@ -71,7 +74,7 @@ async function findInOtherCheckout(place: string, projects: Places, madeFor: str
   const listed = await rememberWorktrees(checkout).catch(() => [])
   // Any folder may say that it is a worktree. Only the repository itself can tell.
   if (!listed.some(({ path }) => path === checkout.root)) return undefined
-  const others = await Promise.all([madeFor, listed[0]!.path].map(find))
+  const others = await Promise.all([madeFor, listed[0]!.path, ...projects.map(([, path]) => path)].map(find))
   return others
     .filter((other) => other?.sharedData === checkout.sharedData)
     .map((other) => findAround(join(other!.root, relative(checkout.root, place)), projects))

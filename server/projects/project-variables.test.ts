@@ -7,6 +7,7 @@ import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { gitRoom } from '../git/routes'
 import { bringWithheld, withholdParts } from '../git/worktrees/withheld-parts'
 import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
+import { terminalRoom } from '../terminal/routes'
 import { projectVariablesRoom, variablesForFolders } from './project-variables'
 
 let room: TestRoom
@@ -14,9 +15,12 @@ let sent: unknown[]
 let loseAgent: () => void
 let tell: (event: object) => void
 let sessionFolder: string
+/** The variables of each terminal. */
+let terminals: object[]
 
 beforeEach(async () => {
   sent = []
+  terminals = []
   sessionFolder = 'src'
   const openCode: Partial<OpenCodeLink> = {
     async request(path, { method = 'GET', body } = {}) {
@@ -35,7 +39,12 @@ beforeEach(async () => {
     },
   }
   const notices = { publish: () => {} }
-  room = await serveTestRoom([userVariablesRoom, projectVariablesRoom, gitRoom], { notices, openCode: openCode as OpenCodeLink })
+  const create = async (_request: object, variables: object) => ({ info: { count: terminals.push(variables) } })
+  room = await serveTestRoom([userVariablesRoom, projectVariablesRoom, gitRoom, terminalRoom], {
+    notices,
+    openCode: openCode as OpenCodeLink,
+    terminals: { create, closeBelow: async () => {} } as never,
+  })
 })
 afterEach(() => room.close())
 
@@ -82,6 +91,8 @@ test('a worktree has the variables of its project, a folder that only claims to 
     sessionFolder = folder
     await room.post(`/api/session/${folder.slice(3)}/prompt`, {})
     expect(sent).toHaveLength(count)
+    await room.post('/api/terminal', { id: 'terminal_of_a_test', cwd: join(room.project, folder), cols: 80, rows: 24 })
+    expect(terminals.at(-1)).toEqual(count ? { TOKEN: 'hush' } : {})
   }
 })
 
@@ -99,7 +110,14 @@ test('a worktree that is a project itself has its own variables, and hands them 
   await room.post('/api/session/ses_1/prompt', {})
   sessionFolder = relative(room.project, made.body.path)
   await room.post('/api/session/ses_2/prompt', {})
-  expect(sent).toEqual(['ses_1', 'ses_2'].map((id) => ['PUT', `/api/session/${id}/environment`, { variables: { TOKEN: 'trial' } }]))
+  // One that was made in a terminal is with the main checkout, and without that with what is open.
+  room.git(path, 'worktree', 'add', '../by-hand')
+  await room.services.settings.change({ projects: [own] })
+  sessionFolder = '../by-hand'
+  await room.post('/api/session/ses_3/prompt', {})
+  expect(sent).toEqual(
+    ['ses_1', 'ses_2', 'ses_3'].map((id) => ['PUT', `/api/session/${id}/environment`, { variables: { TOKEN: 'trial' } }]),
+  )
 })
 
 test('a stranger’s work sees no variable before it is allowed, also in a session that brings some along', async () => {

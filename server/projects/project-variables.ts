@@ -34,6 +34,16 @@ export async function variablesForFolders(stores: Stores, folders: readonly stri
   return innermost ? readOf(stores, innermost.project) : {}
 }
 
+/** What programs get that work in this folder. Null: a stranger's tests could send it away. */
+export async function findVariablesFor(
+  services: Stores & Pick<Services, 'workspace' | 'spaces' | 'worktrees'>,
+  folder: string,
+): Promise<Readonly<Record<string, string>> | null> {
+  if (await hasWithheldParts(folder)) return null
+  const project = spaceIdOfDirectory(folder) === null ? await findProjectOfFolder(services, folder) : null
+  return project ? readOf(services, project) : {}
+}
+
 /** The names of all that sessions in these folders get, also where several projects share one. */
 export async function listVariablesIn(stores: Stores, folders: readonly string[]): Promise<string[]> {
   const places = await Promise.all(folders.map(resolveLinks))
@@ -87,12 +97,10 @@ export const projectVariablesRoom: Room = ({ http }, services) => {
 
   async function equip(sessionId: string): Promise<void> {
     const { directory } = (await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)).location
-    // A stranger's tests could send them away.
-    const isWithheld = await hasWithheldParts(directory)
-    const project = isWithheld || spaceIdOfDirectory(directory) !== null ? null : await findProjectOfFolder(services, directory)
-    const own = project ? readOf(services, project) : {}
+    const found = await findVariablesFor(services, directory)
+    const own = found ?? {}
     // It gets them with the first prompt after they were allowed.
-    if (isWithheld) equipped.delete(sessionId)
+    if (!found) equipped.delete(sessionId)
     if (Object.keys(own).length === 0 && !moved.has(sessionId)) return
     await askOpenCode(openCode, `${sessionPath(sessionId)}/environment`, { method: 'PUT', body: { variables: own } })
     moved.delete(sessionId)

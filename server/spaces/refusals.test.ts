@@ -10,11 +10,7 @@ const folder = '/spaces/s-none/src'
 let room: TestRoom
 
 beforeEach(async () => {
-  const terminals = new TerminalBook({
-    settings: { read: () => ({}) } as never,
-    variables: { read: () => ({}) } as never,
-    notices: { publish() {} },
-  })
+  const terminals = new TerminalBook({ notices: { publish() {} } })
   // Such a path becomes known as soon as a chat has worked there.
   room = await serveTestRoom([filesRoom, gitRoom, terminalRoom], { terminals, sessions: { knownDirectories: () => [folder] } as never })
 })

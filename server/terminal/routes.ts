@@ -8,6 +8,7 @@ import {
 } from '../../src/contract/terminal'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
+import { findVariablesFor } from '../projects/project-variables'
 import type { Room } from '../services'
 import { listShells } from './shells'
 import { serveTerminals } from './terminal-socket'
@@ -19,7 +20,8 @@ export const terminalRoom: Room<'terminals'> = ({ http, socket }, services) => {
 
   http.post('/api/terminal', async ({ req }) => {
     const request = await readBody(req.raw, createTerminalSchema)
-    return answerJson((await terminals.create(request)).info satisfies TerminalInfo)
+    const variables = (await findVariablesFor(services, request.cwd)) ?? {}
+    return answerJson((await terminals.create(request, variables)).info satisfies TerminalInfo)
   })
   http.get('/api/terminal', ({ req }) => {
     const listed: TerminalInfo[] = terminals.list(req.query('cwd') || undefined).map(({ info }) => info)

@@ -4,16 +4,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import type { TerminalMessage } from '../../src/contract/terminal'
-import type { Services } from '../services'
 import type { Follower, TerminalSession } from './terminal-session'
 import { TerminalBook } from './terminals'
 
 const folder = mkdtempSync(join(tmpdir(), 'morvalen-terminals-'))
-const services = {
-  settings: { read: () => ({}) },
-  variables: { read: () => ({}), readCommand: () => null },
-  notices: { publish: () => {} },
-} as unknown as Services
+const services = { notices: { publish: () => {} } }
 // What a user's own shell does at its start may take long, and ended in its midst it may leave the next one waiting.
 vi.stubEnv('HOME', folder)
 const terminals = new TerminalBook(services)

@@ -2,7 +2,6 @@ import { stat } from 'node:fs/promises'
 import { createTerminalSchema, type CreateTerminal } from '../../src/contract/terminal'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { HttpFailure } from '../http/failure'
-import { variablesForFolders } from '../projects/project-variables'
 import type { Services } from '../services'
 import { refuseSpaceFolder } from '../spaces/refusals'
 import { findShell, shellArguments } from './shells'
@@ -36,7 +35,7 @@ export class TerminalBook implements Terminals {
   readonly #endAtOnce = () => this.#all.forEach((session) => session.kill())
   #isClosed = false
 
-  constructor(private readonly services: Pick<Services, 'settings' | 'variables' | 'notices'> & { findSpaceShell?: SpaceShells }) {
+  constructor(private readonly services: Pick<Services, 'notices'> & { findSpaceShell?: SpaceShells }) {
     process.on('exit', this.#endAtOnce)
   }
 
@@ -44,19 +43,19 @@ export class TerminalBook implements Terminals {
     return [...this.#sessions.values(), ...this.#ending.keys()]
   }
 
-  /** A repeated request, or one for an action that runs in this folder already, gets what is there. */
-  async create(request: CreateTerminal): Promise<TerminalSession> {
+  /** A repeated request, or one for an action that runs in this folder already, gets what is there. `variables`: those of its project. */
+  async create(request: CreateTerminal, variables: Readonly<Record<string, string>> = {}): Promise<TerminalSession> {
     const { id, cwd, action } = request
     const key = action ? `${cwd}\0${action.id}` : id
     const isSameAction = ({ info }: TerminalSession) => action !== undefined && info.action?.id === action.id && info.status === 'running'
     const known = this.#starting.get(key) ?? this.#sessions.get(id) ?? this.list(cwd).find(isSameAction)
     if (known) return known
-    const start = this.#start(request).finally(() => this.#starting.delete(key))
+    const start = this.#start(request, variables).finally(() => this.#starting.delete(key))
     this.#starting.set(key, start)
     return start
   }
 
-  async #start(request: CreateTerminal): Promise<TerminalSession> {
+  async #start(request: CreateTerminal, own: Readonly<Record<string, string>>): Promise<TerminalSession> {
     const { id, cwd, shell, isLoginShell, background, cols, rows, action } = createTerminalSchema.parse(request)
     const inSpace = await this.services.findSpaceShell?.(cwd, action?.command)
     if (!inSpace) refuseSpaceFolder(cwd)
@@ -67,7 +66,7 @@ export class TerminalBook implements Terminals {
         () => false,
       ))
     if (!isFolder) throw new HttpFailure(400, `The folder ${cwd} does not exist.`, { code: 'folder-gone' })
-    const variables = terminalVariables(await variablesForFolders(this.services, [cwd]), background)
+    const variables = terminalVariables(own, background)
     const file = inSpace?.file ?? findShell(shell)
     const options = inSpace?.arguments ?? shellArguments(file, { isLoginShell, command: action?.command })
     // What the action's last run left gives way to this one, which may need the same port.

@@ -15,9 +15,12 @@ export async function followRemovedWorktrees(before: WorktreesByProject, now: Wo
   const runtime = captureRuntime()
   const listed = pathsOf(now)
   const left = [...pathsOf(before)].filter((path) => !listed.has(path) && !isWorktreeRemoving(path))
-  for (const path of left) {
-    // Somebody may have opened it as a project, or closed its own.
-    if ((await getDirectoryAvailability(path)) !== 'missing' || !runtime.isCurrent()) continue
-    for (const folder of await gatherFromWorktree(path, before)) returnWithoutWorktree(folder)
-  }
+  // All at once: they share one question to the server.
+  await Promise.all(
+    left.map(async (path) => {
+      // Somebody may have opened it as a project, or closed its own.
+      if ((await getDirectoryAvailability(path)) !== 'missing' || !runtime.isCurrent()) return
+      for (const folder of await gatherFromWorktree(path, before)) returnWithoutWorktree(folder)
+    }),
+  )
 }

@@ -4,6 +4,7 @@ import { readLeftPlace } from '../git/worktrees/left-places'
 import { pause } from '../lib/pause'
 import { getRuntimeKey, setRuntimeEndpoint } from '../runtime/endpoint'
 import { getDirectoryAvailability } from '../runtime/opencode/directory-availability'
+import { writeDraft } from '../sessions/drafts/composer-drafts'
 import { useProjectsStore } from '../sessions/projects/projects-store'
 import { useSessionUiStore } from '../sessions/session-ui-store'
 import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bootstrap'
@@ -91,6 +92,22 @@ test.each([
   await pause(5)
   const told = () => [[old.path, '/a'].map((folder) => getComposerText(wordsIn(folder)).text), readLeftPlace('/a')]
   await vi.waitFor(() => expect(told()).toEqual([texts, mark]))
+  vi.unstubAllGlobals()
+})
+
+test('the removal of a worktree brings nothing here that another window is writing for the project', async () => {
+  createTestBrowser().openWindow()
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'two windows' })
+  vi.mocked(getDirectoryAvailability).mockReset().mockResolvedValue('missing')
+  useProjectsStore.setState({ projects: [project] })
+  useSessionUiStore.getState().setAvailableWorktrees(new Map([['/a', [old]]]))
+  const next = { runtimeKey: getRuntimeKey(), directory: '/a', sessionId: null }
+  expect(getComposerText(next).text).toBe('')
+  writeDraft(next, 'Of another window', [])
+  await refreshWorktrees([project])
+  await vi.waitFor(() => expect(getDirectoryAvailability).toHaveBeenCalledWith(old.path))
+  await pause(5)
+  expect(getComposerText(next).text).toBe('')
   vi.unstubAllGlobals()
 })
 

@@ -51,8 +51,8 @@ export function enterBranchCalls(
   changeCalls(http, finders)('checkout', checkoutRequestSchema, async (checkout, request, signal) => {
     await checkOut(checkout, request, signal, async () => {
       const { root } = checkout
-      const [main] = await listWorktrees(root)
-      return listVariablesIn(services, [root, services.worktrees.madeFor(root) ?? root, main!.path])
+      const checkouts = await listWorktrees(root)
+      return listVariablesIn(services, [root, services.worktrees.madeFor(root) ?? root, ...checkouts.map(({ path }) => path)])
     })
     announceBranches(checkout)
   })

@@ -258,13 +258,14 @@ export class Worktrees implements WorktreeKeeper {
   }
 
   async readWithheld({ root: path }: Checkout): Promise<z.output<typeof withheldPartsSchema>['withheld']> {
-    const { withheld, project = (await listWorktrees(path))[0]!.path } = this.book.find(path) ?? {}
+    const { withheld, project } = this.book.find(path) ?? {}
     // One that was moved, or made in a terminal from here, has the marks without an entry in the book.
     if (!withheld && !(await hasWithheldParts(path))) {
       const parts = await findPullParts(path)
       return parts && { of: 'pull', ...parts }
     }
-    const variables = await listVariablesIn(this.services, [project])
+    const places = project === undefined ? (await listWorktrees(path)).map((checkout) => checkout.path) : [project]
+    const variables = await listVariablesIn(this.services, places)
     return { of: 'checkout', ...(await listWithheld(path, { commands: withheld?.commands ?? [], variables })) }
   }
 

@@ -9,7 +9,7 @@ import { useOpenCommentsStore } from '../../../sessions/drafts/open-comments-sto
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { folderInWorktree, listWorktreesOf, type WorktreesByProject } from '../../../sessions/worktrees/worktree-records'
 import { moveContent } from './composer-content'
-import { adoptComposerText } from './composer-texts'
+import { adoptComposerText, readWrittenText, writtenText } from './composer-texts'
 import { loadStoredAttachments } from './stored-attachments'
 
 /** Drafts are kept by folder, and a session can be moved to another one while its composer isn't on screen. */
@@ -49,8 +49,8 @@ export async function gatherFromWorktree(path: string, worktrees: WorktreesByPro
       moveContent(from, to)
       if (readLastDraftFolder(project.id) === folder) writeLastDraftFolder(project.id, project.path)
     }
-    // Another window may have been faster.
-    adoptComposerText(to.identity)
+    // Another window may have been faster. What else it writes for the project is its own.
+    if (writtenText(readWrittenText(from.identity))) adoptComposerText(to.identity)
   }
   return reached
 }
