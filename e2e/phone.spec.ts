@@ -949,6 +949,12 @@ test('on a tablet the model and, beside a panel, a tab tell their names, and a f
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   const title = page.getByRole('tab', { name: 'Paint the ships' }).getByText('Paint the ships')
   await expect.poll(() => cutOff(title)).toBe(0)
+  // Large text leaves no room for both the branch and the buttons beside it.
+  await page.evaluate(() => (document.documentElement.style.fontSize = '125%'))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).tap()
+  const branch = page.getByRole('button', { name: /^Branch/ }).getByText('main')
+  await expect.poll(() => cutOff(branch)).toBe(0)
+  await page.evaluate(() => (document.documentElement.style.fontSize = ''))
 
   const marks = page.getByRole('listbox', { name: 'Prompts of this conversation' })
   const chosen = marks.getByRole('option', { selected: true })
