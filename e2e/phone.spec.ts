@@ -150,10 +150,20 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   })
   await agent.show(session, 'permission')
   await expect(panels.getByRole('button', { name: 'Chat. The agent waits for you.' })).toBeVisible()
-  await page.getByRole('button', { name: 'Open session' }).tap()
+  const request = page.getByRole('button', { name: 'Open session' })
+  // Whoever writes in the first lines there, as in a terminal, still sees them, also where the keyboard makes the page itself lower.
+  await expect(request).toBeVisible()
+  await showKeyboard(page, 300)
+  await expect(request).toBeHidden()
+  await showKeyboard(page, 0)
+  await expect(request).toBeVisible()
+  await page.setViewportSize({ width: 390, height: 500 })
+  await expect(request).toBeHidden()
+  await page.setViewportSize({ width: 390, height: 800 })
+  await request.tap()
   await expect(page.getByLabel('Right panel', { exact: true })).toBeHidden()
   await expect(panels.getByRole('button', { name: 'Chat', exact: true })).toBeVisible()
-  await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
+  await expect(request).toBeHidden()
   expect(await widths.evaluate((seen) => [...seen])).toEqual([390])
 
   // A finger pushes a notice away that it doesn't want now.
@@ -939,6 +949,12 @@ test('on a tablet the model and, beside a panel, a tab tell their names, and a f
   await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   const title = page.getByRole('tab', { name: 'Paint the ships' }).getByText('Paint the ships')
   await expect.poll(() => cutOff(title)).toBe(0)
+  // Large text leaves no room for both the branch and the buttons beside it.
+  await page.evaluate(() => (document.documentElement.style.fontSize = '125%'))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: /^Git/ }).tap()
+  const branch = page.getByRole('button', { name: /^Branch/ }).getByText('main')
+  await expect.poll(() => cutOff(branch)).toBe(0)
+  await page.evaluate(() => (document.documentElement.style.fontSize = ''))
 
   const marks = page.getByRole('listbox', { name: 'Prompts of this conversation' })
   const chosen = marks.getByRole('option', { selected: true })

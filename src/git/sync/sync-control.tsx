@@ -96,11 +96,8 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
             <span
-              className={mergeClassNames(
-                distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only',
-                // A phone needs the room for the branch.
-                action === 'publish' && 'pointer-coarse:@max-md:sr-only',
-              )}
+              // Beside buttons for fingers, the branch needs the room.
+              className={mergeClassNames('pointer-coarse:@max-md:sr-only', distance ? '@max-sm:sr-only' : '@max-[22rem]:sr-only')}
             >
               {name}
               {isAsking && '…'}

@@ -6,6 +6,7 @@ import { normalizePath } from '../../lib/paths'
 import { useUIStore } from '../../shell/ui-store'
 import { useKnownHosts } from '../../accounts/accounts-store'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
+import { mergeClassNames } from '../../ui/class-names'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
@@ -48,8 +49,10 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
   const isMobile = useUIStore((state) => state.isMobile)
   const branch = useGitStore((state) => currentBranchOf(state.directories.get(normalizePath(directory))))
   return (
-    <PanelToolbar canWrap={isMobile} className="@container">
-      <span className="flex min-w-0 flex-1 @max-[17rem]:basis-full">
+    <PanelToolbar canWrap className="@container">
+      <span
+        className={mergeClassNames('flex min-w-0 flex-1', isMobile ? '@max-[20rem]:basis-full' : 'pointer-coarse:@max-[23rem]:basis-full')}
+      >
         <BranchPicker directory={directory} />
       </span>
       {/* These come late, and grow: between the branch and the others they move no button. */}
