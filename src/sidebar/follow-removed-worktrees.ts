@@ -1,4 +1,4 @@
-import { gatherFromWorktree } from '../chat/composer/content/former-folders'
+import { gatherFromWorktree } from '../chat/composer/content/gather-from-worktree'
 import { returnWithoutWorktree } from '../git/worktrees/draft-worktree'
 import { isWorktreeRemoving } from '../git/worktrees/worktree-removals'
 import { getDirectoryAvailability } from '../runtime/opencode/directory-availability'

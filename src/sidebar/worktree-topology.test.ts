@@ -11,6 +11,7 @@ import { recordWorktreeBootstrapStatus } from '../sessions/worktrees/worktree-bo
 import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
 import { folderInWorktree, type ProjectCheckouts } from '../sessions/worktrees/worktree-records'
 import { createTestBrowser } from '../shell/test-browser'
+import './follow-removed-worktrees'
 import { worktree } from './model/test-sidebar'
 import { discoverAllWorktrees, listConcernedProjects, loadSessionWorktreeTargets, refreshWorktrees } from './worktree-topology'
 

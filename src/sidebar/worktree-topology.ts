@@ -20,13 +20,15 @@ import {
   type WorktreeRecord,
   type WorktreesByProject,
 } from '../sessions/worktrees/worktree-records'
-import { followRemovedWorktrees } from './follow-removed-worktrees'
+import { lateModule } from '../ui/late-module'
 import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 
 // Which worktrees the projects have: found for all of them at once, or read again for those of one repository.
 
 type Project = { id: string; path: string }
 type DiscoveryState = NonNullable<ReturnType<SessionUiState['worktreeDiscoveryByProject']['get']>>
+
+const removals = lateModule(() => import('./follow-removed-worktrees'))
 
 /** Goes up with every refresh of some projects: a discovery that began before may hold older lists of them. */
 let revision = 0
@@ -44,7 +46,7 @@ function publish(worktrees: WorktreesByProject): void {
   const before = readPublished()
   if (sameWorktreeLists(worktrees, before)) return
   useSessionUiStore.getState().setAvailableWorktrees(worktrees)
-  void followRemovedWorktrees(before, worktrees)
+  if (before.size > 0) void removals.load().then((module) => module?.followRemovedWorktrees(before, worktrees))
 }
 
 export function setDiscoveryStates(projects: readonly Project[], stateOf: (path: string) => DiscoveryState): void {

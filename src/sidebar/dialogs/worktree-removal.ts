@@ -1,4 +1,4 @@
-import { gatherFromWorktree } from '../../chat/composer/content/former-folders'
+import { gatherFromWorktree } from '../../chat/composer/content/gather-from-worktree'
 import { leavePickFolder } from '../../git/merging/leave-pick-folder'
 import { getWorktreeStatus, isWorktreeSafeToRemove, removeWorktree, type WorktreeGitStatus } from '../../git/worktrees/remove-worktree'
 import { worktreeDisplayName } from '../../git/worktrees/worktree-names'
