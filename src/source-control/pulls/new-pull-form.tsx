@@ -131,6 +131,8 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     <form
       className="flex flex-col gap-4 p-4"
       aria-label={heading}
+      // Once the focus is nowhere, the panel goes on to the branch that an agent has switched to.
+      onMouseDown={keepFocusInside}
       onSubmit={(event) => {
         event.preventDefault()
         void create()
@@ -196,8 +198,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
       </Tick>
       {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
       {isEmpty && <p className="text-muted-foreground">{t('gitView.pr.noCommits')}</p>}
-      {/* Once the focus is nowhere, the panel goes on to the branch that an agent has switched to. */}
-      <div className="flex flex-wrap gap-2" onMouseDown={keepFocusInside}>
+      <div className="flex flex-wrap gap-2">
         {changedFiles > 0 && <Button onClick={onCommit}>{t('diffView.actions.commit')}</Button>}
         {/* It keeps the focus while it is busy. */}
         <Button
