@@ -1,6 +1,5 @@
 import { type Drag, type Point, watchDrags } from '../../ui/sorting/drag-gesture'
-
-export const trashId = 'trash'
+import { trashId } from './starter-items'
 
 type StarterDrags = {
   onStart(): void

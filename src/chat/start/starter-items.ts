@@ -12,6 +12,9 @@ import {
 } from '../../shell/draft-presets'
 import type { IconName } from '../../ui/icons/icon'
 
+/** In place of a starter's id: where starters are dropped to be removed. */
+export const trashId = 'trash'
+
 export type StarterGroup = 'global' | 'project'
 
 export type DraftStarterItem = {

@@ -5,13 +5,15 @@ import { useComposerInputStore } from '../../sessions/drafts/composer-input-stor
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { lateModule, useLateModule } from '../../ui/late-module'
 import { useStartingMessage } from '../outbox/outbox'
 import { AddDraftStarterButton } from './add-starter'
-import { trashId, watchStarterDrags } from './drag-starters'
 import { DraftStarterChip, DraftStarterTrash } from './starter-chip'
-import type { DraftStarterItem } from './starter-items'
+import { type DraftStarterItem, trashId } from './starter-items'
 import { adding, moving, removing } from './starter-lists'
 import { useDraftStarters } from './use-draft-starters'
+
+const lateDrags = lateModule(() => import('./drag-starters'))
 
 function submit({ submitText }: DraftStarterItem): void {
   useComposerInputStore.getState().requestPresetSubmit(submitText)
@@ -33,7 +35,11 @@ export function StarterRow() {
     if (dragged && overId === trashId) remove(dragged)
     else if (dragged && other?.group === dragged.group) changeList(dragged.group, moving(dragged.ref, other.ref))
   })
-  useEffect(() => watchStarterDrags(rowRef.current!, { onStart: () => setDragging(true), onEnd: (id, overId) => drop(id, overId) }), [])
+  const drags = useLateModule(lateDrags)
+  useEffect(
+    () => drags?.watchStarterDrags(rowRef.current!, { onStart: () => setDragging(true), onEnd: (id, overId) => drop(id, overId) }),
+    [drags],
+  )
 
   const chipOf = (item: DraftStarterItem) => (
     <DraftStarterChip

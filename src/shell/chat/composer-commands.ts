@@ -41,6 +41,6 @@ export function findEnteredCommand(name: string): EnteredCommand | undefined {
   return command && hasRoomFor(command) ? command : undefined
 }
 
-export function hasRoomFor({ needsRoom }: ComposerCommand): boolean {
+export function hasRoomFor({ needsRoom }: Pick<ComposerCommand, 'needsRoom'>): boolean {
   return !needsRoom || (!useUIStore.getState().isMobile && !isVSCodeWebView())
 }

@@ -1,6 +1,8 @@
 import { type ComposerCommand, listEnteredCommands } from '../../../shell/chat/composer-commands'
 
-type OwnCommand = ComposerCommand & {
+/** What it does: commands of other rooms say it themselves, those of the chat only once they are listed (command-suggestions.ts). */
+type OwnCommand = Omit<ComposerCommand, 'descriptionKey'> & {
+  descriptionKey?: ComposerCommand['descriptionKey']
   /** OpenCode's own; the others are Morvalen's. */
   isBuiltIn?: true
   /** It stands for a prompt, and gives way to a command that OpenCode has under this name. */
@@ -9,27 +11,22 @@ type OwnCommand = ComposerCommand & {
 
 /** In the order of the list. */
 const chatCommands: readonly OwnCommand[] = [
-  { name: 'init', descriptionKey: 'chat.commandAutocomplete.command.initDescription', isBuiltIn: true },
-  { name: 'undo', descriptionKey: 'chat.commandAutocomplete.command.undoDescription', isBuiltIn: true, runsAtOnce: true },
-  { name: 'redo', descriptionKey: 'chat.commandAutocomplete.command.redoDescription', isBuiltIn: true, runsAtOnce: true },
-  { name: 'timeline', descriptionKey: 'chat.commandAutocomplete.command.timelineDescription', isBuiltIn: true, runsAtOnce: true },
-  { name: 'compact', descriptionKey: 'chat.commandAutocomplete.command.compactDescription', isBuiltIn: true, runsAtOnce: true },
-  { name: 'btw', descriptionKey: 'chat.commandAutocomplete.command.btwDescription' },
-  { name: 'fork', descriptionKey: 'chat.commandAutocomplete.command.forkDescription' },
-  { name: 'summary', descriptionKey: 'chat.commandAutocomplete.command.summaryDescription', isPrompt: true },
-  {
-    name: 'workspace-review',
-    descriptionKey: 'chat.commandAutocomplete.command.workspaceReviewDescription',
-    worksInDraft: true,
-    isPrompt: true,
-  },
-  { name: 'plan-feature', descriptionKey: 'chat.commandAutocomplete.command.featurePlanDescription', worksInDraft: true, isPrompt: true },
-  { name: 'catch-up', descriptionKey: 'chat.commandAutocomplete.command.catchUpDescription', worksInDraft: true, isPrompt: true },
-  { name: 'debug', descriptionKey: 'chat.commandAutocomplete.command.debugDescription', worksInDraft: true, isPrompt: true },
-  { name: 'weigh', descriptionKey: 'chat.commandAutocomplete.command.weighDescription', worksInDraft: true, isPrompt: true },
-  { name: 'explore', descriptionKey: 'chat.commandAutocomplete.command.exploreDescription', worksInDraft: true, isPrompt: true },
-  { name: 'craft-goal', descriptionKey: 'chat.commandAutocomplete.command.craftGoalDescription', worksInDraft: true, isPrompt: true },
-  { name: 'schedule-task', descriptionKey: 'chat.commandAutocomplete.command.scheduleTaskDescription', worksInDraft: true, isPrompt: true },
+  { name: 'init', isBuiltIn: true },
+  { name: 'undo', isBuiltIn: true, runsAtOnce: true },
+  { name: 'redo', isBuiltIn: true, runsAtOnce: true },
+  { name: 'timeline', isBuiltIn: true, runsAtOnce: true },
+  { name: 'compact', isBuiltIn: true, runsAtOnce: true },
+  { name: 'btw' },
+  { name: 'fork' },
+  { name: 'summary', isPrompt: true },
+  { name: 'workspace-review', worksInDraft: true, isPrompt: true },
+  { name: 'plan-feature', worksInDraft: true, isPrompt: true },
+  { name: 'catch-up', worksInDraft: true, isPrompt: true },
+  { name: 'debug', worksInDraft: true, isPrompt: true },
+  { name: 'weigh', worksInDraft: true, isPrompt: true },
+  { name: 'explore', worksInDraft: true, isPrompt: true },
+  { name: 'craft-goal', worksInDraft: true, isPrompt: true },
+  { name: 'schedule-task', worksInDraft: true, isPrompt: true },
 ]
 
 /** The commands that the composer answers itself. */

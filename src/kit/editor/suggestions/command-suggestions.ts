@@ -1,6 +1,6 @@
 import { definedOnly } from '../../../lib/defined-only'
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
-import type { Translate } from '../../../i18n/translate'
+import type { Translate, TranslationKey } from '../../../i18n/translate'
 import { readWords } from '../../../i18n/words'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import type { IconName } from '../../../ui/icons/icon'
@@ -18,6 +18,26 @@ export type CommandSuggestion = {
   agent?: string
 }
 
+/** Of the chat's own commands. */
+const descriptionKeys: Record<string, TranslationKey> = {
+  init: 'chat.commandAutocomplete.command.initDescription',
+  undo: 'chat.commandAutocomplete.command.undoDescription',
+  redo: 'chat.commandAutocomplete.command.redoDescription',
+  timeline: 'chat.commandAutocomplete.command.timelineDescription',
+  compact: 'chat.commandAutocomplete.command.compactDescription',
+  btw: 'chat.commandAutocomplete.command.btwDescription',
+  fork: 'chat.commandAutocomplete.command.forkDescription',
+  summary: 'chat.commandAutocomplete.command.summaryDescription',
+  'workspace-review': 'chat.commandAutocomplete.command.workspaceReviewDescription',
+  'plan-feature': 'chat.commandAutocomplete.command.featurePlanDescription',
+  'catch-up': 'chat.commandAutocomplete.command.catchUpDescription',
+  debug: 'chat.commandAutocomplete.command.debugDescription',
+  weigh: 'chat.commandAutocomplete.command.weighDescription',
+  explore: 'chat.commandAutocomplete.command.exploreDescription',
+  'craft-goal': 'chat.commandAutocomplete.command.craftGoalDescription',
+  'schedule-task': 'chat.commandAutocomplete.command.scheduleTaskDescription',
+}
+
 export function listCommandSuggestions(
   commands: readonly CommandRecord[],
   chat: 'session' | 'draft' | 'side' | 'none',
@@ -33,7 +53,13 @@ export function listCommandSuggestions(
   const isCovered = (name: string) => isCoveredCommandName(name) && offered.some((command) => command.name === name)
   return mergeCommandLists(
     offered.map(({ name, descriptionKey, isBuiltIn = false }) => {
-      return { id: `morvalen:${name}`, name, source: 'morvalen', description: readWords(descriptionKey, t), isBuiltIn }
+      return {
+        id: `morvalen:${name}`,
+        name,
+        source: 'morvalen',
+        description: readWords(descriptionKey ?? descriptionKeys[name]!, t),
+        isBuiltIn,
+      }
     }),
     served.map(({ name, description, scope, agent }) => {
       return {
