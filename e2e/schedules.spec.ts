@@ -112,6 +112,8 @@ test('a task whose only day is over runs again with a new one, and a half writte
   await hour.click()
   await page.keyboard.type('8')
   await page.keyboard.press('Tab')
+  await page.keyboard.type('30')
+  await editor.getByLabel('Minute').click()
   await page.keyboard.type('15')
   await editor.getByLabel('Date').fill(`${new Date().getFullYear() + 1}-12-24`)
   await editor.getByRole('button', { name: 'Save' }).click()

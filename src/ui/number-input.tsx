@@ -4,6 +4,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
 import { Input } from './input'
+import { selectText } from './select-text'
 
 type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'min' | 'max' | 'step' | 'type'> & {
   value?: number | null
@@ -118,6 +119,7 @@ export function NumberInput(props: NumberInputProps) {
           onKeyDown={settleOnEnter}
           onFocus={(event) => {
             setFocused(true)
+            selectText(event)
             onFocus?.(event)
           }}
           onBlur={(event) => {

@@ -92,6 +92,7 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
       value={typed?.part === part ? typed.text : shown[part]}
       placeholder={shown[part]}
       onFocus={() => setTyped({ part, text: '' })}
+      onClick={({ currentTarget }) => selectLater(currentTarget)}
       onBlur={() => {
         if (latest.current?.part !== part) return
         commit(read(part, latest.current.text))

@@ -122,6 +122,7 @@ function IntegrateCommits({ directory: opened, onDone }: { directory: string; on
     // Without it the same branch has to be chosen again next time.
     void noteBranchBase(directory, sourceBranch, branch).catch(() => {})
   }
+  const changedFiles = known?.status?.files.length ?? 0
   const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
   return (
     <>
@@ -170,6 +171,7 @@ function IntegrateCommits({ directory: opened, onDone }: { directory: string; on
               )}
             </ol>
           )}
+          {changedFiles > 0 && <p className="text-warning">{t('gitView.pr.uncommitted', { count: changedFiles })}</p>}
           <DialogFooter>
             <Button size="sm" variant="outline" onClick={onDone}>
               {t('gitView.common.cancel')}
