@@ -13,8 +13,7 @@ import {
 
 test.each<[string, string, (time: TimeOfDay) => TimeOfDay, string]>([
   ['more hours than a day has', '09:05', (time) => typeHour(time, 25, true), '23:05'],
-  ['an hour of the afternoon that only the other clock has', '09:05', (time) => typeHour(time, 14, false), '14:05'],
-  ['midnight as the other clock has it', '14:05', (time) => typeHour(time, 0, false), '00:05'],
+  ['more than half of a day has', '14:05', (time) => typeHour(time, 13, false), '12:05'],
   ['noon', '14:05', (time) => typeHour(time, 12, false), '12:05'],
   ['midnight', '09:05', (time) => typeHour(time, 12, false), '00:05'],
   ['more minutes than an hour has', '09:05', (time) => typeMinute(time, 75), '09:59'],

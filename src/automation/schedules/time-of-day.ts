@@ -15,13 +15,10 @@ export const writeTimeOfDay = ({ hour, minute }: TimeOfDay) => `${pad(hour)}:${p
 /** What the field of the hour shows: on a clock of twelve hours midnight is 12. */
 export const showHour = (hour: number, has24Hours: boolean) => pad(has24Hours ? hour : hour % 12 || 12)
 
-/**
- * Numbers that no clock has become the nearest one. On a clock of twelve hours the half of the day stays, unless the hour is one that
- * only a clock of 24 has: whoever types 14 means the afternoon.
- */
+/** Numbers that no clock has become the nearest one. The half of the day stays. */
 export function typeHour(time: TimeOfDay, typed: number, has24Hours: boolean): TimeOfDay {
-  if (has24Hours || typed < 1 || typed > 12) return { ...time, hour: limit(typed, 0, 23) }
-  return chooseHalf({ ...time, hour: typed }, time.hour >= 12)
+  if (has24Hours) return { ...time, hour: limit(typed, 0, 23) }
+  return { ...time, hour: (limit(typed, 1, 12) % 12) + (time.hour >= 12 ? 12 : 0) }
 }
 
 export const typeMinute = (time: TimeOfDay, typed: number): TimeOfDay => ({ ...time, minute: limit(typed, 0, 59) })
