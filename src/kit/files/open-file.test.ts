@@ -29,13 +29,14 @@ beforeEach(async () => {
   return () => close()
 })
 
-test('an untouched file follows the disk, also when it goes and comes back', async () => {
+test('an untouched file follows the disk, also when it goes and comes back, and the server refuses that once', async () => {
   disk.put(path, 'two\n')
   await file.check()
   expect(stateOf()).toEqual(['text', 'two\n', null, 'saved'])
   disk.remove(path)
-  await file.check()
+  for (let count = 0; count < 3; count += 1) await file.check()
   expect(stateOf()[0]).toBe('failed')
+  expect(disk.refusals).toBe(1)
   disk.put(path, 'three\n')
   await file.check()
   expect(stateOf()).toEqual(['text', 'three\n', null, 'saved'])

@@ -163,14 +163,17 @@ export function createOpenFile(directory: string, path: string): OpenFile {
   const inTurn = oneAtATime()
 
   async function check(): Promise<void> {
-    const { status, isSaving, obstacle, version: known } = store.getState()
+    const { status, isSaving, obstacle, failure, version: known } = store.getState()
     const { statFile } = getFilesApi() ?? {}
     if (!statFile || status === 'loading' || isSaving || isWorkspacePathMovePending(path)) return
     const [reading, knownDisk] = [newestReading, disk]
     const isCurrent = () => newestReading === reading && disk === knownDisk && runtime.isCurrent() && !store.getState().isSaving
+    // Asked for every other second, what is refused would fill the console.
+    const optional = failure?.isMissing || obstacle?.status === 'missing'
     let found: FileVersion
     try {
-      const { size, mtimeMs = 0 } = await statFile(path, access)
+      const { size, mtimeMs = 0, isMissing } = await statFile(path, { ...access, optional })
+      if (isMissing) return
       found = { size, mtimeMs }
     } catch (error) {
       // A server that doesn't answer says nothing about the file.

@@ -14,7 +14,10 @@ export function createTestDisk(start: Record<string, string> = {}) {
   }
   const find = (path: string) => {
     const file = contents.get(path)
-    if (!file) throw new FileSystemError('File not found', 'not-found', 404)
+    if (!file) {
+      disk.refusals += 1
+      throw new FileSystemError('File not found', 'not-found', 404)
+    }
     return file
   }
   for (const [path, content] of Object.entries(start)) put(path, content)
@@ -23,8 +26,9 @@ export function createTestDisk(start: Record<string, string> = {}) {
     listDirectory: async (directory) => ({ directory, entries: [] }),
     search: async () => [],
     createDirectory: async (path) => ({ success: true, path }),
-    async statFile(path) {
+    async statFile(path, { optional } = {}) {
       calls.push(`stat ${path}`)
+      if (optional && !contents.has(path)) return { path, isFile: false, size: 0, isMissing: true }
       const stat = { path, isFile: true, ...find(path).version }
       await disk.whileAnswering()
       return stat
@@ -58,6 +62,8 @@ export function createTestDisk(start: Record<string, string> = {}) {
   const disk = {
     files,
     calls,
+    /** How often a file was asked for that isn't there. */
+    refusals: 0,
     whileWriting: () => {},
     /** While what was found about a file is on its way. */
     whileAnswering: async () => {},
