@@ -66,7 +66,8 @@ test('the desktop application lets the network in once there is a password, and 
   await openWindow(page)
   const host = await hostOf(page)
   await host.evaluate((controls) => controls.answer('desktop_get_lan_address', { address: '192.168.1.20' }))
-  await openSettings(page, 'General')
+  // They open where they were left.
+  await page.keyboard.press('ControlOrMeta+,')
   await expect(access).toBeChecked()
   await expect(awake).toBeChecked()
   await expect(settings.getByText(`http://192.168.1.20:${new URL(workspace.address).port}`)).toBeVisible()
