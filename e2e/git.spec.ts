@@ -90,7 +90,10 @@ test('whoever discards files by keyboard goes on at the next one, and at last in
 }) => {
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(workspace.project, name), 'new\n')
   await openGit(page, workspace)
-  await changes(page).getByRole('button', { name: 'a.txt', exact: true }).focus()
+  // From the heading the Tab key leads to the first file: to its checkbox, and then to its name.
+  await changes(page).getByRole('button', { name: 'Stage all' }).focus()
+  for (const _step of [1, 2]) await page.keyboard.press('Tab')
+  await expect(changes(page).getByRole('button', { name: 'a.txt', exact: true })).toBeFocused()
   const panel = page
     .locator('[tabindex="-1"]')
     .filter({ has: page.locator('[data-sync]') })

@@ -1,13 +1,14 @@
 import type { Locator, Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, openChat, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
-import { expect, git, openWindow, test } from './workspace'
+import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 
@@ -923,6 +924,21 @@ test('fingers find everything large enough, and eyes the names of panels and bra
   await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   await tablet.getByLabel('Right panel', { exact: true }).getByRole('treeitem').first().waitFor()
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
+})
+
+test('on a tablet a tap on the project whose providers are shown does not close the settings', async ({
+  page,
+  workspace: { home, project, saveSettings },
+}) => {
+  const projects = [project, await createRepository(join(home, 'dock'))].map((path) => ({ id: projectIdForPath(path), path }))
+  await saveSettings({ projects, activeProjectId: projects[0]!.id })
+  await page.setViewportSize({ width: 820, height: 1180 })
+  await openWindow(page)
+  const choice = (await openSettings(page, 'Providers')).getByRole('combobox', { name: 'Project' })
+  const { width } = (await choice.boundingBox())!
+  // In the corner that lies next to the button for that.
+  await choice.tap({ position: { x: width - 8, y: 8 } })
+  await expect(page.getByRole('option', { name: 'dock' })).toBeVisible()
 })
 
 test('on a tablet the model and, beside a panel, a tab tell their names, and a finger finds the marks of prompts from beside them', async ({

@@ -142,9 +142,10 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         // After the first half of a double click something else may stand there.
         onClickCapture={(event) => findFirstHalf(event) && event.stopPropagation()}
         onContextMenu={openMenu}
-        onFocus={(event) => {
-          focusedKey.current = event.target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null
-          setChosenKey(focusedKey.current)
+        onFocus={({ target }) => {
+          focusedKey.current = target.closest<HTMLElement>('[data-row]')?.dataset.row ?? null
+          // The buttons of a heading are always in the tab order, and would take the files out of it.
+          if (!target.matches('[data-depth="-1"] ~ *')) setChosenKey(focusedKey.current)
         }}
         // A row that goes away with the focus tells nobody.
         onBlur={({ relatedTarget }) => {

@@ -1,5 +1,6 @@
 import { createContext, type FocusEventHandler, type ReactNode, useContext } from 'react'
 import { keepForeignOrder } from '../../i18n/translate-now'
+import { mergeClassNames } from '../../ui/class-names'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { SettingsSaveStatus } from './save-status'
 
@@ -28,7 +29,13 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
       <div className="@container">
         <div className="mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10" onBlurCapture={onBlurCapture}>
           {hasHeader && (
-            <header className="relative mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2">
+            <header
+              className={mergeClassNames(
+                'relative mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2',
+                // Wider pages have a margin for that button.
+                trackStart > 0 && '@max-3xl:pe-8 pointer-coarse:@max-4xl:pe-12',
+              )}
+            >
               {/* It comes and goes with a switch that is pressed: in the margin it moves none of those below. */}
               {showSaveStatus && (
                 <div className="absolute start-0 bottom-full">
