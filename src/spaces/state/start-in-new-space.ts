@@ -76,7 +76,9 @@ async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectR
     const doing = describeSetup(setup)
     if (space.failure?.code === 'called_off') end(translateNow('spaces.new.calledOff'))
     else if (space.state !== 'running') fail(space.failure?.message ?? translateNow('spaces.new.gone'))
-    else if (setup?.state === 'failed' || setup?.state === 'interrupted') fail(translateNow('spaces.new.setupFailed'))
+    else if (setup?.state === 'interrupted') fail(translateNow('spaces.new.setupFailed'))
+    // The user is told of it in any case, with the way to what the command said.
+    else if (setup?.state === 'failed') end(translateNow('spaces.new.setupFailed'))
     else if (doing !== null) tell(doing)
     else end(null)
   }
