@@ -4,7 +4,7 @@ import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { mergeClassNames } from '../../ui/class-names'
 import { explainUnreachable } from '../state/explain-unreachable'
-import { describeStep } from '../state/describe-step'
+import { describeSetup, describeStep } from '../state/describe-step'
 import { takeBackChanges } from '../state/interrupted-writing'
 import { runSpaceAction } from '../state/space-actions'
 import { describeLacking, listLackingProviders, useProviderNames } from '../state/space-models'
@@ -104,6 +104,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
       </>
     )
   const lacking = listLackingProviders(space)
+  const settingUp = describeSetup(setup)
   return (
     <>
       {failed}
@@ -122,13 +123,7 @@ export function SpaceStatus({ space }: { space: SpaceEntry }) {
           action={{ label: t('spaces.wanted.decide'), run: () => openSpaceDialog('access', id) }}
         />
       )}
-      {setup?.state === 'queued' && <StatusLine isBusy text={t('spaces.state.setupQueued')} />}
-      {setup?.state === 'running' && (
-        <StatusLine
-          isBusy
-          text={t('spaces.state.setupRunning', { current: setup.index + 1, total: setup.total, command: setup.command })}
-        />
-      )}
+      {settingUp !== null && <StatusLine isBusy text={settingUp} />}
       {setup?.state === 'interrupted' && <StatusLine tone="warning" text={t('spaces.state.setupInterrupted')} action={offer('setup')} />}
       {setup?.state === 'failed' && (
         <StatusLine

@@ -26,6 +26,7 @@ import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { usePermissionStore } from '../../sync/requests/permission-store'
 import { toast } from '../../ui/toast'
 import { refuseInStillSpace, refuseWhileOff } from './check-space-sending'
+import { tellOfFailedSetup } from './failed-setup'
 import { tellOfInterruptedWriting } from './interrupted-writing'
 import { awaitSpaceAgain, isDraftAwaiting } from './start-in-new-space'
 import { openSpaceDialog, readSpaceOwners, refreshSpaces, useSpacesStore } from './spaces-store'
@@ -41,6 +42,7 @@ export function SpaceFollower() {
       enterSendCheck(refuseInStillSpace),
       enterProviderConnection(showSpaceKeys),
       tellOfInterruptedWriting(),
+      tellOfFailedSetup(),
       enterDraftPlace({
         id: 'space',
         icon: 'box-3',

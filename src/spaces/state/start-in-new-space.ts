@@ -14,7 +14,7 @@ import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
-import { describeStep } from './describe-step'
+import { describeSetup, describeStep } from './describe-step'
 import { runSpaceAction } from './space-actions'
 import { useSpacesStore } from './spaces-store'
 
@@ -47,11 +47,10 @@ async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectR
   } else openNewSessionDraft({ selectedProjectId: project.id, directoryOverride: directory, ...waiting })
   const notice = `new-space-${id}`
   const callOff = { label: translateNow('spaces.new.callOff'), onClick: () => void runSpaceAction(id, 'remove') }
-  let shown: SpaceEntry['step'] = null
-  const tellStep = (step: SpaceEntry['step']) => {
-    if (step !== shown)
-      toast.loading(translateNow('spaces.new.making', { name }), { id: notice, description: describeStep(step), action: callOff })
-    shown = step
+  let shown = ''
+  const tell = (description: string) => {
+    if (description !== shown) toast.loading(translateNow('spaces.new.making', { name }), { id: notice, description, action: callOff })
+    shown = description
   }
   const waitsForSetup = await getWorktreeSetupWaitEnabled(project).catch(() => false)
   const end = (failure: string | null) => {
@@ -72,12 +71,16 @@ async function awaitSpace({ id, name, directory }: SpaceEntry, project: ProjectR
     // A list that began before has nothing to say of it.
     if (!space) return isListed ? end(translateNow('spaces.new.gone')) : undefined
     isListed = true
-    if (space.state === 'preparing') return tellStep(space.step)
-    const setup = waitsForSetup ? space.setup?.state : undefined
+    if (space.state === 'preparing') return tell(describeStep(space.step))
+    const setup = waitsForSetup ? space.setup : null
+    const doing = describeSetup(setup)
     if (space.failure?.code === 'called_off') end(translateNow('spaces.new.calledOff'))
     else if (space.state !== 'running') fail(space.failure?.message ?? translateNow('spaces.new.gone'))
-    else if (setup === 'failed' || setup === 'interrupted') fail(translateNow('spaces.new.setupFailed'))
-    else if (setup !== 'queued' && setup !== 'running') end(null)
+    else if (setup?.state === 'interrupted') fail(translateNow('spaces.new.setupFailed'))
+    // The user is told of it in any case, with the way to what the command said.
+    else if (setup?.state === 'failed') end(translateNow('spaces.new.setupFailed'))
+    else if (doing !== null) tell(doing)
+    else end(null)
   }
   const stop = useSpacesStore.subscribe(look)
   look()
