@@ -202,7 +202,13 @@ test('a new pull request takes its branch along to the host, once, though the an
   await panel.getByRole('button', { name: 'Write texts' }).click()
   await expect(title).toHaveValue('Update lamp.txt')
   await expect(body).toBeFocused()
+  // There is more to tell by now.
   await git(project, 'switch', '-q', 'lights')
+  await writeFile(join(project, 'battery.txt'), 'full\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '-q', '--amend', '--no-edit')
+  await panel.getByRole('button', { name: 'Write texts' }).click()
+  await expect(title).toHaveValue('Update battery.txt and lamp.txt')
   await title.fill('Switch on the lamp')
   await page.reload()
   await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Switch on the lamp')

@@ -116,9 +116,10 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     try {
       const { writePullText } = await import('./write-pull-text')
       const written = await writePullText({ ...range, isMergeRequest: context.provider === 'gitlab' })
-      // What the user has written meanwhile stays.
       const now = usePullTexts.getState().texts[key] ?? {}
-      change({ title: now.title?.trim() ? now.title : written.title, body: now.body?.trim() ? now.body : written.body })
+      // What the user has written stays, also meanwhile.
+      const fill = (field: 'title' | 'body') => (now[field]?.trim() && now[field] !== now.written?.[field] ? now[field] : written[field])
+      change({ title: fill('title'), body: fill('body'), written })
     } catch (error) {
       toast.failure(t('gitView.pr.generateFailed'), error)
     } finally {

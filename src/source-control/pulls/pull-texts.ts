@@ -4,7 +4,15 @@ import { createWindowStorage, joinEntries } from '../../shell/window-storage'
 import { lastingKey } from '../../runtime/lasting-texts'
 
 /** What is being written for a pull request that isn't there yet. A field that nobody has touched is missing. */
-export type PullTexts = { title?: string; body?: string; base?: string; isDraft?: boolean; isForUpstream?: boolean }
+export type PullTexts = {
+  title?: string
+  body?: string
+  base?: string
+  isDraft?: boolean
+  isForUpstream?: boolean
+  /** What a model has written last. */
+  written?: { title: string; body: string }
+}
 
 type Texts = { texts: Readonly<Record<string, PullTexts>> }
 
