@@ -100,6 +100,9 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await numberOf(page, 'one.txt', 12).click({ position: { x: 6, y: 10 } })
   await expect(fieldFor(page, 'Line 12')).toBeFocused()
   await page.keyboard.type('lf')
+  const toolbar = page.getByRole('toolbar', { name: 'What is shown' })
+  for (const layout of ['Show side by side', 'Show in one column']) await toolbar.getByRole('button', { name: layout }).click()
+  await expect(fieldFor(page, 'Line 12')).toBeFocused()
 
   // Lines are written above while somebody writes.
   await writeFile(join(project, 'one.txt'), `first\nsecond\n${numbered({ 10: 'ten' })}`)

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { type MouseEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useProjectRepository, useRepositoryPlace } from '../git/state/repository-place'
 import { RepositorySelect } from '../git/view/repository-discovery'
 import { UnreadableRepository } from '../git/view/unreadable-repository'
@@ -8,6 +8,7 @@ import { getRuntimeKey } from '../runtime/endpoint'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
 import { useUIStore } from '../shell/ui-store'
+import { keepWriter } from '../ui/keep-focus'
 import { recoverFocus } from '../ui/row-focus'
 import { Button } from '../ui/button'
 import { LoadFailure } from '../ui/load-failure'
@@ -175,7 +176,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     )
   }
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div className="flex min-h-0 flex-1 flex-col" onMouseDown={keepWriterAtToolbar}>
       <ReviewToolbar
         scope={scope}
         counts={counts}
@@ -280,4 +281,9 @@ function NothingChanged({ scope, text, counts, onScopeChange, onCommit }: Nothin
       {text}
     </Placeholder>
   )
+}
+
+/** Whoever writes a comment goes on with it when they have the changes drawn in another way. The list puts buttons of its own there. */
+function keepWriterAtToolbar(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest('[role="toolbar"] button')) keepWriter(event)
 }

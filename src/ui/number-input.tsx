@@ -4,6 +4,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
 import { Input } from './input'
+import { selectLater } from './select-later'
 import { selectText } from './select-text'
 
 type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'min' | 'max' | 'step' | 'type'> & {
@@ -81,7 +82,9 @@ export function NumberInput(props: NumberInputProps) {
   }
   const settleOnEnter = (event: KeyboardEvent<HTMLInputElement>) => {
     onKeyDown?.(event)
-    if (event.key === 'Enter' && isDeferred && !event.defaultPrevented) settle()
+    if (event.key !== 'Enter' || event.defaultPrevented) return
+    if (isDeferred) settle()
+    selectLater(event.currentTarget)
   }
 
   return (

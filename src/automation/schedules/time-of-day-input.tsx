@@ -5,6 +5,7 @@ import type { TimeFormatPreference } from '../../i18n/message-time'
 import { useUIStore } from '../../shell/ui-store'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
+import { selectLater } from '../../ui/select-later'
 import {
   chooseHalf,
   readTimeOfDay,
@@ -28,9 +29,6 @@ function nameHalf(isAfternoon: boolean): string {
   )
   return parts.find(({ type }) => type === 'dayPeriod')?.value ?? (isAfternoon ? 'PM' : 'AM')
 }
-
-/** Whoever types on means another time. */
-const selectLater = (field: HTMLInputElement) => requestAnimationFrame(() => document.activeElement === field && field.select())
 
 type Part = 'hour' | 'minute'
 type Typed = { part: Part; text: string } | null
