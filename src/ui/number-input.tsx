@@ -4,8 +4,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { mergeClassNames } from './class-names'
 import { Icon, type IconName } from './icons/icon'
 import { Input } from './input'
-import { selectLater } from './select-later'
-import { selectText } from './select-text'
+import { selectLater, selectText } from './select-text'
 
 type NumberInputProps = Omit<ComponentProps<'input'>, 'value' | 'onChange' | 'min' | 'max' | 'step' | 'type'> & {
   value?: number | null

@@ -34,3 +34,6 @@ export function selectText({ currentTarget: field }: FocusEvent<HTMLInputElement
   field.addEventListener('click', end, { once: true })
   field.addEventListener('mousedown', () => field.removeEventListener('click', end), { once: true })
 }
+
+/** Selects what a field shows once its key or click is over: whoever types on means another text. */
+export const selectLater = (field: HTMLInputElement) => requestAnimationFrame(() => document.activeElement === field && field.select())

@@ -5,7 +5,7 @@ import type { TimeFormatPreference } from '../../i18n/message-time'
 import { useUIStore } from '../../shell/ui-store'
 import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/popups/select'
-import { selectLater } from '../../ui/select-later'
+import { selectLater } from '../../ui/select-text'
 import {
   chooseHalf,
   readTimeOfDay,
