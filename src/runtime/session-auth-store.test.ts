@@ -48,6 +48,19 @@ test('the refusal of a server that the window has left says nothing about the ne
   expect(state()).toBe('ok')
 })
 
+test('a refusal from before somebody signed in does not sign them out again', async () => {
+  const refuse: (() => void)[] = []
+  answerCheck = () => new Promise((resolve) => refuse.push(() => resolve(401)))
+  SessionAuthState.getState().requestAuthentication()
+  const check = checkSessionAuth()
+  await vi.waitFor(() => expect(refuse).toHaveLength(1))
+  SessionAuthState.getState().markAuthenticated()
+  answerCheck = async () => 200
+  refuse[0]!()
+  await check
+  expect(state()).toBe('ok')
+})
+
 test('a window whose token has ended by the sign-in of another one takes the newer token, once that is saved, and is not locked', async () => {
   const host = { id: 'desk', label: 'Desk', url: 'https://one.test', clientToken: 'older' }
   const shell = installDesktopShell({ hosts: [host], defaultHostId: 'desk' })

@@ -39,12 +39,15 @@ export function checkSessionAuth(): Promise<void> {
 }
 
 async function check(runtime: RuntimeGuard): Promise<void> {
+  const wasSignedIn = SessionAuthState.getState().state === 'ok'
   try {
     const { ok, status } = await runtimeFetch('/auth/session', { credentials: 'include', signal: AbortSignal.timeout(longestCheck) })
     if (!runtime.isCurrent()) return
     if (status === 401 && hasHostKeeper() && (await findNewerToken())) return await check(runtime)
     if (!runtime.isCurrent()) return
     const { state, markExpired, markAuthenticated } = SessionAuthState.getState()
+    // Somebody has signed in since this was asked.
+    if (status === 401 && state === 'ok' && !wasSignedIn) return await check(runtime)
     // Whoever is signing in already needs not be told.
     if (status === 401 && state === 'ok') markExpired()
     else if (ok && state !== 'ok') markAuthenticated()
