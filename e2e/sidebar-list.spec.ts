@@ -142,6 +142,8 @@ test('projects are dragged, edited, emptied and closed, until the list says how 
   await choose('Sundial', 'Close project')
   await choose('project-1', 'Close project')
   await expect(list(page).getByText('Add the folder of a project.')).toBeVisible()
+  await page.getByRole('button', { name: 'Open again' }).first().click()
+  await expect(page.getByRole('heading', { name: 'What shall we work on in project-1?' })).toBeVisible()
 })
 
 test('worktrees are groups, and a list that failed loads again', async ({ page, workspace, expectedErrors }) => {

@@ -5,6 +5,7 @@ import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
 import { resolveSessionDirectory } from '../../sync/session-records'
@@ -32,7 +33,7 @@ export async function closeProject(projectId: string): Promise<void> {
     return (isRunning || isInTheMaking) && normalizePath(projectDirectory) === root
   })
   const folders = [...listFolders(root), ...spaces.map(({ directory }) => directory)]
-  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const { availableWorktreesByProject, newSessionDraft: draft } = useSessionUiStore.getState()
   const atWork = listFoldersAtWork().filter((directory) => {
     return findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project.id === projectId
   })
@@ -57,6 +58,10 @@ export async function closeProject(projectId: string): Promise<void> {
       manualProjectOrder: place < 0 ? now.manualProjectOrder : now.manualProjectOrder.toSpliced(place, 0, projectId),
     })
     if (activeProjectId === projectId) setActiveProject(projectId)
+    // Without a word in it, the new session has left the project.
+    const { open, draftId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
+    const hasLeft = open && draftId === draft.draftId && draft.selectedProjectId === projectId && selectedProjectId !== projectId
+    if (hasLeft) setNewSessionDraftTarget({ projectId, directoryOverride: draft.directoryOverride })
   }
   const listed = await listing
   const commands = listed.flat()
