@@ -35,5 +35,5 @@ export function selectText({ currentTarget: field }: FocusEvent<HTMLInputElement
   field.addEventListener('mousedown', () => field.removeEventListener('click', end), { once: true })
 }
 
-/** Selects what a field shows once its key or click is over: whoever types on means another text. */
-export const selectLater = (field: HTMLInputElement) => requestAnimationFrame(() => document.activeElement === field && field.select())
+/** Selects what a field shows after this key, and before the next: whoever types on means another text. */
+export const selectLater = (field: HTMLInputElement) => queueMicrotask(() => document.activeElement === field && field.select())

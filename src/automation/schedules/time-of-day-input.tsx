@@ -1,4 +1,4 @@
-import { type ChangeEvent, type KeyboardEvent, useRef, useState } from 'react'
+import { type ChangeEvent, type KeyboardEvent, type MouseEvent, useRef, useState } from 'react'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TimeFormatPreference } from '../../i18n/message-time'
@@ -28,6 +28,13 @@ function nameHalf(isAfternoon: boolean): string {
     isAfternoon ? 13 * 3_600_000 : 0,
   )
   return parts.find(({ type }) => type === 'dayPeriod')?.value ?? (isAfternoon ? 'PM' : 'AM')
+}
+
+/** A press into the field that has the focus. Else browsers would put the caret between the digits, once the click is over. */
+function selectAgain(event: MouseEvent<HTMLInputElement>): void {
+  if (document.activeElement !== event.currentTarget) return
+  event.preventDefault()
+  event.currentTarget.select()
 }
 
 type Part = 'hour' | 'minute'
@@ -90,7 +97,7 @@ export function TimeOfDayInput({ value, label, onChange }: { value: string; labe
       value={typed?.part === part ? typed.text : shown[part]}
       placeholder={shown[part]}
       onFocus={() => setTyped({ part, text: '' })}
-      onClick={({ currentTarget }) => selectLater(currentTarget)}
+      onMouseDown={selectAgain}
       onBlur={() => {
         if (latest.current?.part !== part) return
         commit(read(part, latest.current.text))
