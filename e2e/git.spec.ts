@@ -131,7 +131,14 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await expect(page.getByRole('dialog', { name: 'Branch' })).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(page.getByRole('dialog', { name: 'Branch' })).toBeHidden()
-  await page.keyboard.type(' it')
+  await page.keyboard.type(' i')
+  // The menu covers the page: the press back into the field only closes it.
+  const field = (await message(page).boundingBox())!
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await expect(page.getByRole('menu')).toBeVisible()
+  await page.mouse.click(field.x + 20, field.y + 10)
+  await expect(page.getByRole('menu')).toBeHidden()
+  await page.keyboard.type('t')
   await expect(message(page)).toHaveValue('All of it')
   await expect(page.getByRole('button', { name: 'Commit all 2 files' })).toBeEnabled()
   await writeFile(join(project, 'c.txt'), 'new\n')

@@ -1,4 +1,5 @@
 import { followNamelessKeys } from './nameless-keys'
+import { isTextEntryTarget } from './text-entry'
 
 // A text field that takes the focus brings up the keyboard of the screen, which covers half of what a tap has asked for. So only
 // who works with keys, or presses into a field, finds the cursor in it.
@@ -16,15 +17,28 @@ export const isPointerAtWork = () => pointer !== null
 /** What had the focus when the last press began, which may have taken it. */
 export const getFocusedAtPress = () => focusedAtPress
 
+let pressedField: HTMLElement | null = null
+
+/** The text field that the last press went for, if no key has come since. An open menu covers the page, and is closed by that press. */
+export const getPressedField = () => (pointer === null ? null : pressedField)
+
+function findField({ target, clientX, clientY }: PointerEvent): HTMLElement | null {
+  const isOnCover = target instanceof Element && target.matches('[role="presentation"][data-base-ui-inert]')
+  const pressed = isOnCover ? document.elementsFromPoint(clientX, clientY)[1] : target
+  const field = pressed instanceof Element ? pressed.closest<HTMLElement>('input, textarea, [contenteditable="true"]') : null
+  return isTextEntryTarget(field) ? field : null
+}
+
 export function focusForKeys(target: { focus(): void }): void {
   if (!isFingerAtWork()) target.focus()
 }
 
 globalThis.window?.addEventListener(
   'pointerdown',
-  ({ pointerType }) => {
-    pointer = pointerType
+  (event) => {
+    pointer = event.pointerType
     focusedAtPress = document.activeElement
+    pressedField = findField(event)
   },
   { capture: true },
 )

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useChatActions } from '../../sessions/chat-scope'
-import { getFocusedAtPress, isFingerAtWork } from '../../ui/finger-at-work'
+import { getFocusedAtPress, getPressedField, isFingerAtWork } from '../../ui/finger-at-work'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
 /**
@@ -24,7 +24,9 @@ export function useFocusReturn(isOpen: boolean): (reason: string) => void {
       focused === document.body || focused?.closest('[data-slot="popover-content"], [role="menu"], [data-chat-input-footer]')
     if (wasOpen.current && !isOpen && isLeftBehind) {
       const isFinger = isFingerAtWork()
+      const pressed = getPressedField()
       if ((isGivenUp.current || isFinger) && fieldBefore.current?.isConnected) fieldBefore.current.focus()
+      else if (!isFinger && pressed) pressed.focus()
       else if (!isFinger) focusInput()
     }
     wasOpen.current = isOpen

@@ -1,11 +1,8 @@
 import { type ComponentType, useState } from 'react'
-import { isFingerAtWork, isPointerAtWork } from '../finger-at-work'
+import { getPressedField, isFingerAtWork } from '../finger-at-work'
 import { isTextEntryTarget } from '../text-entry'
 
 type FinalFocus = () => boolean | HTMLElement
-
-let pressed: EventTarget | null = null
-window.addEventListener('pointerdown', ({ target }) => void (pressed = target), { capture: true })
 
 /** Whoever was writing when it opened, as the press on its button left them the focus, writes on there. */
 export function returningToWriter<Props extends object>(Popup: ComponentType<Props>) {
@@ -21,8 +18,7 @@ function useReturnToWriter(): FinalFocus | undefined {
     const { activeElement, body } = document
     // What was chosen may have led elsewhere.
     if (activeElement !== body && !activeElement?.closest('[data-closed]')) return false
-    // So may a press beside a menu, which only closes that.
-    const isInside = pressed instanceof Element && pressed.closest('[role="menu"], [data-slot="popover-content"]') !== null
-    return writer.isConnected && (isInside || !isPointerAtWork()) ? writer : true
+    // So may a press beside it.
+    return getPressedField() ?? (writer.isConnected ? writer : true)
   }
 }
