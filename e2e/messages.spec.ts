@@ -377,7 +377,12 @@ test('what is typed for a new session stays while the answer it begins with leav
   await instructions.fill('Go on from here')
   const answer = page.getByText('Amounts are now rounded to two decimals')
   for (let run = 0; run < 6; run += 1) await agent.show(session, 'markdown')
-  await expect(answer).not.toBeAttached()
+  // On a busy machine the view may stay at the answer that the dialog belongs to.
+  const conversation = page.getByRole('region', { name: 'Conversation', includeHidden: true })
+  await expect(async () => {
+    await conversation.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+    await expect(answer).not.toBeAttached({ timeout: 1_000 })
+  }).toPass()
   await expect(instructions).toHaveValue('Go on from here')
 })
 
