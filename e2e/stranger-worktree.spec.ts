@@ -72,3 +72,28 @@ test('somebody else’s pull request is checked out without what it would start,
   await expect(page.getByText('Somebody else has written this')).toHaveCount(0)
   expect(existsSync(plugin)).toBe(true)
 })
+
+test('a pull request that is checked out already is gone on with there', async ({ page, workspace, host, expectedErrors }, info) => {
+  expectedErrors.push(/409 .*\/git\/worktrees/)
+  const { project, agent } = workspace
+  const served = info.outputPath('served', 'quay.git')
+  await mkdir(served, { recursive: true })
+  await git(served, 'init', '--bare', '--quiet')
+  await git(project, 'remote', 'add', 'origin', `${host.address}/git/quay.git`)
+  await git(project, 'worktree', 'add', '--quiet', '-b', 'greet', join(project, '../greet'))
+  await git(project, 'push', '--quiet', served, 'greet', 'greet:refs/merge-requests/12/head')
+  host.data.addRepository('git/quay')
+  const headSha = await git(project, 'rev-parse', 'greet')
+  host.data.addItem('git/quay', { kind: 'pull', number: 12, title: 'Greet everybody', head: 'greet', headRepo: 'git/quay', headSha })
+  await connectAccount(workspace, host.address)
+
+  const chat = await openChat(page, await agent.createSession())
+  await page.getByRole('button', { name: 'Issues and merge requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and merge requests' })
+  await board.getByRole('button', { name: 'Merge requests' }).click()
+  await board.getByRole('button', { name: 'Work on it' }).click()
+  await page.getByRole('menuitem', { name: 'Check it out in a new worktree' }).click()
+  await page.getByRole('button', { name: 'Begin in “greet”' }).click()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toHaveText('greet')
+  await expect(chat.card.getByRole('button', { name: /12 Greet everybody/ })).toBeVisible()
+})
