@@ -107,6 +107,28 @@ test('whoever discards files by keyboard goes on at the next one, and at last in
   }
 })
 
+test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({
+  page,
+  workspace,
+}) => {
+  await writeFile(join(workspace.project, 'a.txt'), 'new\n')
+  await openGit(page, workspace)
+  await page.getByRole('textbox', { name: 'Message', exact: true }).click()
+  const field = (await message(page).boundingBox())!
+  const words = []
+  for (const name of [/^Model: /, /^Agent: /, /thinking/i, /^Permissions/, 'More'] as const) {
+    const opener = page.getByRole('button', { name, exact: true })
+    await opener.click()
+    await expect(opener).toHaveAttribute('aria-expanded', 'true')
+    await page.mouse.click(field.x + 20, field.y + 10)
+    await expect(page.locator('[role="menu"], [role="listbox"]')).toHaveCount(0)
+    await page.keyboard.press('End')
+    words.push(String(name))
+    await page.keyboard.type(String(name))
+    await expect(message(page)).toHaveValue(words.join(''))
+  }
+})
+
 test('while nothing is staged a commit takes everything, says how much that is, and shows in other windows', async ({
   page,
   context,

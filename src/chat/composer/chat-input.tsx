@@ -64,7 +64,8 @@ export const ChatInput = memo(function ChatInput({ active = true, onMessageSent 
   const { focusInput } = useChatActions()
   const notePress = (event: PointerEvent<HTMLElement>) => {
     noteUse()
-    if (bringsCaret(event)) focusInput()
+    // On a phone nobody comes from beside the chat, and the keyboard would come up.
+    if (!isMobile && bringsCaret(event)) focusInput()
   }
   useKeptContent(composer, isPinned)
   usePresetSubmit(composer, active && !isPinned)

@@ -26,8 +26,12 @@ export function useFocusReturn(isOpen: boolean): (reason: string) => void {
       const isFinger = isFingerAtWork()
       const pressed = getPressedField()
       if ((isGivenUp.current || isFinger) && fieldBefore.current?.isConnected) fieldBefore.current.focus()
-      else if (!isFinger && pressed) pressed.focus()
-      else if (!isFinger) focusInput()
+      else if (!isFinger) {
+        const writeOn = () => (pressed ? pressed.focus() : focusInput())
+        writeOn()
+        // The rest of the press that has closed a menu may take the focus away once more.
+        setTimeout(() => document.activeElement === document.body && writeOn())
+      }
     }
     wasOpen.current = isOpen
   }, [isOpen, focusInput])

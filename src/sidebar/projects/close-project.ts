@@ -5,6 +5,8 @@ import { translateNow as t } from '../../i18n/translate-now'
 import { isPathWithin, normalizePath } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { findMainChat } from '../../sessions/drafts/content-place'
 import { setNewSessionDraftTarget } from '../../sessions/drafts/session-draft'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { listKnownSessions, listSessionsIn } from '../../sessions/lists/session-queries'
@@ -58,10 +60,11 @@ export async function closeProject(projectId: string): Promise<void> {
       manualProjectOrder: place < 0 ? now.manualProjectOrder : now.manualProjectOrder.toSpliced(place, 0, projectId),
     })
     if (activeProjectId === projectId) setActiveProject(projectId)
-    // Without a word in it, the new session has left the project.
+    // Without a word in it, the new session has left the project. What was written since is for another one.
     const { open, draftId, selectedProjectId } = useSessionUiStore.getState().newSessionDraft
     const hasLeft = open && draftId === draft.draftId && draft.selectedProjectId === projectId && selectedProjectId !== projectId
-    if (hasLeft) setNewSessionDraftTarget({ projectId, directoryOverride: draft.directoryOverride })
+    if (hasLeft && !isDraftWritten(findMainChat().identity))
+      setNewSessionDraftTarget({ projectId, directoryOverride: draft.directoryOverride })
   }
   const listed = await listing
   const commands = listed.flat()

@@ -12,13 +12,14 @@ export function returningToWriter<Props extends object>(Popup: ComponentType<Pro
 }
 
 function useReturnToWriter(): FinalFocus | undefined {
-  const [writer] = useState(() => (isFingerAtWork() ? null : document.activeElement))
-  if (!(writer instanceof HTMLElement) || !isTextEntryTarget(writer)) return undefined
+  const [opener] = useState(() => (isFingerAtWork() ? null : document.activeElement))
+  if (!(opener instanceof HTMLElement)) return undefined
+  // A press beside it may have led into another field.
+  if (!isTextEntryTarget(opener)) return () => getPressedField() ?? true
   return () => {
     const { activeElement, body } = document
-    // What was chosen may have led elsewhere.
+    // So may what was chosen.
     if (activeElement !== body && !activeElement?.closest('[data-closed]')) return false
-    // So may a press beside it.
-    return getPressedField() ?? (writer.isConnected ? writer : true)
+    return getPressedField() ?? (opener.isConnected ? opener : true)
   }
 }
