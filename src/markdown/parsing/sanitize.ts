@@ -165,7 +165,11 @@ const swallowingTag = /<(iframe|noscript|script|style|template|textarea|title)\b
 
 /** People name such an element in a sentence, or forget to close it: then its beginning is text. */
 function showUnclosed(html: string): string {
-  return html.replace(swallowingTag, (tag, name: string, start: number) => (html.lastIndexOf(`</${name}`) > start ? tag : `&lt;${name}`))
+  const lastEnds = new Map<string, number>()
+  return html.replace(swallowingTag, (tag, name: string, start: number) => {
+    if (!lastEnds.has(name)) lastEnds.set(name, html.lastIndexOf(`</${name}`))
+    return lastEnds.get(name)! > start ? tag : `&lt;${name}`
+  })
 }
 
 // ---- markup that needs no cleaning
