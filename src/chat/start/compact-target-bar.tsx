@@ -7,7 +7,7 @@ import type { DraftTargetView } from './use-draft-target'
 
 const lateSheets = lateModule(() => import('./draft-target-sheets'))
 
-const triggerLook = 'mv-touch-target min-w-0 shrink px-2 font-normal'
+const triggerLook = 'mv-touch-target min-w-0 px-2 font-normal'
 
 /** For a phone: two buttons, each with its sheet. */
 export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
@@ -16,12 +16,12 @@ export function CompactDraftTargetBar({ view }: { view: DraftTargetView }) {
   const sheets = useLateModule(lateSheets, openPicker !== null)
   return (
     <>
-      <Button variant="ghost" disabled={isLocked} className={triggerLook} onClick={() => open('project')}>
+      <Button variant="ghost" disabled={isLocked} className={`max-w-1/2 ${triggerLook}`} onClick={() => open('project')}>
         <ChosenProjectLabel project={project} />
         <Icon name="arrow-down-s" />
       </Button>
       {branchLabel !== null && (
-        <Button variant="ghost" disabled={isLocked} className={triggerLook} onClick={() => open('branch')}>
+        <Button variant="ghost" disabled={isLocked} className={`shrink ${triggerLook}`} onClick={() => open('branch')}>
           <Icon name={isIsolated ? 'box-3' : 'git-branch'} />
           <bdi className="truncate">{branchLabel}</bdi>
           <Icon name="arrow-down-s" />

@@ -22,7 +22,8 @@ import type { DraftTargetView } from './use-draft-target'
 
 const lateProjectList = lateModule(() => import('./project-list'))
 
-const triggerLook = 'min-w-0 shrink px-2 font-normal'
+// The branch gives way: a long one leaves the project its name.
+const triggerLook = 'min-w-0 px-2 font-normal'
 
 /** For a pointer and a keyboard. */
 export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
@@ -89,7 +90,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   return (
     <Popover open={isOpen && list !== null} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" disabled={isLocked} className={triggerLook}>
+        <Button variant="ghost" size="sm" disabled={isLocked} className={`max-w-1/2 ${triggerLook}`}>
           <ChosenProjectLabel project={project} />
           <Icon name="arrow-down-s" className="size-3.5" />
         </Button>
@@ -135,7 +136,7 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
       <Tooltip disabled={!hasUncommittedChanges || isOpen}>
         <TooltipTrigger asChild>
           <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
-            <Button variant="ghost" size="sm" className={`${triggerLook} disabled:opacity-100`}>
+            <Button variant="ghost" size="sm" className={`shrink ${triggerLook} disabled:opacity-100`}>
               {isLocked ? (
                 <Spinner className="size-3.5" />
               ) : hasUncommittedChanges ? (
