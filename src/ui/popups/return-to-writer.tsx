@@ -12,14 +12,13 @@ export function returningToWriter<Props extends object>(Popup: ComponentType<Pro
 }
 
 function useReturnToWriter(): FinalFocus | undefined {
-  const [opener] = useState(() => (isFingerAtWork() ? null : document.activeElement))
-  if (!(opener instanceof HTMLElement)) return undefined
-  // A press beside it may have led into another field.
-  if (!isTextEntryTarget(opener)) return () => getPressedField() ?? true
+  const [writer] = useState(() => (isFingerAtWork() ? null : document.activeElement))
+  if (!(writer instanceof HTMLElement) || !isTextEntryTarget(writer)) return undefined
   return () => {
     const { activeElement, body } = document
-    // So may what was chosen.
+    // What was chosen may have led elsewhere.
     if (activeElement !== body && !activeElement?.closest('[data-closed]')) return false
-    return getPressedField() ?? (opener.isConnected ? opener : true)
+    // So may a press beside it.
+    return getPressedField() ?? (writer.isConnected ? writer : true)
   }
 }
