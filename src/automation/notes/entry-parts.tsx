@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { useCloseOnBack } from '../../ui/dialogs/use-close-on-back'
 import { IconButton } from '../../ui/icon-button'
+import { keepWriter } from '../../ui/keep-focus'
 import { isPlainEscape } from '../../ui/list-keys'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 
@@ -84,6 +85,7 @@ export function PinButton({ isPinned, isAlwaysShown = false, onToggle }: { isPin
       aria-pressed={isPinned}
       iconClassName="size-3.5"
       className={mergeClassNames('size-6 pointer-coarse:size-touch', isPinned ? 'text-primary' : !isAlwaysShown && shownWithEntry)}
+      onMouseDown={keepWriter}
       onClick={onToggle}
     />
   )
@@ -104,6 +106,7 @@ export function EntryMenu({ actions, isDisabled = false, isAlwaysShown = false }
           hasTooltip={false}
           disabled={isDisabled}
           className={mergeClassNames('size-6 pointer-coarse:size-touch', !isAlwaysShown && shownWithEntry)}
+          onMouseDown={keepWriter}
         />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-w-72">

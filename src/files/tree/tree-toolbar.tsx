@@ -7,6 +7,7 @@ import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { Icon } from '../../ui/icons/icon'
 import { isImeComposing } from '../../ui/ime-composing'
+import { keepWriter } from '../../ui/keep-focus'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import { SearchInput } from '../../ui/search-input'
 import { Spinner } from '../../ui/spinner'
@@ -110,7 +111,7 @@ function TreeMenu({ actions, rootNode }: { actions: TreeActions; rootNode: TreeN
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <IconButton icon="more-2" label={t('sidebarFilesTree.actions.treeMenuTitle')} hasTooltip={false} />
+        <IconButton icon="more-2" label={t('sidebarFilesTree.actions.treeMenuTitle')} hasTooltip={false} onMouseDown={keepWriter} />
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="min-w-48">
         <DropdownMenuItem onSelect={() => actions.openDialog('createFolder', rootNode)}>
