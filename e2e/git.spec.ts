@@ -116,8 +116,10 @@ test('a press into the commit message closes a menu or list that is open elsewhe
   await page.getByRole('textbox', { name: 'Message', exact: true }).click()
   const field = (await message(page).boundingBox())!
   const words = []
-  for (const name of [/^Model: /, /^Agent: /, /thinking/i, /^Permissions/, 'More'] as const) {
+  for (const name of [/^Model: /, /^Agent: /, /thinking/i, /^Permissions/, 'More', 'More'] as const) {
     const opener = page.getByRole('button', { name, exact: true })
+    // The last time nobody was writing before.
+    if (words.length === 5) await message(page).blur()
     await opener.click()
     await expect(opener).toHaveAttribute('aria-expanded', 'true')
     await page.mouse.click(field.x + 20, field.y + 10)

@@ -19,8 +19,11 @@ export const getFocusedAtPress = () => focusedAtPress
 
 let pressedField: HTMLElement | null = null
 
-/** The text field that the last press went for, if no key has come since. An open menu covers the page, and is closed by that press. */
-export const getPressedField = () => (pointer === null ? null : pressedField)
+/**
+ * The text field that the last press of a mouse or pen went for, if no key has come since. An open menu covers the page, and is closed by
+ * that press.
+ */
+export const getPressedField = () => (isPointerAtWork() && !isFingerAtWork() ? pressedField : null)
 
 function findField({ target, clientX, clientY }: PointerEvent): HTMLElement | null {
   const isOnCover = target instanceof Element && target.matches('[role="presentation"][data-base-ui-inert]')

@@ -14,6 +14,6 @@ export const library = {
   Drawer,
   Menu: { ...Menu, Popup: returningToWriter(Menu.Popup) },
   Popover: { ...Popover, Popup: returningToWriter(Popover.Popup) },
-  Select,
+  Select: { ...Select, Popup: returningToWriter(Select.Popup) },
   Tooltip,
 }
