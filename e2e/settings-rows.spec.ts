@@ -37,14 +37,6 @@ test('a number is taken at once, or when the field is left', async ({ page }) =>
   await budget.blur()
   await expect(budget).toHaveValue('1000')
 
-  await page.getByRole('combobox', { name: 'Sound' }).click()
-  await expect(page.getByRole('listbox')).toBeVisible()
-  const { x, y } = (await budget.boundingBox())!
-  await page.mouse.click(x + 20, y + 10)
-  await expect(page.getByRole('listbox')).toBeHidden()
-  await page.keyboard.type('3000')
-  await expect(budget, 'the press that has closed a list leads into the field').toHaveValue('3000')
-
   const days = page.getByLabel('Days to keep')
   const more = page.getByRole('button', { name: 'Increase' }).nth(2)
   await more.click()

@@ -272,6 +272,19 @@ test('what is saved when its field is left outlives a reload while somebody is i
   await expect(address).toHaveValue('https://speech.example/v1')
 })
 
+test('a press back into a number closes a list, and what is typed next stands there', async ({ page }) => {
+  await page.goto('/?settings=general')
+  const settings = settingsOf(page)
+  const size = settings.getByLabel('Text size in terminals', { exact: true })
+  await settings.getByRole('combobox', { name: 'Shell' }).click()
+  await expect(page.getByRole('listbox')).toBeVisible()
+  const { x, y } = (await size.boundingBox())!
+  await page.mouse.click(x + 20, y + 10)
+  await expect(page.getByRole('listbox')).toBeHidden()
+  await page.keyboard.type('17')
+  await expect(size).toHaveValue('17')
+})
+
 test('closed settings leave nothing behind that Back would lead into', async ({ page, workspace }) => {
   const session = await workspace.agent.createSession({ title: 'Before' })
   await openWindow(page)

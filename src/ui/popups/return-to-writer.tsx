@@ -20,10 +20,12 @@ function useFinalFocus(own: FinalFocus): FinalFocus {
   if (typeof own === 'function') return (type) => getPressedField() ?? own(type)
   // A menu inside a menu goes back to it.
   if (own !== undefined || !(opener instanceof HTMLElement) || opener.closest('[role="menu"]')) return own
-  return () => {
-    const { activeElement, body } = document
-    // What was chosen may have led elsewhere.
-    if (activeElement !== body && !activeElement?.closest('[data-closed]')) return false
-    return getPressedField() ?? (isTextEntryTarget(opener) && opener.isConnected ? opener : true)
-  }
+  return () => getPressedField() ?? findWriter(opener)
+}
+
+function findWriter(opener: HTMLElement): boolean | HTMLElement {
+  const { activeElement, body } = document
+  // What was chosen may have led elsewhere.
+  if (activeElement !== body && !activeElement?.closest('[data-closed]')) return false
+  return isTextEntryTarget(opener) && opener.isConnected ? opener : true
 }
