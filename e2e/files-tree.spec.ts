@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openChat, readPrompts } from './composer'
 import { drag } from './engine'
@@ -157,6 +157,11 @@ test('a folder that was just renamed is the one to be deleted, but not with what
   expect(existsSync(join(project, 'texts/ideas/second.md'))).toBe(true)
   await confirm.click()
   await expect.poll(() => existsSync(join(project, 'texts'))).toBe(false)
+
+  await symlink(workspace.home, join(project, 'a-link'))
+  await row(page, 'a-link').click()
+  await tree.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete the link “a-link”?')
 })
 
 test('dropped files are uploaded, and a dragged one is moved, each after a question when something is at stake', async ({

@@ -19,7 +19,11 @@ test('a choice that is switched off still explains itself to the keyboard', asyn
 test('a number is taken at once, or when the field is left', async ({ page }) => {
   const size = page.getByLabel('Font size')
   await size.fill('99')
+  await expect(page.getByRole('button', { name: 'Increase' }).first()).toBeDisabled()
+  await size.press('Enter')
   await expect(size).toHaveValue('32')
+  await page.keyboard.type('24')
+  await expect(size).toHaveValue('24')
 
   const budget = page.getByLabel('Budget in tokens')
   await budget.fill('')

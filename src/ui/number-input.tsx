@@ -47,7 +47,8 @@ export function NumberInput(props: NumberInputProps) {
   if (shown !== knownValue) {
     setKnownValue(shown)
     setCurrent(shown)
-    if (!isFocused || !isDeferred) setText(writeNumber(shown))
+    // What comes back from typing is no news: it would take the dot from "0.", and make the lowest number of the 3 in 30.
+    if (shown !== current && !(isFocused && isDeferred)) setText(writeNumber(shown))
   }
 
   const start = current ?? fallbackValue ?? (Number.isFinite(min) ? min : 0)
@@ -82,7 +83,7 @@ export function NumberInput(props: NumberInputProps) {
   const settleOnEnter = (event: KeyboardEvent<HTMLInputElement>) => {
     onKeyDown?.(event)
     if (event.key !== 'Enter' || event.defaultPrevented) return
-    if (isDeferred) settle()
+    settle()
     selectLater(event.currentTarget)
   }
 

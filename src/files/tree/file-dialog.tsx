@@ -75,9 +75,10 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
     else inputRef.current?.select()
   }
 
-  const texts = isDeleting ? (node.type === 'directory' ? 'deleteFolder' : 'deleteFile') : kind
+  const deletion = node.isLink ? 'deleteLink' : node.type === 'directory' ? 'deleteFolder' : 'deleteFile'
+  const texts = isDeleting ? deletion : kind
   const description = isDeleting
-    ? t(`sidebarFilesTree.dialog.${node.type === 'directory' ? 'deleteFolder' : 'deleteFile'}.description`)
+    ? t(`sidebarFilesTree.dialog.${deletion}.description`)
     : kind !== 'rename' && t('sidebarFilesTree.dialog.create.description', { path: nameFolder(scope.root, node.path) })
   return (
     <Dialog open={isOpen} onOpenChange={(open) => !open && !isSubmitting && onClose()}>
@@ -94,7 +95,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
           {isDeleting && listUnsavedFiles(node.path).length > 0 && (
             <p className="text-warning">{t('sidebarFilesTree.dialog.delete.unsaved')}</p>
           )}
-          {isDeleting && node.type === 'directory' && <RepositoryWarning folder={node.path} />}
+          {isDeleting && deletion === 'deleteFolder' && <RepositoryWarning folder={node.path} />}
           {!isDeleting && (
             <Input
               ref={inputRef}

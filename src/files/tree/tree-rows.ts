@@ -1,6 +1,6 @@
 import type { DirectoryEntry } from '../../runtime/files/files-api'
 
-export type TreeNode = { name: string; path: string; type: 'file' | 'directory'; size?: number }
+export type TreeNode = { name: string; path: string; type: 'file' | 'directory'; isLink?: true; size?: number }
 
 /** What is known of one folder. After a failed listing the nodes are those of the last good one. */
 export type TreeFolder = {
@@ -30,9 +30,7 @@ export type TreeRow = TreeNodeRow | TreeErrorRow | TreeUnusableRow
 
 /** Folders first; the server has sorted them by name. */
 export function toTreeNodes(entries: readonly DirectoryEntry[]): TreeNode[] {
-  const nodes = entries.map(({ name, path, isDirectory, size }): TreeNode => {
-    return isDirectory ? { name, path, type: 'directory' } : { name, path, type: 'file', ...(size !== undefined && { size }) }
-  })
+  const nodes = entries.map(({ isDirectory, ...entry }): TreeNode => ({ ...entry, type: isDirectory ? 'directory' : 'file' }))
   return [...nodes.filter(({ type }) => type === 'directory'), ...nodes.filter(({ type }) => type === 'file')]
 }
 
@@ -40,9 +38,9 @@ export function sameFileEntries(one: readonly TreeNode[], other: readonly TreeNo
   if (one === other) return true
   return (
     one.length === other.length &&
-    one.every(({ path, type, size }, index) => {
-      const { path: otherPath, type: otherType, size: otherSize } = other[index]!
-      return path === otherPath && type === otherType && size === otherSize
+    one.every(({ path, type, isLink, size }, index) => {
+      const node = other[index]!
+      return path === node.path && type === node.type && isLink === node.isLink && size === node.size
     })
   )
 }

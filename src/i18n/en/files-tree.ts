@@ -55,6 +55,8 @@ export const filesTree = {
   'sidebarFilesTree.dialog.deleteFile.description': 'The file is deleted for good.',
   'sidebarFilesTree.dialog.deleteFolder.title': 'Delete the folder “{name}”?',
   'sidebarFilesTree.dialog.deleteFolder.description': 'The folder and everything in it are deleted for good.',
+  'sidebarFilesTree.dialog.deleteLink.title': 'Delete the link “{name}”?',
+  'sidebarFilesTree.dialog.deleteLink.description': 'What it leads to stays.',
   'sidebarFilesTree.dialog.delete.repository': 'It holds a git repository. Commits that were never pushed are lost with it.',
   'sidebarFilesTree.dialog.delete.unsaved': 'Changes that are not saved yet are lost with it.',
   'sidebarFilesTree.dialog.name': 'Name',

@@ -138,6 +138,14 @@ test('the text of a deleted file stays, and can be saved again', async () => {
   expect(disk.read(path)).toBe('mine\r\n')
 })
 
+test('unsaved text stays when a folder takes the place of its file, which nobody tries to read again and again', async () => {
+  file.type('mine\n')
+  disk.putFolder(path)
+  for (let count = 0; count < 3; count += 1) await file.check()
+  expect(stateOf()).toEqual(['text', 'mine\n', 'missing', 'unsaved'])
+  expect(disk.refusals).toBe(0)
+})
+
 test('line ends that somebody else has changed stay changed', async () => {
   file.type('one\nmine\n')
   disk.put(path, 'one\n')

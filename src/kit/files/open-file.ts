@@ -1,7 +1,7 @@
 import { createStore, type StoreApi } from 'zustand/vanilla'
 import type { FileVersion } from '../../contract/files'
 import { oneAtATime } from '../../lib/in-turn'
-import { isFileSystemError } from '../../runtime/files/files-api'
+import { FileSystemError, isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
@@ -172,8 +172,10 @@ export function createOpenFile(directory: string, path: string): OpenFile {
     const optional = failure?.isMissing || obstacle?.status === 'missing'
     let found: FileVersion
     try {
-      const { size, mtimeMs = 0, isMissing } = await statFile(path, { ...access, optional })
-      if (isMissing) return
+      const { size, mtimeMs = 0, isFile } = await statFile(path, { ...access, optional })
+      if (!isFile && (failure || obstacle)) return
+      // A folder has taken its place.
+      if (!isFile) throw new FileSystemError('', 'not-found')
       found = { size, mtimeMs }
     } catch (error) {
       // A server that doesn't answer says nothing about the file.

@@ -5,6 +5,7 @@ import { FileSystemError, type FilesApi } from '../../runtime/files/files-api'
 /** For tests: files in memory, as the server gives them to the window. `calls` names what was asked. */
 export function createTestDisk(start: Record<string, string> = {}) {
   const contents = new Map<string, { content: string; version: FileVersion }>()
+  const folders = new Set<string>()
   const calls: string[] = []
   let clock = 0
   const put = (path: string, content: string): FileVersion => {
@@ -28,6 +29,7 @@ export function createTestDisk(start: Record<string, string> = {}) {
     createDirectory: async (path) => ({ success: true, path }),
     async statFile(path, { optional } = {}) {
       calls.push(`stat ${path}`)
+      if (folders.has(path)) return { path, isFile: false, size: 0 }
       if (optional && !contents.has(path)) return { path, isFile: false, size: 0, isMissing: true }
       const stat = { path, isFile: true, ...find(path).version }
       await disk.whileAnswering()
@@ -70,6 +72,7 @@ export function createTestDisk(start: Record<string, string> = {}) {
     /** What another program does. */
     put,
     remove: (path: string) => void contents.delete(path),
+    putFolder: (path: string) => void (contents.delete(path), folders.add(path)),
     read: (path: string) => contents.get(path)?.content,
     connect: () => setActiveRuntimeApis({ files } as RuntimeApis),
   }

@@ -17,7 +17,7 @@ import { saveFile } from './save-file'
 // The one way in which views read and change the files of the window's server.
 
 /** `size`: of a file, in bytes. */
-export type DirectoryEntry = { name: string; path: string; isDirectory: boolean; size?: number }
+export type DirectoryEntry = { name: string; path: string; isDirectory: boolean; isLink?: true; size?: number }
 export type DirectoryListing = {
   directory: string
   entries: DirectoryEntry[]
@@ -333,9 +333,17 @@ export function parseDirectoryListing(answer: unknown, requestedPath: string): D
 }
 
 function parseEntry(entry: unknown): DirectoryEntry[] {
-  const { name, path, isDirectory, size } = asRecord(entry)
+  const { name, path, isDirectory, isSymbolicLink, size } = asRecord(entry)
   if (typeof name !== 'string' || typeof path !== 'string') return []
-  return [{ name, path: normalizePath(path), isDirectory: Boolean(isDirectory), ...(typeof size === 'number' && { size }) }]
+  return [
+    {
+      name,
+      path: normalizePath(path),
+      isDirectory: Boolean(isDirectory),
+      ...(isSymbolicLink === true && { isLink: true }),
+      ...(typeof size === 'number' && { size }),
+    },
+  ]
 }
 
 function searchHit(directory: string, relativePath: string): FileSearchHit {
