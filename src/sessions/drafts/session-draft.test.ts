@@ -64,6 +64,16 @@ beforeEach(() => {
 const draft = () => useSessionUiStore.getState().newSessionDraft
 const soon = () => pause(5)
 
+function stubStorage(): void {
+  const stored = new Map<string, string>()
+  const localStorage = { getItem: (key: string) => stored.get(key), setItem: (key: string, value: string) => stored.set(key, value) }
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }))
+}
+
+afterEach(() => {
+  vi.stubGlobal('window', undefined)
+})
+
 test('the folder of a chat is made once and goes with its draft', async () => {
   openNewSessionDraft({ target: 'chat', initialPrompt: { text: 'Hello' } })
   const identity = { runtimeKey: getRuntimeKey(), directory: chatsProjectId, sessionId: null }
@@ -164,6 +174,7 @@ test.each([
   ['goes on without one after the last', false, 2, null],
   ['stays with what is written in it', true, 1, '/p'],
 ])('a new session whose project is closed %s', (_rule, isWritten, closedCount, directory) => {
+  stubStorage()
   registerDraftCheck(() => isWritten)
   const both = [
     { id: 'p', path: '/p' },
@@ -177,6 +188,10 @@ test.each([
   tell(both.slice(closedCount))
   expect(draft().directoryOverride).toBe(directory)
   registerDraftCheck(() => false)
+  // Another window may open them again.
+  tell(both)
+  openNewSessionDraft(wishOfNewSession())
+  expect(draft().target).toBe('project')
 })
 
 test('a new session keeps its folder when another device has opened another project since', () => {
@@ -207,17 +222,11 @@ describe('the agent that was chosen for a new session', () => {
   const agentName = () => useConfigStore.getState().currentAgentName
 
   beforeEach(() => {
-    const stored = new Map<string, string>()
-    const localStorage = { getItem: (key: string) => stored.get(key), setItem: (key: string, value: string) => stored.set(key, value) }
-    vi.stubGlobal('window', Object.assign(new EventTarget(), { localStorage }))
+    stubStorage()
     useProjectsStore.setState({ projects: ['p', 'q'].map((id) => ({ id, path: `/${id}` })), activeProjectId: 'p' })
     for (const folder of ['/p', '/q']) changeDirectoryConfig(folder, { agents: [testAgent('build'), testAgent('plan')] })
     openNewSessionDraft({ selectedProjectId: 'p' })
     setAgent('plan')
-  })
-
-  afterEach(() => {
-    vi.stubGlobal('window', undefined)
   })
 
   test.each<[string, boolean, () => void]>([

@@ -244,7 +244,9 @@ useProjectsStore.subscribe(({ hasServerSnapshot, projects, activeProjectId }, be
   const isIn = (list: readonly ProjectRecord[]) => list.some(({ id }) => id === selectedProjectId)
   if (!isIn(before.projects) || isIn(projects) || isDraftWritten(draftIdentity(getRuntimeKey(), directoryOverride, null))) return
   const next = projects.find(({ id }) => id === activeProjectId) ?? projects[0]
-  setNewSessionDraftTarget({ projectId: next?.id ?? chatsProjectId, directoryOverride: next?.path ?? null })
+  if (next) setNewSessionDraftTarget({ projectId: next.id, directoryOverride: next.path })
+  // Nobody has chosen that: once there is a project again, new sessions begin in it.
+  else overrideNewSessionDraftTarget({ target: 'chat', selectedProjectId: chatsProjectId, directoryOverride: null })
 })
 
 function goToDirectory(directory: string | null | undefined): void {
