@@ -228,11 +228,13 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
 
 test('a session moves into a new worktree, which warns before it goes, and comes back from the archive', async ({ page, workspace }) => {
   const [id] = await createSessions(workspace, 'Mover')
+  await writeFile(join(workspace.project, 'half.txt'), 'Not committed')
   await openSettled(page)
   await row(page, 'Mover').click({ button: 'right' })
   await item(page, 'Move to worktree').click()
   await item(page, 'New worktree').click()
   await expect(page.getByText('Session moved to a new worktree')).toBeVisible()
+  await expect(page.getByText('Changes that are not committed stay in harbor')).toBeVisible()
   const { directory } = (await workspace.agent.client.session.get({ sessionID: id! })).location
   expect(await git(workspace.project, 'worktree', 'list')).toContain(directory)
   expect(directory).not.toBe(workspace.project)

@@ -277,7 +277,8 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
         <h3 className="font-medium text-warning">
           {t(hasConflicts ? 'gitView.integrate.conflict' : 'gitView.operation.readyToContinueHint')}
         </h3>
-        <p>{t(hasConflicts ? 'gitView.integrate.conflictDescription' : 'gitView.integrate.readyDescription', { branch: targetBranch })}</p>
+        {hasConflicts && <p>{t('gitView.operation.resolveConflictsHint')}</p>}
+        <p>{t('gitView.integrate.readyDescription', { branch: targetBranch })}</p>
         {currentCommit && (
           <p className="text-meta">
             {t('gitView.integrate.currentCommit')} <span className="font-mono">{currentCommit.slice(0, 8)}</span>

@@ -208,8 +208,6 @@ export const gitHistory = {
   'gitView.integrate.waiting': 'Commits from here wait halfway to {branch}',
   'gitView.integrate.show': 'Go on…',
   'gitView.integrate.conflict': 'Stopped on a conflict',
-  'gitView.integrate.conflictDescription':
-    '{branch} has not changed yet. Resolve the conflicts in these files, or have a session do it, then continue.',
   'gitView.integrate.readyDescription': '{branch} changes when you continue.',
   'gitView.integrate.currentCommit': 'Commit',
   'gitView.integrate.newSession': 'Resolve in a new session',

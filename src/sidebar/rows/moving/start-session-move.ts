@@ -38,11 +38,11 @@ export async function startSessionTreeMove(request: SessionMoveRequest): Promise
   const descendants = listCompanions(root)
   try {
     await move({ root, descendants, sourceDirectory }, request)
-    toast.success(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`), {
-      description: (await hasChanges(sourceDirectory))
-        ? t('sessions.sidebar.session.moveToWorktree.changesStay', { folder: pathBaseName(sourceDirectory) })
-        : undefined,
-    })
+    const done = t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'success' : 'existingSuccess'}`)
+    if (await hasChanges(sourceDirectory)) {
+      const description = t('sessions.sidebar.session.moveToWorktree.changesStay', { folder: pathBaseName(sourceDirectory) })
+      toast.warning(done, { description })
+    } else toast.success(done)
   } catch (error) {
     toast.error(t(`sessions.sidebar.session.moveToWorktree.${kind === 'quick' ? 'failed' : 'existingFailed'}`), {
       description:
