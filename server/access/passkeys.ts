@@ -153,7 +153,7 @@ export class Passkeys {
     const ceremony = this.#ceremonies.get(requestId)
     this.#ceremonies.delete(requestId)
     if (ceremony && isMeant(ceremony) && ceremony.expiresAt > Date.now()) return ceremony
-    throw new HttpFailure(400, 'This took too long. Start again.')
+    throw new HttpFailure(400, 'This took too long. Start again.', { code: 'too-late' })
   }
 }
 

@@ -95,7 +95,7 @@ function nameTaken(name: string): HttpFailure {
 }
 
 function unknownServer(name: string): HttpFailure {
-  return new HttpFailure(404, `There is no MCP server "${name}" in the configuration.`)
+  return new HttpFailure(404, `There is no MCP server "${name}" in the configuration.`, { code: 'gone' })
 }
 
 /** Of servers with one name the first counts. */

@@ -54,7 +54,8 @@ export class Integrations {
     const status = check && isSendable ? (await askService(integration, { method: 'GET', path: check }, access, signal)).status : 200
     if (!isSendable || status === 401 || status === 403)
       throw new HttpFailure(400, `${name} doesn’t accept this token.`, { code: 'INVALID_TOKEN' })
-    if (status >= 500) throw new HttpFailure(502, `${name} could not check this token. Try again later.`)
+    if (status >= 500)
+      throw new HttpFailure(502, `${name} could not check this token. Try again later.`, { code: 'HOST_UNREACHABLE', host: name })
     return this.#change(extension, (held) => ({ ...withoutSignIn(held), ...access }))
   }
 

@@ -38,7 +38,7 @@ const reasonOfErrorCode: Record<string, FileReason> = {
 const failureOfErrorCode: Record<string, [status: number, sentence: string, fields?: { code: string }]> = {
   ENAMETOOLONG: [400, 'This name is too long.', { code: 'name-too-long' }],
   EINVAL: [400, 'The operating system does not allow this name.', { code: 'name-unusable' }],
-  EXDEV: [400, 'Files can only be moved within one disk.'],
+  EXDEV: [400, 'Files can only be moved within one disk.', { code: 'other-disk' }],
   ENOSPC: [507, 'The disk is full.', { code: 'disk-full' }],
   EDQUOT: [507, 'The disk is full.', { code: 'disk-full' }],
 }

@@ -68,7 +68,7 @@ export function enterReadingCalls(http: Hono, workspace: Workspace): void {
       const isDownload = context.req.query('download') === 'true'
       if (type.startsWith('image/svg') && !isDownload && (await holdsHarmfulDrawing(file).catch(() => true))) {
         await file.handle.close()
-        throw new HttpFailure(415, 'This drawing is too large to be shown.')
+        throw new HttpFailure(415, 'This drawing is too large to be shown.', { code: 'file-too-large' })
       }
       return serveFile(context.req.raw, file, {
         'content-type': type,

@@ -56,7 +56,7 @@ export async function askLinear<Schema extends z.ZodType>(
   if (error) throw new HttpFailure(422, `Linear: ${userPresentableMessage ?? error.message}`, { code: 'REFUSED' })
   const result = schema.safeParse(answer.data?.data)
   if (result.success) return result.data
-  throw new HostAway(`Linear gave an answer that this program doesn’t understand (${result.error.issues[0]?.path.join('.')}).`)
+  throw new HostAway(name, `Linear gave an answer that this program doesn’t understand (${result.error.issues[0]?.path.join('.')}).`)
 }
 
 /** A picture that somebody has put into an issue. */

@@ -41,6 +41,6 @@ export async function waitForProject(settings: SettingsFile, projectId: string) 
     })
   }
   const project = findProject(settings, projectId)
-  if (!project) throw new HttpFailure(404, 'There is no such project.')
+  if (!project) throw new HttpFailure(404, 'There is no such project.', { code: 'gone' })
   return project
 }

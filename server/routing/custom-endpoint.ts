@@ -14,9 +14,11 @@ const completion = z.object({ choices: z.array(z.object({ message: z.object({ co
 /** The endpoint that a draft stands for. A stored key goes only to the address that it is stored for. */
 export function completeDraft(draft: ClassifierEndpointDraft, stored: ClassifierEndpointDraft | null): ClassifierEndpointDraft {
   const address = parseUrl(draft.url)
-  if (!address || !/^https?:$/.test(address.protocol)) throw new HttpFailure(400, 'The address has to begin with http:// or https://.')
+  if (!address || !/^https?:$/.test(address.protocol))
+    throw new HttpFailure(400, 'The address has to begin with http:// or https://.', { code: 'web-address' })
   // The address is shown in every window.
-  if (address.username || address.password) throw new HttpFailure(400, 'Enter the key by itself, not as a part of the address.')
+  if (address.username || address.password)
+    throw new HttpFailure(400, 'Enter the key by itself, not as a part of the address.', { code: 'key-in-address' })
   return { ...draft, key: draft.key || (stored?.url === draft.url ? stored.key : undefined) }
 }
 

@@ -47,7 +47,7 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
       })
       body = await readAtMost(response, largestAnswer)
     } catch (error) {
-      throw new HostAway(describeSilence(place, error))
+      throw new HostAway(place, ...describeSilence(place, error))
     }
     const { status, headers } = response
     noteTime(place, headers)
@@ -56,7 +56,8 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
     if (status < 300 || status >= 400) {
       // The sign-in of a proxy on the way would pass for what was asked for, or for a refusal.
       const isPage = accept === jsonType && headers.get('content-type')?.startsWith('text/html')
-      if (isPage) throw new HostAway(`${place} answers with a web page. Is it the right address, or does a proxy ask for a sign-in there?`)
+      if (isPage)
+        throw new HostAway(place, `${place} answers with a web page. Is it the right address, or does a proxy ask for a sign-in there?`)
       return { status, headers, body }
     }
     // A repository that was renamed. The token is not to follow to wherever an answer points, and what changes something is only sent
@@ -66,7 +67,7 @@ export async function askHost({ hostServiceUrl }: Pick<Environment, 'hostService
     if (!next || next.origin !== parseUrl(url)?.origin || form || (isChange && status !== 307 && status !== 308)) break
     url = next.href
   }
-  throw new HostAway(`${place} sends its callers elsewhere. Is it the right address?`)
+  throw new HostAway(place, `${place} sends its callers elsewhere. Is it the right address?`)
 }
 
 const clockDifferences = new Map<string, number>()
@@ -85,7 +86,7 @@ function describeTrouble(name: string, status: number, headers: Headers): HostAw
   // Some say so with the status of a refusal, and a token that is fine would count as ended.
   const isBusy = status === 429 || (status === 403 && (headers.get('x-ratelimit-remaining') === '0' || headers.has('retry-after')))
   if (isBusy) return new HostBusy(name, readPause(headers))
-  return status >= 500 ? new HostAway(`${name} has trouble of its own. Try again later.`) : null
+  return status >= 500 ? new HostAway(name, `${name} has trouble of its own. Try again later.`) : null
 }
 
 const shortestPause = 60_000
@@ -99,16 +100,19 @@ export function readPause(headers: Headers): number {
   return Date.now() + Math.min(longestPause, Math.max(shortestPause, pause || 0))
 }
 
-function describeSilence(host: string, error: unknown): string {
+function describeSilence(host: string, error: unknown): [message: string, code?: string] {
   const cause = (error as Error).cause as { code?: unknown } | undefined
-  if (!/CERT|VERIFY/.test(String(cause?.code))) return `${host} can’t be reached.`
-  return `This server doesn’t trust the certificate of ${host}. Name the file of its issuer in NODE_EXTRA_CA_CERTS and start the server anew.`
+  if (!/CERT|VERIFY/.test(String(cause?.code))) return [`${host} can’t be reached.`]
+  return [
+    `This server doesn’t trust the certificate of ${host}. Name the file of its issuer in NODE_EXTRA_CA_CERTS and start the server anew.`,
+    'HOST_UNTRUSTED',
+  ]
 }
 
 /** The host can't be asked now: nothing is known of the token. */
 export class HostAway extends HttpFailure {
-  constructor(message: string, code = 'HOST_UNREACHABLE') {
-    super(502, message, { code })
+  constructor(host: string, message: string, code = 'HOST_UNREACHABLE', more?: object) {
+    super(502, message, { code, host, ...more })
   }
 }
 
@@ -118,6 +122,6 @@ export class HostBusy extends HostAway {
     readonly until: number,
   ) {
     const minutes = Math.max(1, Math.ceil((until - Date.now()) / 60_000))
-    super(`${host} takes no more questions for ${minutes === 1 ? 'a minute' : `${minutes} minutes`}.`, 'RATE_LIMITED')
+    super(host, `${host} takes no more questions for ${minutes === 1 ? 'a minute' : `${minutes} minutes`}.`, 'RATE_LIMITED', { minutes })
   }
 }

@@ -131,6 +131,7 @@ export class HostApi {
     const result = schema.safeParse(answer)
     if (status === 200 && result.success) return result.data
     throw new HostAway(
+      this.#dialect.name,
       `${this.#dialect.name} gave an answer that makes no sense (${status}). Is ${this.instance.instance} the right address?`,
     )
   }

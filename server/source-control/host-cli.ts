@@ -13,7 +13,7 @@ export async function readCliToken({ provider, instance }: SourceControlInstance
       : (['glab', ['config', 'get', 'token', '--host', new URL(instance).host]] as const)
   const env = provider === 'github' ? outerVariables() : gitlabVariables(instance)
   const { code, output, isMissing } = await runProgram(program, args, { longest: longestLook, env })
-  if (code === null && !isMissing) throw new HostAway(`“${program}” doesn’t say who is signed in to ${instance}.`)
+  if (code === null && !isMissing) throw new HostAway(instance, `“${program}” doesn’t say who is signed in to ${instance}.`)
   return (code === 0 && output.trim()) || null
 }
 

@@ -202,7 +202,7 @@ export class Tunnel implements PublicTunnel {
           () => true,
           () => false,
         ))
-      if (!isThere) throw new HttpFailure(400, 'The configuration file of the tunnel was not found.')
+      if (!isThere) throw new HttpFailure(400, 'The configuration file of the tunnel was not found.', { code: 'file-not-found' })
     }
     return plan
   }
@@ -239,7 +239,7 @@ export class Tunnel implements PublicTunnel {
       const isCalledOff = stopping.signal.aborted
       await end()
       await this.#forget()
-      throw isCalledOff ? new HttpFailure(409, 'The tunnel was stopped before it stood.') : error
+      throw isCalledOff ? new HttpFailure(409, 'The tunnel was stopped before it stood.', { code: 'stopped' }) : error
     } finally {
       this.#starting = null
     }
@@ -275,6 +275,7 @@ export class Tunnel implements PublicTunnel {
     throw new HttpFailure(
       409,
       `${finding} Enter http://127.0.0.1:${port} as the service in the tunnel's configuration, then start it again.`,
+      { code: 'tunnel-elsewhere', address, service: `http://127.0.0.1:${port}` },
     )
   }
 

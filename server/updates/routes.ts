@@ -70,8 +70,8 @@ async function readFeed(address: string, query: string[][]): Promise<z.output<ty
   const url = new URL(address)
   for (const [name = '', value = ''] of query) url.searchParams.set(name, value)
   const response = await fetch(url, { signal: AbortSignal.timeout(10_000), headers: { accept: 'application/json' } }).catch(() => null)
-  if (!response?.ok) throw new HttpFailure(502, 'The feed of releases could not be reached.')
+  if (!response?.ok) throw new HttpFailure(502, 'The feed of releases could not be reached.', { code: 'releases-unreachable' })
   const release = releaseSchema.safeParse(await response.json().catch(() => null))
-  if (!release.success) throw new HttpFailure(502, 'The feed of releases names no version.')
+  if (!release.success) throw new HttpFailure(502, 'The feed of releases names no version.', { code: 'releases-unreachable' })
   return release.data
 }

@@ -103,7 +103,9 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
     const { key, address } = await readBody(req.raw, voiceKeyChange)
     // No request could carry it.
     if (key && !/^[!-~]+$/.test(key))
-      throw new HttpFailure(400, 'This is not a key: there are blanks or unusual letters in it. Copy it once more.')
+      throw new HttpFailure(400, 'This is not a key: there are blanks or unusual letters in it. Copy it once more.', {
+        code: 'key-unusable',
+      })
     const origin = key && readOrigin(address)
     await (await openKeys()).change(({ [kind]: _replaced, ...others }) => (key && origin ? { ...others, [kind]: { key, origin } } : others))
     return listKeys()

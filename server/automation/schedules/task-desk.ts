@@ -111,7 +111,7 @@ export class TaskDesk {
   async run(projectId: string, id: string, requestId?: string): Promise<TaskRun> {
     const project = await requireProject(this.services, projectId)
     const file = isLoopTask(id) ? await requireLoopFile(project.path, id) : undefined
-    if (file?.fault) throw new HttpFailure(409, file.fault)
+    if (file?.fault) throw new HttpFailure(409, file.fault, { code: 'task-file-faulty' })
     const task = file ? await this.#keepLoop(project, id) : this.#require(projectId, id)
     if (requestId !== undefined && task.asked?.requestId === requestId) {
       const { sessionId, directory } = task.asked
@@ -134,14 +134,14 @@ export class TaskDesk {
     const project = await requireProject(this.services, projectId)
     const file = await requireLoopFile(project.path, id)
     // Nobody is asked to allow what can't run.
-    if (file.fault) throw new HttpFailure(409, file.fault)
+    if (file.fault) throw new HttpFailure(409, file.fault, { code: 'task-file-faulty' })
     return readLoopText(this.services, project, file)
   }
 
   async switchLoop(projectId: string, id: string, { enabled, hash }: { enabled: boolean; hash?: string }): Promise<void> {
     const project = await requireProject(this.services, projectId)
     const file = await requireLoopFile(project.path, id)
-    if (enabled && file.fault) throw new HttpFailure(409, file.fault)
+    if (enabled && file.fault) throw new HttpFailure(409, file.fault, { code: 'task-file-faulty' })
     const task = await this.#keepLoop(project, id)
     if (enabled) {
       const text = await readLoopText(this.services, project, file)

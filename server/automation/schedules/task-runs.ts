@@ -186,7 +186,7 @@ export class TaskRuns {
     if (task.isTargetUnknown) await this.store.change(task, (held) => ({ ...held, isTargetUnknown: undefined }))
     const goal = goalOf(sessions.metadata(targetSessionId))
     if (execution.goalEnabled && goal && goal.status !== 'complete') {
-      throw new HttpFailure(409, serverTexts['server.task.targetHasGoal'])
+      throw new HttpFailure(409, serverTexts['server.task.targetHasGoal'], { code: 'task-has-goal' })
     }
     return session
   }

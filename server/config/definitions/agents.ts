@@ -152,7 +152,7 @@ export const agentsRoom: Room = ({ http }, services) => {
         if (builtInAgents.has(name)) throw new HttpFailure(400, `"${name}" is a built-in agent and not deletable.`)
         const removed = definitions.filter((definition) => definition.scope === (scope ?? definitions[0]?.scope))
         const [first] = removed
-        if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+        if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
         for (const definition of removed) await removeDefinition(kind, definition)
         if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
         return { scope: first.scope, path: placeFor(target, first.scope).folder }
@@ -167,7 +167,7 @@ export const agentsRoom: Room = ({ http }, services) => {
       refuseBuiltIn(newName)
       if ((await findDefinitions(kind, target.places, newName)).length > 0) throw nameTaken(newName)
       const [first] = definitions
-      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`)
+      if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       await renameAgentMentions(target.places, name, newName)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
@@ -231,7 +231,7 @@ async function readAgent(openCode: OpenCodeLink, name: string, directory: string
 
 function requireAgent(agents: AgentInfo[], name: string): AgentInfo {
   const agent = agents.find(({ id }) => id === name)
-  if (!agent) throw new HttpFailure(404, `The agent "${name}" was not found.`)
+  if (!agent) throw new HttpFailure(404, `The agent "${name}" was not found.`, { code: 'gone' })
   return agent
 }
 

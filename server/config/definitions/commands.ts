@@ -70,7 +70,7 @@ export const commandsRoom: Room = ({ http }, services) => {
           await editDefinition(kind, definition, toFields(patch, definition.fields))
           return definition
         }
-        if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+        if (!builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`, { code: 'gone' })
         // Nobody but OpenCode knows its own text, which the new file replaces.
         if (!patch.template) throw new HttpFailure(400, `Write what "${name}" is to tell the agent, too.`)
         const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', target.directory)
@@ -94,7 +94,7 @@ export const commandsRoom: Room = ({ http }, services) => {
       return write(target, readName(context), async (name, definitions) => {
         const definition = definitions.find(({ scope }) => !wanted || scope === wanted)
         if (definition) await removeDefinition(kind, definition)
-        else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`)
+        else if (!builtInCommands.has(name)) throw new HttpFailure(404, `The command "${name}" was not found.`, { code: 'gone' })
         const { scope } = definition ?? userPlace()
         return { scope, path: placeFor(target, scope).folder }
       })
@@ -104,7 +104,7 @@ export const commandsRoom: Room = ({ http }, services) => {
   function rename(target: ConfigTarget, oldName: string, newName: string): Promise<Response> {
     return write(target, oldName, async (name, definitions) => {
       const [first] = definitions
-      if (!first || builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`)
+      if (!first || builtInCommands.has(name)) throw new HttpFailure(404, `No file defines the command "${name}".`, { code: 'gone' })
       const isTaken = builtInCommands.has(newName) || (await findDefinitions(kind, target.places, newName)).length > 0
       if (isTaken) throw nameTaken(newName)
       await refuseNameOfSkill(openCode, target, newName)

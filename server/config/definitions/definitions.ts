@@ -127,7 +127,7 @@ export async function addDefinition(
   const copied = original?.form === 'md' ? await readText(original.path) : null
   const all = original?.form === 'json' ? { ...original.fields, ...fields } : fields
   await editText(path, (content) => {
-    if (content !== null) throw new HttpFailure(409, `${path} exists already.`)
+    if (content !== null) throw new HttpFailure(409, `${path} exists already.`, { code: 'file-already-exists' })
     return changeDefinition(path, copied, toFile(kind, all))
   })
 }
@@ -144,7 +144,7 @@ export async function renameDefinition(kind: DefinitionKind, { name, scope, path
 export async function editDefinition(kind: DefinitionKind, { name, path, form }: Definition, changes: Values): Promise<void> {
   if (form === 'md') {
     await editText(path, (content) => {
-      if (content === null) throw new HttpFailure(404, `${path} was deleted meanwhile.`)
+      if (content === null) throw new HttpFailure(404, `${path} was deleted meanwhile.`, { code: 'gone' })
       return changeDefinition(path, content, toFile(kind, changes))
     })
   } else {

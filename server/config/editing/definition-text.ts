@@ -27,7 +27,7 @@ function parseFields(path: string, source: string): Values {
     if (error instanceof YAMLParseError) {
       // The first line of the file is the one with the dashes.
       const line = (error.linePos?.[0].line ?? 0) + 1
-      throw new DamagedFile(path, `The fields of ${path} have an error in line ${line}.`, `Error in line ${line}`)
+      throw new DamagedFile(path, `The fields of ${path} have an error in line ${line}.`, `Error in line ${line}`, line)
     }
   }
   throw new DamagedFile(path, `The fields of ${path} cannot be read.`, 'Its fields cannot be read')
@@ -78,6 +78,9 @@ function changeFields(path: string, source: string, changes: Values): string {
     parse(changed)
     return changed
   } catch {
-    throw new HttpFailure(409, `The fields of ${path} are written in a way that cannot be changed here. Change the file itself.`)
+    throw new HttpFailure(409, `The fields of ${path} are written in a way that cannot be changed here. Change the file itself.`, {
+      code: 'fields-unusual',
+      path,
+    })
   }
 }

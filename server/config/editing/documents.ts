@@ -32,7 +32,7 @@ function parseDocument(path: string, text: string): Values {
   if (error) {
     const line = text.slice(0, error.offset).split('\n').length
     const fault = printParseErrorCode(error.error)
-    throw new DamagedFile(path, `${path} has an error in line ${line} (${fault}).`, `Error in line ${line}: ${fault}`)
+    throw new DamagedFile(path, `${path} has an error in line ${line} (${fault}).`, `Error in line ${line}: ${fault}`, line)
   }
   if (config === undefined) return {}
   if (!isRecord(config)) throw new DamagedFile(path, `${path} does not hold an object.`, 'It does not hold an object')

@@ -21,7 +21,7 @@ export async function discoverModels(
   const { baseURL, headers, metadataProviderID = '' } = request
   const address = parseUrl(`${baseURL.trim().replace(/\/+$/, '')}/models`)
   if (!address || !/^https?:$/.test(address.protocol)) {
-    throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.')
+    throw new HttpFailure(400, 'The address of the service has to begin with http:// or https://.', { code: 'web-address' })
   }
   const stored = entries.find((entry) => recordAt(entry, 'settings').baseURL === baseURL.trim()) ?? {}
   const key = findKey(request, stored)
@@ -59,7 +59,7 @@ function signIn({ protocol }: ModelDiscovery, key: string | undefined): Record<s
 function withVariables(text: string): string {
   return text.replaceAll(/\{env:\s*(\w+)\s*\}/g, (_reference, name: string) => {
     const value = process.env[name]
-    if (!value) throw new HttpFailure(400, `The variable ${name} is not set on this server.`)
+    if (!value) throw new HttpFailure(400, `The variable ${name} is not set on this server.`, { code: 'variable-missing', name })
     return value
   })
 }

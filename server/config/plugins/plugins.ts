@@ -52,11 +52,11 @@ export const pluginsRoom: Room = ({ http }, services) => {
   }
   const refuseSecond = async (target: ConfigTarget, { spec, scope }: Pick<Entry, 'spec' | 'scope'>) => {
     const isTaken = (await list(target)).entries.some((entry) => entry.spec === spec && entry.scope === scope)
-    if (isTaken) throw new HttpFailure(409, `The plugin "${spec}" is in the configuration already.`)
+    if (isTaken) throw new HttpFailure(409, `The plugin "${spec}" is in the configuration already.`, { code: 'file-already-exists' })
   }
   const findFile = async (target: ConfigTarget, context: Context): Promise<File> => {
     const file = (await list(target)).files.find(({ id, kind }) => id === context.req.param('id') && kind === 'file')
-    if (!file) throw new HttpFailure(404, 'This plugin file does not exist any more.')
+    if (!file) throw new HttpFailure(404, 'This plugin file does not exist any more.', { code: 'gone' })
     await itemPath({ scope: file.scope, folder: dirname(file.absolutePath) }, file.fileName)
     return file
   }
@@ -149,7 +149,8 @@ export const pluginsRoom: Room = ({ http }, services) => {
       return write(target, async () => {
         const folder = join(placeFor(target, scope).folder, 'plugins')
         await editText(await itemPath({ scope, folder }, fileName), (present) => {
-          if (present !== null) throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`)
+          if (present !== null)
+            throw new HttpFailure(409, `There is a plugin file "${fileName}" already.`, { code: 'name-taken', name: fileName })
           return content
         })
         return { scope, path: folder }
@@ -267,7 +268,7 @@ async function replaceEntry({ document, spec }: Entry, replace: (present: unknow
 }
 
 function unknownEntry(): HttpFailure {
-  return new HttpFailure(404, 'This plugin is no longer in the configuration.')
+  return new HttpFailure(404, 'This plugin is no longer in the configuration.', { code: 'gone' })
 }
 
 function documentForEntries(target: ConfigTarget, scope: ConfigScope): Promise<string> {

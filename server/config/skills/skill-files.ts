@@ -106,7 +106,7 @@ export async function findSkillPath(target: ConfigTarget, path: string): Promise
 }
 
 export function requireSkill<Skill extends SkillPath>(skill: Skill | null, name: string): Skill {
-  if (!skill) throw new HttpFailure(404, `The skill "${name}" was not found among the files that can be changed here.`)
+  if (!skill) throw new HttpFailure(404, `The skill "${name}" was not found among the files that can be changed here.`, { code: 'gone' })
   return skill
 }
 

@@ -145,7 +145,7 @@ export const skillsRoom: Room = ({ http }, services) => {
       const file = readFileName(context)
       const skill = await findOne(await readTarget(context.req.raw, workspace), readName(context))
       const content = await readText(await pathInside(dirname(skill.path), file))
-      if (content === null) throw new HttpFailure(404, `${file} was not found.`)
+      if (content === null) throw new HttpFailure(404, `${file} was not found.`, { code: 'file-not-found' })
       return answerJson({ content })
     }),
   )
@@ -252,7 +252,7 @@ async function describeSkill(skill: SkillFile): Promise<SkillDetailAnswer> {
 async function describeForeign(openCode: OpenCodeLink, { directory }: ConfigTarget, name: string): Promise<SkillDetailAnswer> {
   const known = await readOpenCodeData<SkillInfo[]>(openCode, '/api/skill', directory)
   const info = known.find((skill) => skill.name === name)
-  if (!info) throw new HttpFailure(404, `There is no skill "${name}".`)
+  if (!info) throw new HttpFailure(404, `There is no skill "${name}".`, { code: 'gone' })
   const { scope, source, path, sources } = describeForeignSkill(info, directory)
   const md = { exists: true, path, fields: [], ...sources.md, instructions: info.content, supportingFiles: [] }
   return { name, scope, source, sources: { md } }
@@ -266,7 +266,7 @@ function nameTaken(name: string): HttpFailure {
 
 async function changeSkill({ path }: Pick<SkillFile, 'path'>, change: DefinitionChange): Promise<void> {
   await editText(path, (content) => {
-    if (content === null) throw new HttpFailure(404, `${path} was deleted meanwhile.`)
+    if (content === null) throw new HttpFailure(404, `${path} was deleted meanwhile.`, { code: 'gone' })
     return changeDefinition(path, content, change)
   })
 }
@@ -277,7 +277,7 @@ function refuseSkillFile(file: string, reason: string): void {
 
 async function writeSupportingFile({ path }: Pick<SkillFile, 'path'>, file: string, content: string, isNew = false): Promise<void> {
   await editText(await pathInside(dirname(path), file), (present) => {
-    if (isNew && present !== null) throw new HttpFailure(409, `There is a file ${file} already.`)
+    if (isNew && present !== null) throw new HttpFailure(409, `There is a file ${file} already.`, { code: 'file-already-exists' })
     return withLineEndsOf(present, content)
   })
 }

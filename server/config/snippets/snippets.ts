@@ -79,7 +79,8 @@ export async function expandSnippetsOf(directory: string, text: string): Promise
 
 function readName(context: Context): string {
   const name = checkName(context.req.param('name') ?? '')
-  if (!/^[\p{L}\p{N}_-]+$/u.test(name)) throw new HttpFailure(400, 'The name of a snippet has only letters, digits, "_" and "-".')
+  if (!/^[\p{L}\p{N}_-]+$/u.test(name))
+    throw new HttpFailure(400, 'The name of a snippet has only letters, digits, "_" and "-".', { code: 'name-letters' })
   return name
 }
 
@@ -127,5 +128,5 @@ async function findSnippet(places: readonly ConfigPlace[], context: Context): Pr
     const snippet = await readSnippet(place, name)
     if (snippet && (!scope || snippet.scope === scope)) return snippet
   }
-  throw new HttpFailure(404, `There is no snippet "${name}".`)
+  throw new HttpFailure(404, `There is no snippet "${name}".`, { code: 'gone' })
 }

@@ -19,7 +19,10 @@ export async function chooseSide(
   const [file] = await findChanges(checkout, [path])
   if (file?.index !== 'U') throw new HttpFailure(409, `"${path}" is not in conflict any more.`, { code: 'changed' })
   if (file.nested && !file.isEmpty) {
-    throw new HttpFailure(409, `"${path}" is a repository of its own. Check out the right commit there, then mark it as resolved.`)
+    throw new HttpFailure(409, `"${path}" is a repository of its own. Check out the right commit there, then mark it as resolved.`, {
+      code: 'nested-repository',
+      path,
+    })
   }
   if (!overwrite && !file.nested && (await isEdited(root, path))) {
     throw new HttpFailure(409, `"${path}" was changed since the conflict came up.`, { code: 'uncommitted-changes' })

@@ -42,6 +42,7 @@ function filteredFailure(): HttpFailure {
   return new HttpFailure(
     409,
     'A filter of this repository changes the file on its way into git, so its parts cannot be told apart. Stage or revert the whole file.',
+    { code: 'file-filtered' },
   )
 }
 

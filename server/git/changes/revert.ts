@@ -59,7 +59,11 @@ export async function revertFiles(checkout: Checkout, { paths, scope, state }: R
 
 function refuseLosses({ ownData }: Checkout, files: readonly ChangedFile[]): void {
   const nested = files.find((file) => file.nested)
-  if (nested) throw new HttpFailure(409, `"${nested.path}" is a repository of its own. Take its changes back there.`)
+  if (nested)
+    throw new HttpFailure(409, `"${nested.path}" is a repository of its own. Take its changes back there.`, {
+      code: 'nested-repository',
+      path: nested.path,
+    })
   const code = { code: 'operation-in-progress' }
   if (files.some(({ index }) => index === 'U')) {
     throw new HttpFailure(409, 'Files with conflicts cannot be reverted. Resolve them, or abort the merge.', code)
@@ -74,7 +78,7 @@ function refuseLosses({ ownData }: Checkout, files: readonly ChangedFile[]): voi
 async function refuseFolders(root: string, files: readonly { path: string }[]): Promise<void> {
   for (const { path } of files) {
     if ((await lstat(join(root, path)).catch(() => null))?.isDirectory()) {
-      throw new HttpFailure(409, `"${path}" is a folder now. Move it away first.`)
+      throw new HttpFailure(409, `"${path}" is a folder now. Move it away first.`, { code: 'folder-in-the-way', path })
     }
   }
 }

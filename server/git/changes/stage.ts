@@ -19,7 +19,10 @@ export async function stageFiles(checkout: Checkout, paths: readonly string[], {
   const files = isBulk ? await withoutOutdated(checkout, found) : found
   const repository = files.find(({ nested }) => nested === 'repository')
   if (repository) {
-    throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`)
+    throw new HttpFailure(409, `"${repository.path}" is a repository of its own. Its files would not be in the commit.`, {
+      code: 'nested-repository',
+      path: repository.path,
+    })
   }
   refuseUnreadableNames(checkout, files)
   // Where git was only told of the new name of a file, the old one is still in the index. It would come back with the commit.
@@ -38,6 +41,7 @@ async function withoutOutdated({ root }: Checkout, files: readonly ChangedFile[]
   throw new HttpFailure(
     409,
     `Only submodules that have not been updated differ: ${names}. Update them. To go back to their old commits, stage each by itself.`,
+    { code: 'submodules-outdated', names },
   )
 }
 

@@ -24,7 +24,7 @@ export async function readRangeFiles(
   const commits = [await requireCommit(root, end ?? 'HEAD'), ...(found.length > 0 ? found : [await requireCommit(root, bases[0]!)])]
   const { isFine, output } = await tryAskGit(root, ['merge-base', ...commits])
   const start = output.trim()
-  if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.')
+  if (!isFine || !start) throw new HttpFailure(404, 'These branches have no commit in common.', { code: 'nothing-in-common' })
   await refuseEndless(root, start, commits[0]!)
   const compare = (...sides: string[]) => askGit(root, ['diff', '--raw', '--numstat', '-z', '--find-renames', ...sides, '--'], { signal })
   if (end) return { start, files: parseFiles(await compare(start, commits[0]!)) }

@@ -167,7 +167,7 @@ export async function abortPicksFrom(checkout: Checkout, sourceBranch: string): 
 async function requirePick({ sharedData }: Checkout, directory: string): Promise<Pick> {
   const path = await resolveLinks(directory)
   const pick = [...picks.all].find(({ data }) => data.repository === sharedData && data.path === path)
-  if (!pick) throw new HttpFailure(404, 'This cherry-pick is gone.')
+  if (!pick) throw new HttpFailure(404, 'This cherry-pick is gone.', { code: 'gone' })
   return pick
 }
 
@@ -243,7 +243,11 @@ async function requireRoom(root: string, branch: string, paths: readonly string[
   const target = await findCheckoutOf(root, branch)
   if (!target) return undefined
   const refuse = (reason: string) => {
-    throw new HttpFailure(409, `"${branch}" is checked out in ${writePath(target.root)}, and ${reason}`)
+    throw new HttpFailure(409, `"${branch}" is checked out in ${writePath(target.root)}, and ${reason}`, {
+      code: 'branch-at-work',
+      branch,
+      folder: writePath(target.root),
+    })
   }
   const unfinished = findUnfinishedWork(target.ownData)
   if (unfinished && unfinished !== 'bisect') refuse(`a ${unfinished} is in progress there. Finish or abort it, then try again.`)

@@ -43,6 +43,6 @@ export async function readLog({ root }: Checkout, { maxCount, from, to }: LogReq
 /** An unknown name is never "no commits": others delete what has none. */
 export async function requireCommit(root: string, name: string): Promise<string> {
   const commit = await findCommit(root, name)
-  if (!commit) throw new HttpFailure(404, `"${name}" stands for no commit.`)
+  if (!commit) throw new HttpFailure(404, `"${name}" stands for no commit.`, { code: 'REF_NOT_FOUND' })
   return commit
 }

@@ -43,6 +43,7 @@ export async function applyCommit(
     throw new HttpFailure(
       409,
       'The older commits were not cloned, so git cannot tell what this one has changed. To get them, run this in a terminal:\ngit fetch --unshallow',
+      { code: 'clone-shallow' },
     )
   }
   if (operation === 'cherry-pick') await requireSeenPull(checkout.root, hash)

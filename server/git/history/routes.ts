@@ -36,7 +36,9 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   http.post('/api/git/init', async ({ req }) => {
     const folder = await findToChange(services.workspace, readPath(requestDirectory(req.raw)))
     if (['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)))) {
-      throw new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.')
+      throw new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.', {
+        code: 'bare-repository',
+      })
     }
     const hasWish = (await tryChange(folder, ['config', '--get', 'init.defaultBranch'])).isFine
     await runChange(folder, ['init', ...(hasWish ? [] : ['--initial-branch=main'])])

@@ -45,7 +45,8 @@ function enterIdentityList(http: Hono, { settings, sshKeys: keys, identities: bo
     const identity = await readBody(context.req.raw, gitIdentitySchema)
     if (identity.id !== context.req.param('id') || identity.id === globalIdentityId) throw new HttpFailure(400, 'This id is taken.')
     const { sshCredentialId } = identity
-    if (sshCredentialId && !keys.has(sshCredentialId)) throw new HttpFailure(409, 'This ssh key has been removed. Choose another one.')
+    if (sshCredentialId && !keys.has(sshCredentialId))
+      throw new HttpFailure(409, 'This ssh key has been removed. Choose another one.', { code: 'identity-unusable' })
     const former = book.all.find(({ id }) => id === identity.id)?.sshCredentialId
     await book.save(identity)
     // Repositories that were given this identity follow, unless the key may have come from another one.
@@ -127,7 +128,7 @@ function enterHostCalls(http: Hono, { ownCheckoutOf }: CheckoutFinders): void {
     const { remote: name, address } = context.req.query()
     if (address && isValidGitRemoteUrl(address)) return address
     const remote = (await readRemotes((await ownCheckoutOf(context)).root)).find((other) => other.name === name)
-    if (!remote) throw new HttpFailure(404, `There is no remote "${name}" any more.`)
+    if (!remote) throw new HttpFailure(404, `There is no remote "${name}" any more.`, { code: 'remote-gone', remote: name })
     return remote.fetch.displayUrl.split(' ')[0]!
   }
   http.get('/api/git/host-key', async (context) => {

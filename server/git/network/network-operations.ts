@@ -313,7 +313,7 @@ export class NetworkOperations {
 /** The folder may have been removed, and its place taken by a folder of another repository. */
 async function requireSame(root: string): Promise<Checkout> {
   const checkout = await findCheckout(root)
-  if (checkout?.root !== root) throw new HttpFailure(409, 'This folder is no repository any more.')
+  if (checkout?.root !== root) throw new HttpFailure(409, 'This folder is no repository any more.', { code: 'NOT_A_REPOSITORY' })
   return checkout
 }
 

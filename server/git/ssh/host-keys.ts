@@ -27,7 +27,7 @@ export async function lookAtHost(address: string): Promise<HostKey & Seen> {
   const isChanged = changedHost.test(messages) || (!isKnown && (await hasNoted(seen.line.split(' ')[0]!, destination)))
   if (!isChanged) return { ...seen, isKnown }
   const advice = 'Ask whoever runs it before you remove the old key from known_hosts.'
-  throw new HttpFailure(409, `${seen.host} shows another key than before. ${advice}`, { code: 'CHANGED_HOST' })
+  throw new HttpFailure(409, `${seen.host} shows another key than before. ${advice}`, { code: 'CHANGED_HOST', host: seen.host })
 }
 
 async function hasNoted(name: string, destination: SshDestination): Promise<boolean> {
@@ -62,7 +62,7 @@ async function greet(destination: SshDestination, options: readonly string[]): P
     [...[...options, ...more].flatMap((option) => ['-o', option]), ...argumentsOf(destination)],
     longestLook,
   )
-  if (result.isMissing) throw new HttpFailure(409, missingSsh)
+  if (result.isMissing) throw new HttpFailure(409, missingSsh, { code: 'program-missing', program: 'ssh' })
   return result
 }
 

@@ -83,7 +83,9 @@ async function fetchPull(credentials: Credentials, checkout: Checkout, pull: Pul
     ['fetch', '--no-tags', '--no-write-fetch-head', '--', address, refOf(pull)],
     options,
   )
-  if (!isFine) throw new HttpFailure(502, `The commits of #${number} could not be fetched. ${messages.trim().split('\n').at(-1)}`)
+  const words = messages.trim().split('\n').at(-1)
+  if (!isFine)
+    throw new HttpFailure(502, `The commits of #${number} could not be fetched. ${words}`, { code: 'pull-unfetched', number, words })
 }
 
 /** By the same way as the project's own. Only the one branch is ever fetched from there. */

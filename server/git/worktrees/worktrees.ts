@@ -316,7 +316,11 @@ export class Worktrees implements WorktreeKeeper {
       if (!worktree) throw new HttpFailure(404, 'This folder is no worktree of the repository.', isWhole ? {} : { code: 'gone' })
       // Git would take it along, and where its folder is ignored no status has told of its changes.
       const inner = [main!, ...others].find((other) => other !== worktree && !other.isMissing && isSameOrBelow(other.path, path))
-      if (inner) throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`)
+      if (inner)
+        throw new HttpFailure(409, `Another checkout lies inside this worktree: ${inner.path}. Remove or move that first.`, {
+          code: 'checkout-inside',
+          folder: inner.path,
+        })
       const atWork = await this.#findSessionsAtWork(path)
       if (onlyIfIdle && atWork.length > 0) {
         throw new HttpFailure(409, 'A session is at work in this worktree, so it stays.', { code: 'CHANGED' })

@@ -153,10 +153,11 @@ class Link implements OpenCodeConnection {
     const address = directory === undefined ? path : nameDirectory(path, directory)
     const response = await sendRequest(this.#target, address, { ...init, headers }).catch((error: unknown) => {
       if (init.signal?.aborted) throw error
-      throw new OpenCodeDownError('OpenCode cannot be reached.', { cause: error })
+      throw new OpenCodeDownError('OpenCode cannot be reached.', { cause: error }, 'opencode-unreachable')
     })
     // OpenCode has refused the server, not the user: passed on, this answer would sign the user out.
-    if (response.status === 401) throw new OpenCodeDownError('OpenCode does not accept the credentials of this server.')
+    if (response.status === 401)
+      throw new OpenCodeDownError('OpenCode does not accept the credentials of this server.', {}, 'opencode-locked')
     return response
   }
 

@@ -160,7 +160,7 @@ export class HostClient {
     const result = schema.safeParse(value)
     if (result.success) return result.data
     const field = result.error.issues[0]?.path.join('.')
-    throw new HostAway(`${this.name} gave an answer that this program doesn’t understand${field ? ` (${field})` : ''}.`)
+    throw new HostAway(this.name, `${this.name} gave an answer that this program doesn’t understand${field ? ` (${field})` : ''}.`)
   }
 }
 

@@ -12,7 +12,7 @@ import { toast } from '../../ui/toast'
 import { askForAuthor } from '../api/change-repository'
 import { openConflicts } from '../merging/conflicts-store'
 import { MalformedOperationError } from './check-answer'
-import { describeFailure, describeSuccess } from './transfer-texts'
+import { describeFailure, describeReason, describeSuccess } from './transfer-texts'
 import { cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, planTransfer, readTransfer } from './transfers-api'
 import { isUnderWay, showRemotes, showTransfer, useTransfersStore } from './transfers-store'
 
@@ -148,7 +148,7 @@ export function isGitViewShown(directory: string): boolean {
 const successTime = 3_000
 
 function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
-  const { state, operationId, target, error } = ended
+  const { state, operationId, target } = ended
   const isSeen = isGitViewShown(directory)
   settled.add(operationId)
   showTransfer(directory, state === 'cancelled' ? null : { target, transfer: ended })
@@ -156,7 +156,7 @@ function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
     if (!isSeen) toast.success(describeSuccess(ended))
     setTimeout(() => hideSuccess(directory, operationId), successTime)
   } else if (state !== 'cancelled' && !isSeen)
-    toast.error(describeFailure(target, ended.completedSteps), { description: error?.message.split('\n')[0] })
+    toast.error(describeFailure(target, ended.completedSteps), { description: describeReason(ended)?.split('\n')[0] })
   if (state === 'conflicted' && isOwn) openConflicts(directory)
 }
 

@@ -11,7 +11,7 @@ import { useGitStore } from '../state/git-store'
 import { publishElsewhere, replaceOnRemote, syncBranch } from '../sync/run-sync'
 import { writableOf } from '../sync/sync-plan'
 import { cancelShownTransfer, closeShownTransfer, runTransfer } from './run-transfer'
-import { describeFailure, describeRunning, describeSuccess, placeOf } from './transfer-texts'
+import { describeFailure, describeReason, describeRunning, describeSuccess, placeOf } from './transfer-texts'
 import { useTransfersStore, type ShownTransfer } from './transfers-store'
 import { useTransfers } from './use-transfers'
 
@@ -134,7 +134,7 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
       {/* What ssh says of it is long, and the advice says the same. */}
       {advice !== 'UNKNOWN_HOST' && (
         <p className="max-h-32 overflow-y-auto whitespace-pre-line text-foreground">
-          <bdi>{error?.message}</bdi>
+          <bdi>{describeReason(transfer)}</bdi>
         </p>
       )}
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}

@@ -1,4 +1,4 @@
-import type { Transfer, TransferTarget } from '../../contract/git-network'
+import type { Transfer, TransferErrorCode, TransferTarget } from '../../contract/git-network'
 import { translateNow } from '../../i18n/translate-now'
 
 export function placeOf({ remote, branch }: { remote: string; branch?: string }): string {
@@ -22,6 +22,21 @@ export function describeFailure(target: TransferTarget, completedSteps: readonly
   // A sync that has merged has only its push left to fail.
   const operation = target.operation === 'sync' && completedSteps.includes('pull') ? 'push' : target.operation
   return translateNow(`gitView.transfer.failed.${operation}`, placesOf(target))
+}
+
+/** The others come with the words of git. */
+const ownReasons = [
+  'UNCOMMITTED_CHANGES',
+  'REJECTED',
+  'REWRITTEN',
+  'BUILT_UPON',
+  'REPLACED',
+  'BRANCH_GONE',
+] as const satisfies TransferErrorCode[]
+
+export function describeReason({ target, error }: Pick<Transfer, 'target' | 'error'>): string | undefined {
+  const own = ownReasons.find((code) => code === error?.code)
+  return own ? translateNow(`gitView.transfer.reason.${own}`, placesOf(target)) : error?.message
 }
 
 export function describeSuccess({ target, completedSteps }: Transfer): string {

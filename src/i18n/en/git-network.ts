@@ -99,6 +99,12 @@ export const gitNetwork = {
   'gitView.transfer.replaceMessage':
     'The server then has “{branch}” as it is here. Commits that are only there are lost to everyone, so be sure that nobody else builds on them. If somebody pushes meanwhile, nothing is replaced.',
   'gitView.transfer.replaceConfirm': 'Replace',
+  'gitView.transfer.reason.UNCOMMITTED_CHANGES': 'Some of your changes are not committed, so nothing was merged.',
+  'gitView.transfer.reason.REJECTED': '{to} has commits that are missing here.',
+  'gitView.transfer.reason.REWRITTEN': '{from} has only what “{branch}” was before it was rebased, amended or reset.',
+  'gitView.transfer.reason.BUILT_UPON': '{from} has newer commits on top of what “{branch}” was before it was rebased, amended or reset.',
+  'gitView.transfer.reason.REPLACED': 'Somebody has taken commits off {from} that “{branch}” still has.',
+  'gitView.transfer.reason.BRANCH_GONE': '{from} doesn’t exist any more.',
   'gitView.transfer.advice.AUTHENTICATION_REQUIRED':
     'The server doesn’t know you, or not well enough. Choose another identity at the top of this panel, connect your account anew in the settings, or sign in once with git in a terminal of this machine.',
   'gitView.transfer.advice.needsFork':
