@@ -64,6 +64,8 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await page.getByRole('button', { name: 'Add failed checks to your message' }).click()
   await expect(chat.card.getByRole('button', { name: /Failed checks/ })).toBeVisible()
 
+  const reply = panel.getByRole('textbox', { name: 'Comment' })
+  await reply.fill('Looks')
   await panel.getByRole('button', { name: 'Change labels' }).click()
   await page.getByRole('option', { name: 'help wanted' }).click()
   await page.keyboard.type('bug')
@@ -71,10 +73,11 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await page.keyboard.press('Enter')
   await page.keyboard.press('Escape')
   await expect.poll(() => pull.labels).toEqual(['help wanted'])
+  // In the middle of the comment.
+  await page.keyboard.type(' good')
 
   // What is written survives a look elsewhere.
-  const reply = panel.getByRole('textbox', { name: 'Comment' })
-  await reply.fill('Looks good')
+  await expect(reply).toHaveValue('Looks good')
   await togglePanel(page, 'Git')
   await togglePanel(page, 'Pull requests')
   await expect(reply).toHaveValue('Looks good')

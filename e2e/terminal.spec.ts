@@ -110,7 +110,10 @@ test('a terminal that comes late leaves the message to whoever has gone back to 
   await expect(message).toHaveText('rm is a command')
 })
 
-test('whoever comes from a terminal and presses a button beside the message writes on there', async ({ page, workspace }) => {
+test('whoever comes from a terminal and presses a button beside the message writes on there, and is back with one press', async ({
+  page,
+  workspace,
+}) => {
   const { chat } = await openBusyChat(page, workspace.agent)
   await chat.send('Queued')
   await expect(chat.queue).toBeVisible()
@@ -134,6 +137,15 @@ test('whoever comes from a terminal and presses a button beside the message writ
     await page.keyboard.type(`${button} `)
     await expect(chat.field).toHaveText(words.join(' '))
   }
+
+  // An open menu lies over the terminal.
+  await chat.card.getByRole('button', { name: 'Permissions' }).click()
+  await expect(page.getByRole('menu')).toBeVisible()
+  const { x, y } = (await screen(page).boundingBox())!
+  await page.mouse.click(x + 20, y + 20)
+  await expect(page.getByRole('menu')).toBeHidden()
+  await page.keyboard.type('echo back > back.txt\n')
+  await expect.poll(() => contentOf(join(workspace.project, 'back.txt'))).toBe('back\n')
 })
 
 test('a terminal that is opened before anybody knows where the session works takes all keys there', async ({ page, workspace }) => {

@@ -28,8 +28,10 @@ export const getPressedField = () => (isPointerAtWork() && !isFingerAtWork() ? p
 function findField({ target, clientX, clientY }: PointerEvent): HTMLElement | null {
   const isOnCover = target instanceof Element && target.matches('[role="presentation"][data-base-ui-inert]')
   const pressed = isOnCover ? document.elementsFromPoint(clientX, clientY)[1] : target
-  const field = pressed instanceof Element ? pressed.closest<HTMLElement>('input, textarea, [contenteditable="true"]') : null
-  return isTextEntryTarget(field) ? field : null
+  const fields = 'input, textarea, [contenteditable="true"], [data-terminal-owner]'
+  const field = pressed instanceof Element ? pressed.closest<HTMLElement>(fields) : null
+  // What is typed into a terminal goes through a field beside its screen.
+  return isTextEntryTarget(field) ? field : (field?.querySelector('textarea') ?? null)
 }
 
 export function focusForKeys(target: { focus(): void }): void {

@@ -12,6 +12,7 @@ import { Button } from '../../ui/button'
 import { openExternalLink } from '../../ui/external-link'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { keepWriterInPanel } from '../../ui/keep-focus'
 import { lateView } from '../../ui/late-view'
 import { LinkButton } from '../../ui/link-button'
 import { FailureLine } from '../../ui/load-failure'
@@ -96,7 +97,7 @@ export function ItemView({ item, context, directory, project, isVisible, isReadO
     )
   return (
     <TextPlace value={context}>
-      <article ref={view} tabIndex={-1} className="flex flex-col gap-5 p-4 outline-none">
+      <article ref={view} tabIndex={-1} className="flex flex-col gap-5 p-4 outline-none" onMouseDown={keepWriterInPanel}>
         <Header {...{ reference, detail, isLoading, refresh }} actions={isReadOnly ? null : actions} />
         {failure && <FailureLine onTryAgain={reload}>{t('references.picker.error.refresh', { error: failure })}</FailureLine>}
         {detail ? (
