@@ -93,7 +93,13 @@ test('whoever discards files by keyboard goes on at the next one, and at last in
   // From the heading the Tab key leads to the first file: to its checkbox, and then to its name.
   await changes(page).getByRole('button', { name: 'Stage all' }).focus()
   for (const _step of [1, 2]) await page.keyboard.press('Tab')
-  await expect(changes(page).getByRole('button', { name: 'a.txt', exact: true })).toBeFocused()
+  const first = changes(page).getByRole('button', { name: 'a.txt', exact: true })
+  await expect(first).toBeFocused()
+  // The last button is gone once it was pressed.
+  for (const action of ['Stage all', 'Unstage all']) await changes(page).getByRole('button', { name: action }).press('Enter')
+  await expect(changes(page).getByRole('button', { name: /^Staged/ })).toBeFocused()
+  for (const _row of ['Changes', 'a.txt']) await page.keyboard.press('ArrowDown')
+  await expect(first).toBeFocused()
   const panel = page
     .locator('[tabindex="-1"]')
     .filter({ has: page.locator('[data-sync]') })

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { expectNoBarriers } from './barriers'
+import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
@@ -194,13 +194,16 @@ test('the file that somebody reads stays in sight when the panel becomes wide, a
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'code.py')
-  await writeFile(path, 'if a:\n  b = 1\n  c = 2\n')
+  await writeFile(path, 'if a:\n  b = 1\n  c = 2  # Two.\n')
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=Code')
-  await writeFile(path, 'if a:\n    b = 1\n    c = 3\n')
+  await writeFile(path, 'if a:\n    b = 1\n    c = 3  # Three.\n')
   await openChanges(page, workspace)
   const code = fileOf(page, 'code.py')
   await expect(code.getByRole('deletion')).toHaveCount(2)
+  await expect(code.locator('[data-diff-span]', { hasText: 'Three' })).toBeVisible()
+  // The words that have changed lie on a stronger colour than their line.
+  expect(await findBarriersInBothSchemes(page, (axe) => axe.include('diffs-container'))).toEqual([])
   await panelOf(page).getByRole('button', { name: 'How changes are drawn' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Hide changes of white space' }).click()
   await page.keyboard.press('Escape')

@@ -197,6 +197,19 @@ test.each(conflicts)(
   },
 )
 
+test('a rebase tells of changes that are not staged, and takes them along once they are', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post('rebase', { onto: 'topic' })
+  git('checkout', '--theirs', 'a.txt')
+  git('add', 'a.txt')
+  put({ 'b.txt': 'mended\n' })
+  const goOn = () => post<MergeResult>('operation/continue', { operation: 'rebase' })
+  expect(await goOn()).toMatchObject({ status: 409, body: { error: expect.stringContaining('not staged') } })
+  git('add', 'b.txt')
+  expect((await goOn()).body.conflict).toBe(false)
+  expect(git('show', '--name-only', '--format=%s')).toBe('Mine\n\na.txt\nb.txt')
+})
+
 test('a conflict that is resolved as it was leaves nothing to commit, and the operation still ends', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   await post('cherry-pick', { hash: git('rev-parse', 'topic~1') })

@@ -116,17 +116,23 @@ const wordsForEmpty = /nothing (added )?to commit|no changes added to commit|is 
 async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
   const { root, ownData } = checkout
   const result = await tryChange(root, args, { signal })
+  const words = `${result.messages}\n${result.output}`
   // Where git's settings say so, it puts changes away by itself, and says in passing that they could not come back.
-  const isInConflict = /Applying autostash resulted in conflicts/.test(`${result.messages}\n${result.output}`)
+  const isInConflict = /Applying autostash resulted in conflicts/.test(words)
   const restoreFailure = isInConflict ? stashConflict : undefined
   if (result.isFine) return { conflict: false, conflictFiles: [], restoreFailure }
-  const isEmpty = wordsForEmpty.test(`${result.messages}\n${result.output}`)
+  const isEmpty = wordsForEmpty.test(words)
   const unfinished = findUnfinishedWork(ownData)
   // Git forgets a revert that changes nothing.
   if (!signal.aborted && isEmpty && operation === 'revert' && !unfinished) return { conflict: false, conflictFiles: [] }
   if (signal.aborted || unfinished !== operation) throw gitFailure(result, signal)
   const conflictFiles = await findUnmergedFiles(root)
   if (conflictFiles.length > 0) return { conflict: true, conflictFiles }
+  // A rebase takes every change that isn't staged for a conflict.
+  if (/must edit all merge conflicts/.test(words)) {
+    const reason = 'Some changes here are not staged. Stage them to add them to this commit, or discard them. Then continue.'
+    throw new HttpFailure(409, reason)
+  }
   if (!isEmpty || operation === 'merge') throw gitFailure(result, signal)
   // The changes of this commit are here already.
   return follow(checkout, operation, [operation, '--skip'], signal)

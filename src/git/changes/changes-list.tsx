@@ -56,7 +56,9 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
   useLayoutEffect(() => {
     // The question whether to revert a file may still fade, and would then have nobody to give the focus to.
     const key = focusedKey.current ?? (isFocusOnItsWay() ? askedKey.current : null)
-    const next = findNeighbour(formerRows.current, rows, key)
+    // "Unstage all" goes, and its row stays.
+    const own = document.activeElement === document.body ? focusedKey.current : null
+    const next = findNeighbour(formerRows.current, rows, key) ?? own
     formerRows.current = rows
     const heir = next && scroller.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next)}"] [data-row-main]`)
     if (!heir) return
