@@ -1,5 +1,8 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import type { Agent } from './prompt'
 import { openWay } from './way'
@@ -231,6 +234,28 @@ test('a reload while a session is being made makes no second one', async ({ page
   const session = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
   expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
+})
+
+test('after a reload a first message still waits for the setup of its new worktree, and goes out once', async ({ page, workspace }) => {
+  const { agent, project, address, home } = workspace
+  const setup = { projectPath: project, setupWorktree: [`until test -e ${home}/go-on; do sleep 0.1; done`], setupWorktreeWait: true }
+  const config = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`
+  await fetch(config, { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify(setup) })
+  const chat = await openChat(page)
+  let makeWorktree!: () => void
+  const held = new Promise<void>((resolve) => (makeWorktree = resolve))
+  await page.route('**/api/git/worktrees', (route) => held.then(() => route.continue()))
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Only once')
+  makeWorktree()
+  await expect(page.getByText('Setting up the worktree')).toBeVisible()
+  await page.reload()
+  await expect(page.getByText('Starting the session')).toBeVisible()
+  expect((await agent.client.session.list({})).data).toEqual([])
+  await writeFile(join(home, 'go-on'), '')
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
+  await chat.expectEmpty()
 })
 
 for (const place of ['a project', 'a chat']) {

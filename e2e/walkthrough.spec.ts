@@ -6,7 +6,8 @@ import { expect, git, openWindow, test } from './workspace'
 
 // A tour through a change, written by a model.
 
-test('a change is explained part by part, also to a window that was reloaded meanwhile', async ({ page, workspace }) => {
+test('a change is explained part by part, also to a window that was reloaded meanwhile', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_CONNECTION|WebSocket|Failed to load resource.* 50\d/)
   const { project, agent, saveSettings } = workspace
   const write = async (path: string, content: string) => {
     await mkdir(join(project, path, '..'), { recursive: true })
@@ -48,6 +49,14 @@ test('a change is explained part by part, also to a window that was reloaded mea
   await expectNoBarriers(panel)
   await panel.getByRole('button', { name: 'Explain again' }).click()
   await expect(first.getByText('export const price = 3')).toBeVisible()
+
+  // A server that is started again writes none to its end.
+  await write('src/price.ts', 'export const price = 4\n')
+  await panel.getByRole('button', { name: 'Explain again' }).click()
+  await expect(panel.getByRole('status', { name: 'Progress' })).toBeVisible()
+  await workspace.restart('SIGKILL')
+  await panel.getByRole('alert').filter({ hasText: 'The tour was not finished' }).getByRole('button').click()
+  await expect(first.getByText('export const price = 4')).toBeVisible()
 })
 
 test('a chat outside all projects is told why it has no tour', async ({ page }) => {

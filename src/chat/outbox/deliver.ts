@@ -32,7 +32,7 @@ import { hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '.
 import { type ReturnPlace, showActionFailure, withPlace } from '../sending/action-failure'
 import { describeSendFailure, describeTakeFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
-import { awaitProjectFolder } from '../sending/session-from-draft'
+import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft'
 import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
 import { findReturnPlace } from './return-place'
 import {
@@ -140,6 +140,11 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 // ---- to the agent
 
 async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
+  const requestId = entry.message.draft?.pendingWorktreeRequestId
+  if (requestId) {
+    const place = await awaitWorktree(requestId)
+    entry.change({ draft: { ...entry.message.draft!, ...place } })
+  }
   const { target, content, draft, delivery, wantsQueued, answersRequests } = entry.message
   const {
     identity: { runtimeKey, directory, sessionId },

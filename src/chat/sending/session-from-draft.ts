@@ -98,16 +98,25 @@ async function prepareChatFolder(draft: NewSessionDraft): Promise<string> {
   }
 }
 
+/**
+ * The folder of the worktree that a draft waits for. From then on the draft names it itself: of the request only this page knows, and
+ * not for as long as the setup may take.
+ */
+export async function awaitWorktree(requestId: string): Promise<Pick<NewSessionDraft, 'directoryOverride' | 'pendingWorktreeRequestId'>> {
+  const directory = await pendingWorktreeRequests.wait(requestId)
+  resolvePendingDraftWorktreeTarget(requestId, directory)
+  return { directoryOverride: directory, pendingWorktreeRequestId: null }
+}
+
 /** Null: the folder of the server decides. */
 export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: string): Promise<string | null> {
   const { pendingWorktreeRequestId: requestId, ownWorktree } = draft
   const directory = ownWorktree
     ? await makeOwnWorktree(ownWorktree)
     : requestId
-      ? await pendingWorktreeRequests.wait(requestId)
+      ? (await awaitWorktree(requestId)).directoryOverride
       : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
-  if (requestId) resolvePendingDraftWorktreeTarget(requestId, directory)
   if (!directory) return directory
   const bootstrap = getWorktreeBootstrapState(directory)
   // Another window may make it, or this one did before it was loaded anew.

@@ -62,6 +62,8 @@ export const walkthrough = {
   'walkthrough.blocked.onlyGenerated.description': 'Only generated files, or files with secrets, have changed.',
   'walkthrough.blocked.serverUnsupported.title': 'This server writes no tours',
   'walkthrough.blocked.serverUnsupported.description': 'It is older than this window. Update it, then look again.',
+  'walkthrough.blocked.cutOff.title': 'The tour was not finished',
+  'walkthrough.blocked.cutOff.description': 'The server was started again while it was being written.',
   'walkthrough.blocked.outputExhausted.title': 'The answer broke off',
   'walkthrough.blocked.outputExhausted.description': '{model} stopped in the middle. Another model may have more room for its answer.',
   'walkthrough.blocked.structuredOutput.title': 'The answer was no tour',

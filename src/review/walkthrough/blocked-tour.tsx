@@ -9,16 +9,17 @@ import type { TourFailure } from './walkthrough-api'
 
 type Code = NonNullable<TourFailure['code']>
 
-/** `remedy`: what helps is another model, or another look once something has changed. */
+/** `remedy`: what helps is another model, another try, or another look once something has changed. */
 const screens = {
   'no-model': { texts: 'noModel', remedy: 'look' },
   'empty-diff': { texts: 'emptyDiff', remedy: 'look' },
   'only-generated': { texts: 'onlyGenerated', remedy: 'look' },
   'server-unsupported': { texts: 'serverUnsupported', remedy: 'look' },
+  'cut-off': { texts: 'cutOff', remedy: 'again' },
   'output-exhausted': { texts: 'outputExhausted', remedy: 'model' },
   'structured-output-unsupported': { texts: 'structuredOutput', remedy: 'model' },
   'context-too-small': { texts: 'contextTooSmall', remedy: 'model' },
-} as const satisfies Record<Code, { texts: string; remedy: 'look' | 'model' }>
+} as const satisfies Record<Code, { texts: string; remedy: 'look' | 'again' | 'model' }>
 
 type BlockedTourProps = {
   folder: string
@@ -26,7 +27,6 @@ type BlockedTourProps = {
   failure: TourFailure
   /** An older tour shows below: a line is enough. */
   isBeside: boolean
-  /** With another model. */
   onRetry: () => void
   onRefresh: () => void
 }
@@ -41,8 +41,8 @@ export function BlockedTour({ folder, source, failure, isBeside, onRetry, onRefr
     remedy === 'model' ? (
       <TourModelField {...{ folder, source }} failed={model} onChosen={onRetry} />
     ) : (
-      <Button size="sm" variant="outline" onClick={onRefresh}>
-        {t('walkthrough.action.refresh')}
+      <Button size="sm" variant="outline" onClick={remedy === 'again' ? onRetry : onRefresh}>
+        {t(remedy === 'again' ? 'walkthrough.action.generate' : 'walkthrough.action.refresh')}
       </Button>
     )
   if (isBeside) {

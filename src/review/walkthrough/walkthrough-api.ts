@@ -47,7 +47,7 @@ export async function getWalkthroughProgress(
 }
 
 /** Why there is no tour. Without a code, `error` is all that is known. */
-export type TourFailure = Omit<WalkthroughFailure, 'code'> & { code?: WalkthroughFailure['code'] | 'server-unsupported' }
+export type TourFailure = Omit<WalkthroughFailure, 'code'> & { code?: WalkthroughFailure['code'] | 'server-unsupported' | 'cut-off' }
 
 export function readTourFailure(error: unknown): TourFailure {
   const words = explainFailure(error)

@@ -3,7 +3,7 @@ import type { WalkthroughResult, WalkthroughSource, WalkthroughStage } from '../
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { ServerCallError } from '../../runtime/call-server'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { keepIfSame } from '../../sync/same-content'
+import { isSameContent, keepIfSame } from '../../sync/same-content'
 import {
   cancelWalkthrough,
   generateWalkthrough,
@@ -20,6 +20,8 @@ export type WalkthroughEntry = {
   /** The last one stays while a new one is read or written, and after a failure. */
   result: WalkthroughResult | null
   error: TourFailure | null
+  /** The connection broke while one was being written. */
+  isInDoubt?: boolean
 }
 
 type WalkthroughState = {
@@ -73,7 +75,11 @@ export async function loadTour(directory: string, source: WalkthroughSource, { i
   try {
     const result = await loadWalkthrough(directory, source, readTourChoice(directory, source).model, signal)
     if (signal.aborted) return
-    write(key, isQuiet ? { result } : { status: 'ready', result })
+    const { isInDoubt, result: former } = entryOf(key)
+    // A server that was started again has forgotten it.
+    const isCutOff = isInDoubt && !result.generating && isSameContent(result.walkthrough, former?.walkthrough ?? null)
+    write(key, { result, isInDoubt: false, ...(!isQuiet && { status: 'ready' }) })
+    if (isCutOff) write(key, { status: 'error', error: { error: '', code: 'cut-off' } })
     if (result.generating) await generateTour(directory, source, { joins: true })
   } catch (error) {
     if (!signal.aborted && !isQuiet) write(key, { status: 'error', error: readTourFailure(error) })
@@ -92,7 +98,7 @@ export async function generateTour(
   options: { force?: boolean; joins?: boolean } = {},
 ): Promise<void> {
   const key = tourKeyOf(directory, source)
-  const { signal } = begin(key, { status: 'generating', stage: 'collecting', error: null })
+  const { signal } = begin(key, { status: 'generating', stage: 'collecting', error: null, isInDoubt: false })
   const timer = setInterval(async () => {
     const stage = await getWalkthroughProgress(directory, source, signal)
     if (stage && !signal.aborted && entryOf(key).stage !== stage) write(key, { stage })
@@ -103,9 +109,10 @@ export async function generateTour(
     if (!signal.aborted) write(key, { status: 'ready', stage: null, result })
   } catch (error) {
     if (signal.aborted) return
-    write(key, { status: 'error', stage: null, error: readTourFailure(error) })
+    const hasAnswered = error instanceof ServerCallError
+    write(key, { status: 'error', stage: null, error: readTourFailure(error), isInDoubt: !hasAnswered })
     // The server may go on although the connection to it broke.
-    await loadTour(directory, source, { isUnasked: error instanceof ServerCallError })
+    await loadTour(directory, source, { isUnasked: hasAnswered })
   } finally {
     clearInterval(timer)
   }

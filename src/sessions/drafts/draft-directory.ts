@@ -4,6 +4,7 @@ import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { useDirectoryStore } from '../directories/directory-store'
 import { draftIdentity, isDraftWritten } from './composer-drafts'
 import { writeLastDraftTarget } from './last-draft-target'
 import { notify } from '../notify'
@@ -75,5 +76,6 @@ export async function repairDraftDirectory(draft: NewSessionDraft): Promise<void
   useSessionUiStore.setState({ newSessionDraft: repaired })
   changeRuntimeMemory({ draft: repaired })
   writeLastDraftTarget({ projectId: repaired.selectedProjectId, directory, target: 'project' })
+  if (directory) useDirectoryStore.getState().setDirectory(directory)
   await activateDirectory(directory, { preserveManualModel: true })
 }

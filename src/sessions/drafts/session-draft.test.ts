@@ -112,6 +112,8 @@ test.each([
   openNewSessionDraft({ directoryOverride: '/p/worktree', preserveDirectoryOverride })
   await soon()
   expect(draft()).toMatchObject({ directoryOverride: directory, selectedProjectId: 'p' })
+  // The window follows, and the next one begins where it is.
+  expect(useDirectoryStore.getState().currentDirectory).toBe(directory)
 })
 
 test.each([

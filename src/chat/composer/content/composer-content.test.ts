@@ -315,11 +315,14 @@ test('two new sessions that are begun in two windows stay two', async () => {
   const next = { ...identity, sessionId: null }
   const texts = () => pages.map((page) => page.getComposerText(next).text)
   expect(texts()).toEqual(['', ''])
-  for (const [index, text] of ['one task', 'another'].entries()) {
-    pages[index]!.changeComposerText(next, { text })
+  const [first, second] = pages
+  first.changeComposerText(next, { text: 'one task' })
+  // One is sent, and the next one begun.
+  for (const text of ['', 'another', '', 'a third']) {
+    second.changeComposerText(next, { text })
     await vi.advanceTimersByTimeAsync(3_000)
     browser.tellStorage()
-    expect(texts()).toEqual(['one task', index === 0 ? '' : 'another'])
+    expect(texts()).toEqual(['one task', text])
   }
   vi.useRealTimers()
 })

@@ -232,7 +232,8 @@ function keepApart(slot: Slot, text: string): boolean {
   const wasApart = slot.isApart
   slot.isApart = text !== '' && (wasApart || isOthers)
   if (!wasApart && !isOthers) return false
-  slot.stored = shared
+  // An emptied field doesn't show the other window's text: what is typed next is kept apart again.
+  slot.stored = text && shared
   if (text) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
   else removeText(ownTextKey(slot.identity), 'sessionStorage')
   return true
