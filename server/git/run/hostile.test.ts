@@ -227,3 +227,16 @@ test('variables from outside name no program and no other repository, and the us
   await askGit(room.project, ['diff'])
   expect(readdirSync(traces)).toEqual(['users-own'])
 })
+
+test('on Windows, which looks for programs in the folder first, git is started by its path', async () => {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!
+  room.put({ 'programs/git.exe': '#!/bin/sh\necho the true one\n' })
+  chmodSync(join(room.disk, 'programs/git.exe'), 0o700)
+  vi.stubEnv('PATH', join(room.disk, 'programs'))
+  Object.defineProperty(process, 'platform', { ...platform, value: 'win32' })
+  try {
+    expect(await runGit(room.project, ['status'])).toBe('the true one\n')
+  } finally {
+    Object.defineProperty(process, 'platform', platform)
+  }
+})

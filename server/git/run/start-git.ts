@@ -1,10 +1,15 @@
 import { spawn, type ChildProcess, type ChildProcessWithoutNullStreams } from 'node:child_process'
+import { join } from 'node:path'
 import { HttpFailure } from '../../http/failure'
+import { findProgram } from '../../processes/find-program'
 import { outerVariables } from '../../processes/outer-variables'
 import { ownGroup, type OutputFiles, type RunningProgram } from '../../processes/run-program'
 import { startApart } from '../../processes/start-apart'
 
 // The only place that starts git.
+
+/** Where it lies: by its name alone Windows would first start a program of that name in the folder, which may be a stranger's. */
+const findGit = () => (process.platform === 'win32' ? (findProgram('git') ?? join(process.execPath, 'missing')) : 'git')
 
 /**
  * "read" starts nothing that the repository names, and reaches no other machine: nobody may have accepted that folder yet.
@@ -83,7 +88,7 @@ export function startGit(
 ): ChildProcessWithoutNullStreams {
   const command = describeCommand(folder, purpose, args, options)
   // Whoever starts git listens a moment later. A word that nobody hears would end the server.
-  const child = spawn('git', command.args, command.options).on('error', () => {})
+  const child = spawn(findGit(), command.args, command.options).on('error', () => {})
   // A program that could not start has no pipes either.
   if (!child.stdout) throw new HttpFailure(503, 'The server has too many files open. Try again in a moment.')
   return child
@@ -91,7 +96,7 @@ export function startGit(
 
 /** For questions, of which a window has many. `input` is all that git hears. */
 export function startQuestion(folder: string, args: readonly string[], options: StartOptions & { input?: string } = {}): RunningProgram {
-  return startApart({ file: 'git', ...describeCommand(folder, 'read', args, options), input: options.input ?? '' })
+  return startApart({ file: findGit(), ...describeCommand(folder, 'read', args, options), input: options.input ?? '' })
 }
 
 /** A change that can go on when the server is gone. */
@@ -102,7 +107,7 @@ export function startLastingGit(
   { output, messages }: OutputFiles,
 ): ChildProcess {
   const command = describeCommand(folder, 'change', args, options)
-  return spawn('git', command.args, { ...command.options, detached: true, stdio: ['pipe', output, messages] })
+  return spawn(findGit(), command.args, { ...command.options, detached: true, stdio: ['pipe', output, messages] })
 }
 
 function describeCommand(folder: string, purpose: GitPurpose, args: readonly string[], options: StartOptions) {
