@@ -221,6 +221,23 @@ test('words of a changed line are marked from its sign on', async ({ page, works
   await expect(page.getByRole('button', { name: 'Comment', exact: true })).toBeVisible()
 })
 
+test('from right to left a comment runs like the window, and not like the code around it', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['one.txt'])
+  await openChanges(page, await agent.createSession())
+  await numberOf(page, 'one.txt', 10).click()
+  await page.keyboard.type('Why?')
+  await page.keyboard.press('Enter')
+  await expect(cardFor(page, 'Line 10')).toContainText('Why?')
+  await page.evaluate(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"ar"}'))
+  await page.reload()
+  const file = page.getByRole('region', { name: 'one.txt' })
+  await expect(file.getByRole('group').filter({ hasText: 'Why?' })).toHaveCSS('direction', 'rtl')
+  await expect(file.locator('[data-line="10"]').last()).toHaveCSS('direction', 'ltr')
+})
+
 test('a comment on an older commit stays at its line, although the file has another name by now', async ({
   page,
   workspace: { project, agent },

@@ -14,10 +14,11 @@ type PlacedCommentProps = {
 
 /** A comment, or the field that it is written in. One that has lost its lines brings them along. */
 export function PlacedComment({ place: { comment: written, lines, isLost, isEdited }, reason, controller }: PlacedCommentProps) {
-  const { t } = useI18n()
+  const { t, direction } = useI18n()
   const comment = lines && !isLost ? { ...written, startLine: lines.start, endLine: lines.end } : written
   return (
-    <div className="font-sans text-ui">
+    // The code around it always runs from left to right.
+    <div dir={direction} className="font-sans text-ui">
       {isLost && (
         <div className="mb-1 text-meta text-muted-foreground">
           {t(isEdited || reason === 'changed' ? 'inlineComment.lost.changed' : 'inlineComment.lost.notShown')}
