@@ -261,6 +261,15 @@ describe('delete', () => {
     expect((await room.post('/api/fs/rename', { oldPath: at('apps'), newPath: at('programs') })).status).toBe(403)
   })
 
+  it('says so when the system keeps a file, alone or in its folder', async ({ skip }) => {
+    room.put({ 'project/kept/a.txt': 'text' })
+    const lock = (sign: string) => spawnSync('chattr', [`${sign}i`, at('kept/a.txt')]).status === 0
+    skip(!lock('+'), 'Only some users and disks can lock a file.')
+    const answers = [await remove(at('kept/a.txt')), await remove(at('kept'))]
+    lock('-')
+    expect([...answers, text('kept/a.txt')]).toEqual([[403, 'os-permission'], [403, 'os-permission'], 'text'])
+  })
+
   it('keeps what was written while the user was asked', async () => {
     room.put({ 'project/asked/deep/x': 'old' })
     const ask = async () => (await (await room.get('/api/fs/state', { path: at('asked') })).json()).state

@@ -109,7 +109,10 @@ export function enterWritingCalls(http: Hono, { settings, workspace }: Pick<Serv
       await refuseKeptFolder(readPath(path), 'deleted')
       const place = await findEntry(readPath(path))
       await refuseIfChanged(state, () => readEntryState(place, isStateOfNames(state)))
-      await rm(place, { recursive: true })
+      await rm(place, { recursive: true }).catch((error: unknown) => {
+        // That is how Node tells that the system keeps a file. Taken for a missing one, it would count as deleted.
+        throw errorCode(error) === 'ENOTDIR' ? refusal('os-permission') : error
+      })
       return answerJson({ success: true })
     }),
   )

@@ -99,6 +99,11 @@ test('the status names every change from the top of the repository, and runs not
   expect((await read<GitStatus>('status')).refs).not.toBe(status.refs)
 })
 
+test.each([0, 200])('an index of which a power cut left %i empty bytes is told with the way out', async (size) => {
+  writeFileSync(join(room.project, '.git/index'), new Uint8Array(size))
+  expect(await read('status')).toMatchObject({ error: expect.stringContaining('run "git reset" in a terminal') })
+})
+
 test('one folder that fails does not fail the others', async () => {
   room.put({ 'data/chats/note.txt': '' })
   const directories = [`${room.project}/`, join(room.disk, 'data/chats'), room.outside]

@@ -201,7 +201,7 @@ export function describeMessages(messages: string, mostLines = 12): string {
         .at(-1)!
         .replace(/^(fatal|error): /, '')
         .replace(/^cannot run ssh: .*/, missingSsh)
-        .replace(/^index file corrupt$/, damagedIndex)
+        .replace(/^index file corrupt$|^.*: index file smaller than expected$/, damagedIndex)
         .replace(/^could not fetch \w+ from promisor remote$/, missingObjects),
     )
     .filter(
