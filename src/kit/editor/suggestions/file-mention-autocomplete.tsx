@@ -24,7 +24,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
   const allAgents = useConfigStore((state) => state.agents)
   const directory = useComposerDirectory()
   const openFiles = useOpenFiles(directory, searchQuery)
-  const { results: found, isSearching } = useMentionSearch(directory, searchQuery)
+  const { results: found, isSearching, searchNow } = useMentionSearch(directory, searchQuery)
   const results = [...openFiles, ...found.filter(({ path }) => !openFiles.some((open) => open.path === path))]
   const hasQuery = searchQuery.trim() !== ''
   const agents = useMemo(() => {
@@ -88,6 +88,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
       {...list}
       searchQuery={searchQuery}
       {...{ rows, isSearching, note }}
+      onEarlyChoice={searchNow}
       label={t('chat.fileMentionAutocomplete.label')}
       footer={t('chat.autocomplete.keyboardHint')}
       className="max-w-[640px]"

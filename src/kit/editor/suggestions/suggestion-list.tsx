@@ -36,6 +36,8 @@ type Props = SuggestionListProps & {
   rows: readonly Suggestion[]
   /** Rows for this query may still come. */
   isSearching?: boolean
+  /** One was chosen before there was any. */
+  onEarlyChoice?(): void
   /** The row that is selected whenever the query changes. */
   firstChoice?: number
   /** Below the rows: that there are none, or that more may come. */
@@ -53,6 +55,7 @@ export function SuggestionList(props: Props) {
     label,
     rows,
     isSearching = false,
+    onEarlyChoice,
     firstChoice = 0,
     note,
     footer,
@@ -83,7 +86,10 @@ export function SuggestionList(props: Props) {
       else if (rows.length === 0) {
         // Words that only look like the beginning of a mention are sent as they are.
         if (!isSearching) return key === 'Tab'
-        if (chooses) earlyKey.current = { searchQuery, completes: key === 'Tab' }
+        if (chooses) {
+          earlyKey.current = { searchQuery, completes: key === 'Tab' }
+          onEarlyChoice?.()
+        }
       } else if (chooses) rows[selected]?.choose(key === 'Tab')
       else select((selected + (key === 'ArrowDown' ? 1 : -1) + rows.length) % rows.length)
       return true

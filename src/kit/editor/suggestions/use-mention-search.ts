@@ -9,9 +9,11 @@ const pause = 180
 type Answer = { directory: string; query: string; files: FileSearchHit[]; folders: FileSearchHit[] }
 
 /** The files and folders that fit the query. Those found for the letters before stay while they fit, so the list doesn't flicker. */
-export function useMentionSearch(directory: string | undefined, typed: string): { results: MentionFileEntry[]; isSearching: boolean } {
+export function useMentionSearch(directory: string | undefined, typed: string) {
   const [answer, setAnswer] = useState<Answer | null>(null)
+  const [awaited, setAwaited] = useState('')
   const query = normalizeFileQuery(typed)
+  const isAwaited = awaited === query
 
   useEffect(() => {
     if (!directory || !query) return
@@ -21,19 +23,24 @@ export function useMentionSearch(directory: string | undefined, typed: string): 
     const search = (type: 'file' | 'directory', limit: number) => {
       return findFiles(query, { directory, limit, type }).catch(() => [])
     }
-    const timer = setTimeout(async () => {
-      const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])
-      if (isWanted && runtime.isCurrent()) setAnswer({ directory, query, files, folders })
-    }, pause)
+    const timer = setTimeout(
+      async () => {
+        const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])
+        if (isWanted && runtime.isCurrent()) setAnswer({ directory, query, files, folders })
+      },
+      isAwaited ? 0 : pause,
+    )
     return () => {
       isWanted = false
       clearTimeout(timer)
     }
-  }, [directory, query])
+  }, [directory, query, isAwaited])
 
-  return useMemo(() => {
+  const found = useMemo((): { results: MentionFileEntry[]; isSearching: boolean } => {
     if (!directory || !query) return { results: [], isSearching: false }
     if (answer?.directory !== directory) return { results: [], isSearching: true }
     return { results: rankMentionSearchResults(answer.files, answer.folders, query), isSearching: answer.query !== query }
   }, [answer, directory, query])
+  /** `searchNow`: nothing more is typed for it. */
+  return { ...found, searchNow: () => setAwaited(query) }
 }
