@@ -212,3 +212,13 @@ test('what somebody says to a shortcut of an iPhone begins a session in its proj
   await expect.poll(() => page.evaluate(() => document.documentElement.style.getPropertyValue('--mv-keyboard-inset'))).toBe('340px')
   await expect(dock).toHaveCSS('transform', 'none')
 })
+
+test('a press on “localhost” in an answer says that the page is on another machine', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Look at http://localhost:5173/bread')
+  await agent.idle(session)
+  await usePairedPhone(page)
+  await page.goto(`/?session=${session}`)
+  await page.getByRole('link', { name: 'http://localhost:5173/bread' }).last().tap()
+  await expect(page.getByLabel('Right panel', { exact: true })).toContainText('localhost:5173 is on another machine')
+})

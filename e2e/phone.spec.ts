@@ -285,7 +285,7 @@ test('a tap on a queued message is for that one, also when a half-written commen
   await expect(chat.queue.getByText('Second')).toBeVisible()
 })
 
-test('a notice in the settings covers neither the name of the page nor the buttons above it', async ({
+test('a notice in the settings covers nothing that is needed there, and comes back when trying again was in vain', async ({
   page,
   context,
   workspace,
@@ -304,6 +304,9 @@ test('a notice in the settings covers neither the name of the page nor the butto
   const [{ y: top }, { y, height }] = [(await heading.boundingBox())!, (await notice.boundingBox())!]
   expect(y + height).toBeLessThan(top + 8)
   for (const name of ['Back to all settings', 'Close settings']) await settings.getByRole('button', { name }).tap({ trial: true })
+  await notice.getByRole('button', { name: 'Try again' }).tap()
+  await expect(notice).toBeHidden()
+  await expect(notice).toBeVisible()
   await context.setOffline(false)
   await expect(notice).toBeHidden()
 })

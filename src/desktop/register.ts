@@ -16,10 +16,10 @@ if (!isVSCodeWebView()) {
     },
   })
   registerBackgroundWork('main', () => import('./agent/agent-browser').then((module) => module.AgentBrowser))
+  registerBackgroundWork('main', () => import('./browser/web-links').then((module) => module.WebLinks))
 }
 
 // These do nothing outside of the desktop shell.
-registerBackgroundWork('main', () => import('./browser/web-links').then((module) => module.WebLinks))
 registerBackgroundWork('main', () => import('./tray/tray').then((module) => module.Tray))
 registerBackgroundWork('all', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatShortcut))
 sessionMenuItems.enter('mini-chat', () => import('./mini-chat/open-mini-chat').then((module) => module.MiniChatMenuItem))

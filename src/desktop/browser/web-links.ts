@@ -6,6 +6,7 @@ import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import { hasDevTunnels } from './dev-tunnels'
 import { openOutside } from './open-outside'
+import { isOwnMachineReachable } from './reachable-address'
 
 /** The links in texts open beside the chat, unless the user wants their own browser. */
 export function WebLinks(): null {
@@ -16,9 +17,11 @@ export function WebLinks(): null {
 function openPage(url: string, folder?: string): boolean {
   const { openLinksInBrowserPanel, isMobile, openContextPreview } = useUIStore.getState()
   const chat = getChatDirectory()
-  if (!canDriveBrowser() || isMobile || !chat) return false
+  if (!chat) return false
   const origin = folder || chat
-  if (openLinksInBrowserPanel) openContextPreview(chat, url, origin)
+  // The panel says so. The user's own browser would look for it on this device, where another page may be.
+  const isOutOfReach = isLoopbackUrl(url) && !isOwnMachineReachable(origin)
+  if (isOutOfReach || (openLinksInBrowserPanel && canDriveBrowser() && !isMobile)) openContextPreview(chat, url, origin)
   else if (isLoopbackUrl(url) && hasDevTunnels(origin)) void openOutside(url, origin)
   else return false
   return true

@@ -48,7 +48,12 @@ export function ConnectionNotice({ hasFailed }: { hasFailed: boolean }) {
         return
       }
       const relay = getRelayTunnel()?.getStatus()
-      const action = { label: t('common.tryAgain'), onClick: () => void refreshRuntimeConnection() }
+      const retry = () => {
+        // The press has taken the notice away. It comes back when that was in vain.
+        setTimeout(() => (said = ''), patience)
+        void refreshRuntimeConnection()
+      }
+      const action = { label: t('common.tryAgain'), onClick: retry }
       const cancel = isPhoneShell() ? { label: t('startup.connection.otherServer'), onClick: openServers } : undefined
       if (relay?.terminal) {
         const reason = isRelayLimitStatus(relay) ? 'limitReached' : 'refused'
