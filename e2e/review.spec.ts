@@ -41,11 +41,14 @@ async function changeList(project: string): Promise<string> {
 test('single parts of a file are staged, unstaged and discarded', async ({ page, workspace }) => {
   const { project } = workspace
   const path = await changeList(project)
-  await writeFile(join(project, 'new.txt'), 'new\n')
+  await writeFile(join(project, 'new.ts'), '// new\n')
   await openChanges(page, workspace)
   const list = fileOf(page, 'list.txt')
   await expect(list.getByText('fifty-five')).toBeVisible()
   await expectNoBarriers(panelOf(page))
+  // Comments are the faintest words of a diff.
+  await expect(fileOf(page, 'new.ts').locator('span[style*="comment"]')).toBeVisible()
+  expect(await findBarriersInBothSchemes(page, (axe) => axe.withRules('color-contrast'))).toEqual([])
 
   // The buttons of the part that is pointed at show, also on the way from one to the next.
   for (const [index, word] of ['five', 'thirty'].entries()) {
@@ -70,10 +73,10 @@ test('single parts of a file are staged, unstaged and discarded', async ({ page,
   await expect(list.getByText('five', { exact: true })).toBeHidden()
   expect(await readFile(path, 'utf8')).toBe(numbered(60, { 30: 'thirty', 55: 'fifty-five' }))
 
-  await fileOf(page, 'new.txt').getByRole('button', { name: 'Discard change 1' }).click()
+  await fileOf(page, 'new.ts').getByRole('button', { name: 'Discard change 1' }).click()
   await expect(page.getByText('It is deleted, and git has no copy')).toBeVisible()
   await page.getByRole('button', { name: 'Delete', exact: true }).click()
-  await expect(fileOf(page, 'new.txt')).toBeHidden()
+  await expect(fileOf(page, 'new.ts')).toBeHidden()
 
   await choose(page, 'Staged')
   await list.getByRole('button', { name: 'Unstage change 1' }).click()

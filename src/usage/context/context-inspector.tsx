@@ -144,7 +144,7 @@ function Shares({ messages, usedTokens, isWhole }: SharesProps) {
                 {t(author === 'rest' && !isWhole ? 'contextSidebar.shares.restWithEarlier' : `contextSidebar.shares.${author}`)}
               </span>
             </dt>
-            <dd className="tabular-nums">≈ {compact(shares[author])}</dd>
+            <dd className="shrink-0 tabular-nums">≈ {compact(shares[author])}</dd>
             <dd className="w-14 text-end text-muted-foreground tabular-nums">{percent(shares[author] / usedTokens)}</dd>
           </div>
         ))}
