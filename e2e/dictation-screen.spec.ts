@@ -30,7 +30,7 @@ test('below a question of the agent there is room to say what is wrong, also on 
   const { start, panel, press } = dictationOf(page)
   await start()
   const trouble = panel.getByRole('alert')
-  await expect(trouble).toContainText('The speech service cannot be reached. The recording goes on.')
+  await expect(trouble).toContainText('The speech service can’t be reached. The recording goes on.')
   await expect(trouble).toBeInViewport({ ratio: 1 })
   await press('Cancel')
 })

@@ -92,7 +92,7 @@ test('a failure sends nothing, and keeps nobody from writing', async ({ browser,
   await send.tap()
   await expect(panel).toContainText('Sends once written')
   fail()
-  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  await expect(panel).toContainText('The service answered with status 500. Your recording is kept.')
   await expect(chat.field).toHaveValue('Typed')
   await send.tap()
   await expect(chat.prompts).toHaveText('Typed')

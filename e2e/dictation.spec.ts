@@ -74,7 +74,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   const { answer } = service
   service.answer = refuse
   await press('Insert')
-  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  await expect(panel).toContainText('The service answered with status 500. Your recording is kept.')
   await expect(panel.getByRole('button', { name: 'Try again' })).toBeVisible()
   service.answer = answer
   await press('Try again')
@@ -105,7 +105,7 @@ test('who turns to another chat, or loads the page anew, finds the words where t
   await recorded('0:05')
   page.once('dialog', (question) => question.accept())
   await page.reload()
-  await expect(panel).toContainText('The speech service failed (500). Your recording is kept.')
+  await expect(panel).toContainText('The service answered with status 500. Your recording is kept.')
   service.answer = answer
   await page.reload()
   await expect(chat.field).toContainText('Count: 1 2')

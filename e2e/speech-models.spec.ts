@@ -39,7 +39,9 @@ test('without a key or a service, a model writes down what was said while it was
   const chat = await openChat(page)
   await chatOf(page).card.getByRole('button', { name: 'Dictate' }).click()
   const panel = page.getByRole('dialog', { name: 'Dictation' })
-  await expect(panel).toContainText('The hub for speech models refuses the download (403). The recording goes on.')
+  await expect(panel).toContainText(
+    'The speech model could not be downloaded. Try again later, or choose another one. The recording goes on.',
+  )
   isRefused = false
   await expect(panel).toContainText('The speech model is being downloaded')
   await panel.getByRole('button', { name: 'Insert', exact: true }).click()

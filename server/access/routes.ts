@@ -70,7 +70,7 @@ export const accessRoom: Room<'authority'> = (routes, services) => {
 }
 
 function describeHealth({ environment, openCode, serverId }: Services, isAuthorised: boolean): ServerHealth {
-  const { ready, running, port, lastError, history } = openCode.state()
+  const { ready, running, port, lastError, silentAddress, history } = openCode.state()
   const health = { serverId, isOpenCodeReady: ready, openCodeRunning: running }
   if (!isAuthorised) return health
   return {
@@ -79,6 +79,7 @@ function describeHealth({ environment, openCode, serverId }: Services, isAuthori
     openCodeSecureConnection: environment.openCodeUrl?.startsWith('https:') ?? false,
     openCodeAuthSource: environment.openCodeCredentials ? 'environment' : null,
     lastOpenCodeError: lastError,
+    ...(silentAddress && { openCodeTrouble: { code: 'opencode-silent', address: silentAddress } }),
     opencodeViaWsl: false,
     // An agent that was not started from a program of the person's own has no program to name.
     opencodeBinaryResolved: history?.lastOpenCodeLaunchDiagnostics?.binary ?? null,

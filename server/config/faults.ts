@@ -63,10 +63,11 @@ const rules = z.array(permissionRule).nullish()
 async function findFault({ scope }: ConfigPlace, path: string, read: () => Promise<Values[]>): Promise<ConfigFault[]> {
   try {
     const isWrong = (await read()).some((fields) => !rules.safeParse(fields.permissions).success)
-    return isWrong ? [{ scope, path, reason: 'The rules in "permissions" have a wrong form' }] : []
+    return isWrong ? [{ scope, path, reason: 'The rules in "permissions" have a wrong form', code: 'fault-in-permissions' }] : []
   } catch (thrown) {
     const error = describeFileError(thrown)
     if (!(error instanceof HttpFailure)) throw error
-    return [{ scope, path, reason: error instanceof DamagedFile ? error.reason : error.message }]
+    if (!(error instanceof DamagedFile)) return [{ scope, path, reason: error.message }]
+    return [{ scope, path, reason: error.reason, code: error.line ? 'fault-in-line' : 'fault-in-form', line: error.line }]
   }
 }

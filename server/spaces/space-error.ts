@@ -8,7 +8,7 @@ export class SpaceError extends HttpFailure {
   constructor(
     readonly code: string,
     message: string,
-    details?: Record<string, unknown>,
+    readonly details?: Record<string, unknown>,
   ) {
     super(statuses[code] ?? 409, message, { code, message, ...(details && { details }) })
   }
@@ -28,5 +28,5 @@ export function describeFailure(error: unknown, code: string): SpaceFailure {
 /** The same failure, to be thrown. */
 export function failAs(error: unknown, code: string): SpaceError {
   const failure = describeFailure(error, code)
-  return new SpaceError(failure.code, failure.message)
+  return new SpaceError(failure.code, failure.message, error instanceof SpaceError ? error.details : undefined)
 }

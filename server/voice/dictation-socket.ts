@@ -32,12 +32,16 @@ export function serveDictation(socket: WebSocket, open: OpenService, log: Log): 
     end(dictationId)
     const isExpected = error instanceof SpeechFailure
     if (!isExpected) log.warn('voice', 'A recording could not be transcribed', error)
-    say({ type: 'error', dictationId, error: isExpected ? error.message : 'The recording could not be transcribed.' })
+    const { message, trouble } = isExpected
+      ? error
+      : new SpeechFailure('The recording could not be transcribed.', { code: 'server-failed' })
+    say({ type: 'error', dictationId, error: message, trouble })
   }
 
   function start(dictationId: string): void {
     end(dictationId)
-    if (recordings.size >= mostRecordings) return fail(dictationId, new SpeechFailure('Too many recordings are under way.'))
+    if (recordings.size >= mostRecordings)
+      return fail(dictationId, new SpeechFailure('Too many recordings are under way.', { code: 'speech-busy' }))
     let toldPercent: number | null = null
     const onDownload = (percent: number | null) => {
       if (percent !== toldPercent) say({ type: 'download', dictationId, percent })
@@ -46,7 +50,7 @@ export function serveDictation(socket: WebSocket, open: OpenService, log: Log): 
     try {
       const transcript = new RunningTranscript(open(onDownload), {
         onText: (text) => say({ type: 'partial', dictationId, text }),
-        onTrouble: (error) => say({ type: 'trouble', dictationId, error }),
+        onTrouble: (error, trouble) => say({ type: 'trouble', dictationId, error, trouble }),
       })
       recordings.set(dictationId, { transcript, chunks: 0, size: 0, isFinishing: false })
       say({ type: 'ack', dictationId })
@@ -59,7 +63,8 @@ export function serveDictation(socket: WebSocket, open: OpenService, log: Log): 
     if (recording.isFinishing) return
     recording.isFinishing = true
     // A text with a gap in it would pass for the whole.
-    if (recording.chunks !== finalSeq + 1) return fail(dictationId, new SpeechFailure('Parts of the recording did not arrive.'))
+    if (recording.chunks !== finalSeq + 1)
+      return fail(dictationId, new SpeechFailure('Parts of the recording did not arrive.', { code: 'speech-lost' }))
     const tellOfLife = () => say({ type: 'finish_accepted', dictationId, timeoutMs: signOfLife * 2 })
     tellOfLife()
     const timer = setInterval(tellOfLife, signOfLife)
@@ -82,7 +87,7 @@ export function serveDictation(socket: WebSocket, open: OpenService, log: Log): 
     const recording = recordings.get(dictationId)
     if (request.type === 'finish') {
       if (recording) void finish(dictationId, recording, request.finalSeq)
-      else fail(dictationId, new SpeechFailure('The recording did not arrive.'))
+      else fail(dictationId, new SpeechFailure('The recording did not arrive.', { code: 'speech-lost' }))
       return
     }
     if (!recording || recording.isFinishing || request.seq !== recording.chunks) return

@@ -58,7 +58,7 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
     return async (samples, before, signal) => {
       const key = keyFor(await openKeys(), 'dictation', service.address)
       // Whoever has entered nothing yet has not chosen to speak to OpenAI.
-      if (!ownAddress && !key) throw new SpeechFailure(noService, true)
+      if (!ownAddress && !key) throw new SpeechFailure(noService, { code: 'speech-missing' }, true)
       return transcribe({ ...service, key }, samples, before, signal)
     }
   }
@@ -68,7 +68,7 @@ export const voiceRoom: Room = (routes, { environment, settings, log }) => {
   http.post('/api/tts/speak', async ({ req }) => {
     const { text, voice, model, baseURL } = await readBody(req.raw, speakRequest)
     return answerSound(async (signal) => {
-      if (baseURL?.trim() === '') throw new SpeechFailure(nowhere)
+      if (baseURL?.trim() === '') throw new SpeechFailure(nowhere, { code: 'speech-missing' })
       const address = baseURL ?? openAiAddress
       const key = keyFor(await openKeys(), baseURL === undefined ? 'openai' : 'openai-compatible', address)
       const body = { input: text, voice, model: model?.trim() || defaultVoiceModel, response_format: 'mp3' }
@@ -120,7 +120,7 @@ async function answerSound(speak: (signal: AbortSignal) => Promise<Buffer>, sign
     return new Response(new Uint8Array(sound), { headers: { 'content-type': type, 'cache-control': 'no-store' } })
   } catch (error) {
     // The window asks again unless the request itself is at fault.
-    throw error instanceof SpeechFailure ? new HttpFailure(error.isLasting ? 422 : 502, error.message) : error
+    throw error instanceof SpeechFailure ? new HttpFailure(error.isLasting ? 422 : 502, error.message, error.trouble) : error
   }
 }
 
@@ -128,6 +128,7 @@ function readOrigin(address: string): string {
   try {
     return serviceAddress(address, 'speech').origin
   } catch (error) {
-    throw new HttpFailure(400, (error as SpeechFailure).message)
+    const { message, trouble } = error as SpeechFailure
+    throw new HttpFailure(400, message, trouble)
   }
 }

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises'
 import { speechRate } from '../../src/contract/speech-format'
+import type { SpeechTrouble } from '../../src/contract/speech-trouble'
 import { findPieceEnd, isSilent } from './pauses'
 import { SpeechFailure } from './speech-service'
 
@@ -15,7 +16,7 @@ type Events = {
   /** All of the text so far. */
   onText(text: string): void
   /** The service failed, or works again. */
-  onTrouble(sentence: string | null): void
+  onTrouble(sentence: string | null, trouble?: SpeechTrouble): void
 }
 
 /** Each look costs the user money with some services, and words that come sooner are often wrong. */
@@ -96,7 +97,9 @@ export class RunningTranscript {
     } catch (error) {
       if (this.#lookEnd.signal.aborted) return
       this.#hasTrouble = true
-      this.events.onTrouble(error instanceof SpeechFailure ? error.message : 'The speech service failed.')
+      const { message, trouble } =
+        error instanceof SpeechFailure ? error : new SpeechFailure('The speech service failed.', { code: 'server-failed' })
+      this.events.onTrouble(message, trouble)
     } finally {
       this.#look = null
     }

@@ -49,7 +49,7 @@ export async function listSystemVoices(platform = process.platform): Promise<Sys
 /** A WAVE file. Rejects with a SpeechFailure, unless `signal` ends it. */
 export async function speakWithSystemVoice(text: string, voice: string, signal: AbortSignal, platform = process.platform): Promise<Buffer> {
   const engine = engines[platform]
-  if (!engine) throw new SpeechFailure('The computer that Morvalen runs on has no voices.', true)
+  if (!engine) throw new SpeechFailure('The computer that Morvalen runs on has no voices.', { code: 'speech-voiceless' }, true)
   const folder = await makeTemporaryFolder()
   try {
     const file = join(folder, 'speech.wav')
@@ -59,5 +59,7 @@ export async function speakWithSystemVoice(text: string, voice: string, signal: 
   } finally {
     await removeTemporaryFolder(folder)
   }
-  throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`)
+  throw new SpeechFailure(`The computer that Morvalen runs on cannot speak: "${engine.program}" failed or is missing.`, {
+    code: 'speech-voiceless',
+  })
 }

@@ -36,7 +36,7 @@ function readText(answer: string): string {
   try {
     return answerForm.parse(JSON.parse(answer)).text.trim()
   } catch {
-    throw new SpeechFailure('The answer of the speech service cannot be read. Check its address.', true)
+    throw new SpeechFailure('The answer of the speech service cannot be read. Check its address.', { code: 'speech-elsewhere' }, true)
   }
 }
 

@@ -34,6 +34,8 @@ export const serverHealth = z.object({
   openCodeSecureConnection: z.boolean().optional(),
   openCodeAuthSource: z.string().nullish(),
   lastOpenCodeError: z.string().nullish(),
+  /** The same by the code of its text, where there is one. */
+  openCodeTrouble: z.looseObject({ code: z.string() }).optional(),
   opencodeViaWsl: z.boolean().optional(),
   opencodeBinaryResolved: z.string().nullish(),
   opencodeBinarySource: z.string().nullish(),

@@ -20,8 +20,8 @@ export type ConfigWriteAnswer = {
   warning?: string
 }
 
-/** GET /api/config/fault: the file that OpenCode can't use, so that nothing in it counts. */
-export type ConfigFault = { scope: ConfigScope; path: string; reason: string }
+/** GET /api/config/fault: the file that OpenCode can't use, so that nothing in it counts. `code`: of the text that says why. */
+export type ConfigFault = { scope: ConfigScope; path: string; reason: string; code?: string; line?: number }
 export type ConfigFaultAnswer = { fault: ConfigFault | null }
 
 const text = z.string()

@@ -272,9 +272,10 @@ export const spacePlace = z.object({
   hostIsolation: z.boolean(),
   /** `memoryBytes`: what all containers have together, where the engine tells. */
   setup: z.object({ remedy: placeRemedy.nullable(), memoryBytes: z.number().nullable() }),
-  /** Why it is not available. */
+  /** Why it is not available. `reason`: what its programs say. */
   code: z.string().optional(),
   message: z.string().optional(),
+  reason: z.string().optional(),
 })
 export type SpacePlace = z.output<typeof spacePlace>
 

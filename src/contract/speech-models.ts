@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { speechTrouble } from './speech-trouble'
 
 // Speech models that run on the server's own machine: what can be had, and the calls that fetch and remove them.
 
@@ -94,6 +95,7 @@ const modelState = z.object({
   isBegun: z.boolean().optional(),
   /** Why the last download ended, in a sentence. */
   downloadError: z.string().optional(),
+  trouble: speechTrouble.optional(),
 })
 export type SpeechModelState = z.output<typeof modelState>
 

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { speechRate } from './speech-format'
+import { speechTrouble } from './speech-trouble'
 
 // Speech becomes text while it is spoken: the frames of /api/dictation/ws, each one JSON object. A socket carries several
 // recordings at once, told apart by `dictationId`.
@@ -30,13 +31,13 @@ export const dictationAnswer = z.discriminatedUnion('type', [
   /** All of the text so far. */
   z.object({ type: z.literal('partial'), dictationId, text: z.string() }),
   /** The speech service fails at the moment; null: it works again. The recording goes on. */
-  z.object({ type: z.literal('trouble'), dictationId, error: z.string().nullable() }),
+  z.object({ type: z.literal('trouble'), dictationId, error: z.string().nullable(), trouble: speechTrouble.optional() }),
   /** The speech model is being fetched, so far in percent; null: that is over. The words come after it. */
   z.object({ type: z.literal('download'), dictationId, percent: z.number().nullable() }),
   /** Repeated while the server is at work: the next answer comes within this time. */
   z.object({ type: z.literal('finish_accepted'), dictationId, timeoutMs: z.number() }),
   z.object({ type: z.literal('final'), dictationId, text: z.string() }),
-  z.object({ type: z.literal('error'), dictationId, error: z.string() }),
+  z.object({ type: z.literal('error'), dictationId, error: z.string(), trouble: speechTrouble.optional() }),
 ])
 export type DictationAnswer = z.output<typeof dictationAnswer>
 

@@ -12,3 +12,12 @@ test('what a text says of a failure, the server still refuses by that code', () 
   const isKnown = (code: string) => sources.includes(`'${code}'`) || Object.hasOwn(fileReasonStatus, code.replace('file-', ''))
   expect(codes.filter((code) => !isKnown(code))).toEqual([])
 })
+
+test('whatever goes wrong with speech can be told in every language', () => {
+  const files = readdirSync('server/voice', { recursive: true, encoding: 'utf8' }).filter((name) => /(?<!test)\.ts$/.test(name))
+  const codes = files.flatMap((name) =>
+    [...readFileSync(`server/voice/${name}`, 'utf8').matchAll(/\bcode: '([\w-]+)'/g)].map(([, code]) => code!),
+  )
+  expect(codes).toContain('speech-unreachable')
+  expect(codes.filter((code) => !Object.hasOwn(failure, `failure.${code}`))).toEqual([])
+})

@@ -1,5 +1,7 @@
 import { speechFormat } from '../contract/speech-format'
+import type { SpeechTrouble } from '../contract/speech-trouble'
 import { chunksPerAck, dictationAnswer, type DictationAnswer, type DictationRequest } from '../contract/voice'
+import { translateFailure } from '../i18n/translate-failure'
 import { parseJson } from '../lib/parse-json'
 import { randomId } from '../lib/random-id'
 import { getRuntimeKey } from '../runtime/endpoint'
@@ -169,7 +171,7 @@ export class SpeechUpload {
       case 'download':
         return this.events.onDownload(answer.percent)
       case 'trouble':
-        return this.events.onTrouble(answer.error)
+        return this.events.onTrouble(translateTrouble(answer) ?? answer.error)
       case 'finish_accepted':
         return this.#expectAnswer(answer.timeoutMs + 5_000)
       case 'final': {
@@ -180,8 +182,9 @@ export class SpeechUpload {
       }
       case 'error': {
         this.close()
-        if (this.#ending) return this.#fail(answer.error)
-        this.events.onTrouble(answer.error)
+        const sentence = translateTrouble(answer) ?? answer.error
+        if (this.#ending) return this.#fail(sentence)
+        this.events.onTrouble(sentence)
         this.#timer = setTimeout(() => void this.#connect(), longestPause)
       }
     }
@@ -216,6 +219,10 @@ export class SpeechUpload {
 
 function isAnswerDue({ sent, arrived, hasAskedForText }: Stream): boolean {
   return hasAskedForText || sent - arrived >= chunksPerAck
+}
+
+function translateTrouble({ trouble }: { trouble?: SpeechTrouble }): string | undefined {
+  return trouble && translateFailure(trouble.code, trouble)
 }
 
 function readAnswer(data: unknown): DictationAnswer | null {

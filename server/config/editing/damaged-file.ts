@@ -7,7 +7,7 @@ export class DamagedFile extends HttpFailure {
     readonly path: string,
     message: string,
     readonly reason: string,
-    line?: number,
+    readonly line?: number,
   ) {
     super(409, `${message} Correct the file first.`, { code: line ? 'file-faulty' : 'file-unreadable', path, line })
   }

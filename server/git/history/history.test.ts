@@ -254,6 +254,9 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   git('commit', '--all', '--message=Meanwhile')
   expect((await post('stashes/pop', { commit: second })).status).toBe(409)
   expect(git('stash', 'list').split('\n')).toHaveLength(1)
+  git('reset', '--hard')
+  put({ 'a.txt': 'not committed\n' })
+  expect((await post('stashes/pop', { commit: second })).body).toMatchObject({ code: 'stash-over-changes', names: '"a.txt"' })
 })
 
 test('changes in the way of a merge come back after it, or when its conflicts are over', async () => {

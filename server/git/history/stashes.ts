@@ -1,11 +1,12 @@
 import type { GitStash } from '../../../src/contract/git-history'
 import { HttpFailure } from '../../http/failure'
+import type { RunResult } from '../../processes/run-program'
 import { joinPaths } from '../changes/stage'
 import { findUnfinishedWork, isAnnounced, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
-import { findPlaces, refuseOverwriting } from '../run/overwriting'
+import { findPlaces, joinNames, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findUnmergedFiles, requireNoUnfinishedWork, stashConflict } from './merging'
 import { noteHindrance, unmarkStash } from './stash-marks'
@@ -94,7 +95,7 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
   const result = isIndexInTheWay ? await tryApplying() : first
   const hasConflicts = !result.isFine && (await findUnmergedFiles(root)).length > 0
-  if (!result.isFine && !hasConflicts) throw gitFailure(result, signal)
+  if (!result.isFine && !hasConflicts) throw describeRefusal(result, signal)
   if (newFiles?.length) {
     const from = ['--worktree', `--source=${commit}^3`, '--pathspec-from-file=-', '--pathspec-file-nul']
     await runChange(root, [...withoutHooks, 'restore', ...from], { input: newFiles.join('\0') })
@@ -104,6 +105,15 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
     throw new HttpFailure(409, stashConflict, { code: 'stash-conflict' })
   }
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
+}
+
+/** Git lists the files that it would have to write over. */
+function describeRefusal(result: RunResult, signal?: AbortSignal): HttpFailure {
+  const failure = gitFailure(result, signal)
+  const [, list] =
+    /^error: Your local changes to the following files would be overwritten by merge:\n((?:\t.+\n)+)/m.exec(result.messages) ?? []
+  if (!list) return failure
+  return new HttpFailure(failure.status, failure.message, { code: 'stash-over-changes', names: joinNames(list.trim().split(/\n\t/)) })
 }
 
 /** The new files of a stash that are missing here; null: it has none. Refuses where something else stands in the place of one. */

@@ -20,9 +20,9 @@ export type Incoming = {
 /** To be asked before anything is changed. */
 export async function refuseOverwriting(root: string, incoming: Incoming): Promise<void> {
   await refuseHarmful(root, incoming)
-  const lost = (await findOverwritten(root, incoming)).map((path) => `"${path}"`)
+  const lost = await findOverwritten(root, incoming)
   if (lost.length === 0) return
-  const names = lost.length > mostNames ? `${lost.slice(0, mostNames).join(', ')} and more` : lost.join(', ')
+  const names = joinNames(lost)
   const [what, it] = lost.length > 1 ? ['files that git ignores', 'them'] : ['a file that git ignores', 'it']
   throw new HttpFailure(
     409,
@@ -35,6 +35,11 @@ export async function refuseOverwriting(root: string, incoming: Incoming): Promi
 }
 
 const mostNames = 5
+
+export function joinNames(paths: readonly string[]): string {
+  const names = paths.slice(0, mostNames).map((path) => `"${path}"`)
+  return names.join(', ') + (paths.length > mostNames ? ', …' : '')
+}
 
 /** What would harm more than single files here. */
 export async function refuseHarmful(root: string, incoming: Incoming): Promise<void> {

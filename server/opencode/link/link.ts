@@ -116,6 +116,7 @@ class Link implements OpenCodeConnection {
   #port: number | null = null
   #version: string | null = null
   #lastError: string | null = null
+  #isSilent = false
   #hadEvents = false
   #history: NonNullable<OpenCodeState['history']> = {}
 
@@ -167,6 +168,7 @@ class Link implements OpenCodeConnection {
       ready: this.#target !== null,
       version: this.#version,
       lastError: this.#lastError,
+      silentAddress: this.#isSilent ? this.#address : null,
       port: this.#port,
       history: { ...this.#history, ...this.#agent?.history },
     }
@@ -249,6 +251,7 @@ class Link implements OpenCodeConnection {
     this.#port = portOf(target.url)
     this.#version = version
     this.#lastError = null
+    this.#isSilent = false
     this.#judge?.(true)
     if (this.#hadEvents) this.#gapListeners.tell(null)
     this.#hadEvents = true
@@ -264,6 +267,7 @@ class Link implements OpenCodeConnection {
 
   #noteFailure(error: unknown): void {
     const message = this.#explain(error)
+    this.#isSilent = isSilent(error)
     this.#noteOutage()
     if (error instanceof UnusableOpenCode && error.version) this.#version = error.version
     if (message === this.#lastError) return
@@ -276,13 +280,12 @@ class Link implements OpenCodeConnection {
   #explain(error: unknown): string {
     const message = error instanceof Error ? error.message : String(error)
     if (error instanceof UnusableOpenCode) return message
-    const isSilent = error instanceof Error && ('code' in error || error.name === 'TimeoutError')
     if (this.#address === null) {
-      if (isSilent) return 'OpenCode has stopped answering and is started again.'
+      if (isSilent(error)) return 'OpenCode has stopped answering and is started again.'
       const chooser = this.#nameChooser?.()
       return chooser ? `${message.replace(/\.$/, '')}. ${chooser} names the program.` : message
     }
-    if (isSilent) return `Nothing answers at ${this.#address}: start OpenCode there, or correct the address in OPENCODE_URL.`
+    if (isSilent(error)) return `Nothing answers at ${this.#address}: start OpenCode there, or correct the address in OPENCODE_URL.`
     return `${message} OPENCODE_URL names ${this.#address}.`
   }
 
@@ -310,6 +313,10 @@ class Link implements OpenCodeConnection {
     }
     this.#eventListeners.tell(event, json)
   }
+}
+
+function isSilent(error: unknown): boolean {
+  return error instanceof Error && !(error instanceof UnusableOpenCode) && ('code' in error || error.name === 'TimeoutError')
 }
 
 /** Names the folder in the form of OpenCode's published calls. Not every OpenCode reads the header. */

@@ -15,6 +15,8 @@ export type OpenCodeState = {
   version: string | null
   /** A sentence for the user, with what to do about it. */
   lastError: string | null
+  /** Nothing answers at this address, which the user has named. */
+  silentAddress?: string | null
   port: number | null
   /** What GET /health tells about starts and failures, in the form of its answer. */
   history?: Pick<

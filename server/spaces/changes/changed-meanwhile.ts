@@ -3,6 +3,7 @@ import { lstat, readlink, realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { SpacePaths } from '../../../src/contract/spaces'
 import type { Checkout } from '../../git/checkout'
+import { joinNames } from '../../git/run/overwriting'
 import { askGit, tryAskGit } from '../../git/run/run-git'
 import { SpaceError } from '../space-error'
 import { holdsOthers, listWithFolders } from './exchange-files'
@@ -82,6 +83,7 @@ export async function refuseIfChangedMeanwhile(project: Checkout, changes: reado
   const ignoredPaths = ignored.output.split('\0').filter(Boolean)
   throw new SpaceError('changes_do_not_apply', 'The project has changed where the space has, so nothing was written.', {
     changedMeanwhile: describePaths(changed),
+    reason: joinNames(changed),
     ...(ignoredPaths.length > 0 && { ignoredInTheWay: { paths: ignoredPaths.slice(0, mostListed) } }),
   })
 }

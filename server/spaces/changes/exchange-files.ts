@@ -97,7 +97,7 @@ export async function exchangeFiles(root: string, { paths, from, to }: Exchange)
   await inParallel(paths, async (path) => void wanted.set(path, await readKind(join(to, path))))
   const check = async (path: string) => {
     if (await isAlike(join(root, path), join(from, path))) return
-    throw new SpaceError('changes_do_not_apply', `${path} has changed in the meantime.`)
+    throw new SpaceError('changes_do_not_apply', `${path} has changed in the meantime.`, { reason: path })
   }
   // A file may take the place of a folder, and the other way round.
   for (const path of paths)

@@ -2,6 +2,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Checkout } from '../../git/checkout'
 import { withoutFilters } from '../../git/run/file-programs'
+import { joinNames } from '../../git/run/overwriting'
 import { describeMessages, runGit, tryGit } from '../../git/run/run-git'
 import { describeFailure, SpaceError } from '../space-error'
 import { describePaths, refuseIfChangedMeanwhile } from './changed-meanwhile'
@@ -54,7 +55,10 @@ async function checkOut(
   await runGit(folder, [...withoutPrograms, 'read-tree', tree], options)
   const result = await tryGit(folder, [...withoutPrograms, 'checkout-index', '-z', '--stdin'], options)
   await rm(index, { force: true })
-  if (!result.isFine) throw new SpaceError('changes_do_not_apply', `Nothing was written. ${describeMessages(result.messages)}`)
+  if (!result.isFine) {
+    const reason = describeMessages(result.messages)
+    throw new SpaceError('changes_do_not_apply', `Nothing was written. ${reason}`, { reason })
+  }
 }
 
 /** All of them, or none. Where not even that works out, `takeBack` can be called later. */
@@ -72,6 +76,7 @@ export async function write(writing: Writing): Promise<void> {
     throw new SpaceError(
       code,
       `Nothing was written. ${code === 'disk_full' ? 'The disk is full. Make room, then try again.' : error.message}`,
+      { reason: error.message },
     )
   })
 }
@@ -96,6 +101,7 @@ export async function takeBack(writing: Writing): Promise<void> {
       `Nothing was taken back, because you have changed ${edited.length === 1 ? edited[0] : `${edited.length} of these files`} since.`,
       {
         changedMeanwhile: describePaths(edited),
+        reason: joinNames(edited),
       },
     )
   }

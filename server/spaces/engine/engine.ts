@@ -49,6 +49,7 @@ export class Engine {
       reason === null
         ? `Isolated spaces need Docker or Podman on ${place}.`
         : `The container engine of ${place} does not answer. ${reason}`.trim(),
+      { machine, reason: reason ?? '' },
     )
   }
 

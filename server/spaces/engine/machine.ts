@@ -47,16 +47,16 @@ export function machineArguments(machine: string, command: readonly string[], ha
 
 /** Null: the machine was reached, and the command has ended by itself. */
 export function findMachineFailure(machine: string, { code, messages, isMissing }: RunResult & { isMissing: boolean }): SpaceError | null {
-  if (isMissing) return new SpaceError('machine_unreachable', missingSsh)
+  if (isMissing) return new SpaceError('machine_unreachable', missingSsh, { machine, reason: missingSsh })
   if (code !== sshFailure && code !== null) return null
   if (/Host key verification failed/.test(messages)) {
-    return new SpaceError('machine_unknown', `${machine} shows a key that this server doesn’t know.`)
+    return new SpaceError('machine_unknown', `${machine} shows a key that this server doesn’t know.`, { machine })
   }
-  const words = messages
+  const reason = messages
     .trim()
     .split('\n')
-    .at(-1)
-    ?.replace(/^ssh: /, '')
+    .at(-1)!
+    .replace(/^ssh: /, '')
     .trim()
-  return new SpaceError('machine_unreachable', `${machine} can’t be reached. ${words ?? ''}`.trim())
+  return new SpaceError('machine_unreachable', `${machine} can’t be reached. ${reason}`.trim(), { machine, reason })
 }

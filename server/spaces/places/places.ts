@@ -45,7 +45,15 @@ export class Place {
     } catch (error) {
       if (!(error instanceof SpaceError)) throw error
       const remedy = machine === null ? findRemedy() : null
-      return { ...place, available: false, version: '', setup: { remedy, memoryBytes: null }, code: error.code, message: error.message }
+      return {
+        ...place,
+        available: false,
+        version: '',
+        setup: { remedy, memoryBytes: null },
+        code: error.code,
+        message: error.message,
+        ...error.details,
+      }
     }
   }
 }

@@ -66,7 +66,11 @@ export class LocalSpeech {
     await this.#requireEngine()
     const model = findModel(speakingModels, id)
     if (!this.models.stateOf(model).installed) {
-      throw new SpeechFailure(`The model "${model.name}" has to be downloaded first. You find it in the settings, under Voice.`, true)
+      throw new SpeechFailure(
+        `The model "${model.name}" has to be downloaded first. You find it in the settings, under Voice.`,
+        { code: 'speech-model-missing' },
+        true,
+      )
     }
     const { speaker } = model.voices[voice] ?? model.voices[0]!
     const { samples, rate } = await this.#speaker.run({ kind: 'speak', paths: this.models.pathsOf(model), speaker, text }, signal)
@@ -85,6 +89,7 @@ export class LocalSpeech {
     if (await this.isSupported()) return
     throw new SpeechFailure(
       'Speech models do not run on the machine that Morvalen runs on. Set up a speech service in the settings, under Voice.',
+      { code: 'speech-unsupported' },
       true,
     )
   }

@@ -31,7 +31,7 @@ const spareRoom = 200 * 1024 * 1024
  */
 export class ModelStore {
   readonly #downloads = new Map<string, Download>()
-  readonly #failures = new Map<string, string>()
+  readonly #failures = new Map<string, SpeechFailure>()
 
   constructor(
     private readonly folder: string,
@@ -41,13 +41,13 @@ export class ModelStore {
 
   stateOf({ id }: Model): SpeechModelState {
     const download = this.#downloads.get(id)
-    const downloadError = this.#failures.get(id)
+    const failure = this.#failures.get(id)
     return {
       id,
       installed: existsSync(join(this.folder, id)),
       downloading: download !== undefined,
       ...(download ? { downloadProgress: download.percent } : existsSync(this.#partsOf(id)) && { isBegun: true }),
-      ...(downloadError && { downloadError }),
+      ...(failure && { downloadError: failure.message, trouble: failure.trouble }),
     }
   }
 
@@ -84,9 +84,13 @@ export class ModelStore {
       await Promise.race([download.finished, pause(500, undefined, { signal })])
     }
     const failure = this.#failures.get(model.id)
-    if (failure) throw new SpeechFailure(failure, true)
+    if (failure) throw failure
     if (!this.stateOf(model).installed)
-      throw new SpeechFailure('The download of the speech model was stopped. Start it again in the settings, under Voice.', true)
+      throw new SpeechFailure(
+        'The download of the speech model was stopped. Start it again in the settings, under Voice.',
+        { code: 'speech-model-missing' },
+        true,
+      )
   }
 
   /** Until the user starts it again, which goes on where this one ends. Answers whether there was any. */
@@ -244,27 +248,33 @@ function codeOf(error: unknown): string {
 }
 
 function refused(status: number): SpeechFailure {
-  return new SpeechFailure(`The hub for speech models refuses the download (${status}).`, true)
+  return new SpeechFailure(`The hub for speech models refuses the download (${status}).`, { code: 'speech-download' }, true)
 }
 
 function notOffered(): SpeechFailure {
-  return new SpeechFailure('This model is no longer offered. Choose another one.', true)
+  return new SpeechFailure('This model is no longer offered. Choose another one.', { code: 'speech-download' }, true)
 }
 
 function damaged(): SpeechFailure {
-  return new SpeechFailure('The speech model arrived damaged. Try the download again.', true)
+  return new SpeechFailure('The speech model arrived damaged. Try the download again.', { code: 'speech-download' }, true)
 }
 
 function noRoom(size: number): SpeechFailure {
+  const megabytes = Math.ceil(size / 1024 ** 2)
   return new SpeechFailure(
-    `The disk of the machine that Morvalen runs on is too full: the model needs ${Math.ceil(size / 1024 ** 2)} MB.`,
+    `The disk of the machine that Morvalen runs on is too full: the model needs ${megabytes} MB.`,
+    { code: 'speech-room', megabytes },
     true,
   )
 }
 
-function describeFailure(error: unknown): string {
-  if (error instanceof SpeechFailure) return error.message
-  if (isDiskFull(error)) return 'The disk of the machine that Morvalen runs on is full.'
-  if (isFileError(error)) return 'The folder for speech models cannot be written.'
-  return 'The hub for speech models cannot be reached. The next download goes on where this one ended.'
+function describeFailure(error: unknown): SpeechFailure {
+  if (error instanceof SpeechFailure) return error
+  if (isDiskFull(error)) return new SpeechFailure('The disk of the machine that Morvalen runs on is full.', { code: 'disk-full' }, true)
+  if (isFileError(error)) return new SpeechFailure('The folder for speech models cannot be written.', { code: 'file-os-permission' }, true)
+  return new SpeechFailure(
+    'The hub for speech models cannot be reached. The next download goes on where this one ended.',
+    { code: 'speech-download' },
+    true,
+  )
 }

@@ -65,8 +65,12 @@ export class SpeechEngine {
       const fail = (reason: string, isKilled = false) => {
         settle()
         this.log.warn('voice', `The speech engine failed. ${reason} ${complaint}`)
-        if (isKilled || complaint.includes('bad_alloc')) return reject(new SpeechFailure(noMemory))
-        reject(isLoaded ? new SpeechFailure('The speech model failed.') : new SpeechFailure(cannotLoad, true))
+        if (isKilled || complaint.includes('bad_alloc')) return reject(new SpeechFailure(noMemory, { code: 'speech-memory' }))
+        reject(
+          isLoaded
+            ? new SpeechFailure('The speech model failed.', { code: 'server-failed' })
+            : new SpeechFailure(cannotLoad, { code: 'speech-model-broken' }, true),
+        )
       }
       const onError = (error: Error) => fail(error.message)
       const onExit = (code: number | null, signal: string | null) => fail(`It ended with ${code ?? signal}.`, signal === 'SIGKILL')

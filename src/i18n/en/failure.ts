@@ -22,6 +22,7 @@ export const failure = {
   'failure.opencode-stopped': 'OpenCode is not running.',
   'failure.opencode-unreachable': 'OpenCode can’t be reached.',
   'failure.opencode-locked': 'OpenCode does not accept the sign-in of this server.',
+  'failure.opencode-silent': 'Nothing answers at {address}. Start OpenCode there, or correct the address in OPENCODE_URL.',
   'failure.small-model-unavailable': 'No small model is available. Choose one in the settings.',
   'failure.releases-unreachable': 'Whether there is a newer version can’t be found out now. Try again later.',
 
@@ -36,6 +37,9 @@ export const failure = {
   'failure.file-search-unavailable': 'Git is needed to search in files, and is not installed on the machine of the server.',
   'failure.file-faulty': '{path} has a mistake in line {line}. Correct the file first.',
   'failure.file-unreadable': '{path} can’t be read. Correct the file first.',
+  'failure.fault-in-line': 'There is a mistake in line {line}.',
+  'failure.fault-in-form': 'What stands in it does not have the right form.',
+  'failure.fault-in-permissions': 'The rules in “permissions” do not have the right form.',
   'failure.fields-unusual': 'The fields of {path} can’t be changed here. Change the file itself.',
   'failure.name-too-long': 'This name is too long.',
   'failure.disk-full': 'The disk of the server is full.',
@@ -68,6 +72,8 @@ export const failure = {
   'failure.programs-withheld': 'This would write files that are left out here, as they could start programs. Allow them first.',
   'failure.conflicts-left': 'Some files are in conflict. Resolve them first.',
   'failure.stash-in-the-way': 'Nothing was changed, because “{name}” is here already. Rename it or move it away, then try again.',
+  'failure.stash-over-changes':
+    'Nothing was changed, because these files have changes that are not committed: {names}. Commit or stash them first, then try again.',
   'failure.stash-conflict': 'The stash conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.',
   'failure.invalid_branch': '“{branch}” can’t be the name of a branch.',
   'failure.branch_exists': 'There is a branch “{branch}” already.',
@@ -96,6 +102,8 @@ export const failure = {
     'The server doesn’t trust the certificate of {host}. Name the file of its issuer in NODE_EXTRA_CA_CERTS, then start the server again.',
   'failure.RATE_LIMITED': '{host} takes no more questions for now. Try again in {minutes} min.',
   'failure.NOT_FOUND': 'There is nothing like this, or your account may not see it.',
+  'failure.not-allowed-there': 'Your account may not do this at {host}.',
+  'failure.not-mergeable': '{host} can’t merge this as it is.',
   'failure.DIFF_TOO_LARGE': 'This change is too large to be compared here.',
   'failure.pull-unfetched': 'The commits of #{number} could not be fetched. {words}',
 
@@ -135,6 +143,16 @@ export const failure = {
   'failure.space_not_running': 'This isolated space is not running.',
   'failure.space_busy': 'This isolated space is at work. Wait until that is done.',
   'failure.spaces_off': 'Isolated spaces are switched off.',
+  'failure.disk_full': 'The disk is full. Make room, then try again.',
+  'failure.changes_do_not_apply': 'Your files were not changed. This is in the way: {reason}',
+  'failure.changes_partly_applied': 'Only some of the changes have reached your files. Take them back first.',
+  'failure.changes_too_large': 'The changes of this space are too large to be brought over.',
+  'failure.invalid_branch_name': 'Git allows no branch of this name.',
+  'failure.machine_invalid': 'Write the machine as for ssh: a name from your ssh settings, or user@host.',
+  'failure.machine_unknown': '{machine} shows a key that this server doesn’t know.',
+  'failure.machine_unreachable': '{machine} can’t be reached. {reason}',
+  'failure.machine_no_engine': 'Isolated spaces need Docker or Podman, and neither answers on {machine}. {reason}',
+  'failure.place_unavailable': 'Isolated spaces need Docker or Podman, and neither answers on the machine of the server. {reason}',
   'failure.already-installed': 'This extension is installed already.',
   'failure.host-too-old': 'This extension needs a newer Morvalen.',
   'failure.not-found': 'There is nothing at this place.',
@@ -150,6 +168,24 @@ export const failure = {
   'failure.service-key-refused': 'The service does not accept the key. {words}',
   'failure.service-key-missing': 'The service wants a key. Enter it to list the models. {words}',
   'failure.service-failed': 'The service answered with status {status}. {words}',
+
+  'failure.speech-missing':
+    'No speech service is set up. In the settings, under Voice, enter a key of OpenAI or the address of another service.',
+  'failure.speech-unreachable': 'The speech service can’t be reached.',
+  'failure.speech-key-missing': 'The speech service wants a key. Enter it in the settings, under Voice.',
+  'failure.speech-elsewhere': 'There is no speech service at this address, or it does not know the model.',
+  'failure.speech-busy': 'The speech service takes no more for now: it is busy, or your account there is used up.',
+  'failure.speech-lost': 'Parts of the recording did not reach the server. Try again.',
+  'failure.speech-model-missing': 'The speech model is not downloaded yet. Start its download in the settings, under Voice.',
+  'failure.speech-download': 'The speech model could not be downloaded. Try again later, or choose another one.',
+  'failure.speech-room': 'The disk of the server is too full: the speech model needs {megabytes} MB.',
+  'failure.speech-unsupported':
+    'Speech models do not run on the machine of the server. Set up a speech service in the settings, under Voice.',
+  'failure.speech-model-broken':
+    'The speech model could not be started. Delete it in the settings and download it again, or choose another one.',
+  'failure.speech-memory':
+    'The speech model was ended, most likely for want of memory. Close other programs on the machine of the server, or choose a smaller model.',
+  'failure.speech-voiceless': 'The machine of the server can’t speak. Choose another voice in the settings.',
 
   'failure.repository-address': 'This is not the address of a repository. Use owner/repository, an https or ssh address, or a path.',
   'failure.repository-missing': 'There is no repository at this address, or it is empty.',

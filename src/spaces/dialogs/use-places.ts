@@ -1,5 +1,6 @@
 import { useCallback } from 'react'
 import { spacePlace, type SpacePlace, type SpacePlaceId, spacesMachine } from '../../contract/spaces'
+import { translateFailure } from '../../i18n/translate-failure'
 import { callServer } from '../../runtime/call-server'
 import { useRead } from '../../kit/use-read'
 
@@ -23,5 +24,6 @@ export function usePlace(id: SpacePlaceId, name: string | null = null): PlaceRea
   )
   const { value, failure, isReading, again } = useRead(read)
   const place = isReading || (value && value.machine !== name) ? null : value
-  return { place, problem: isReading ? null : (failure ?? place?.message ?? null), check: again }
+  const unavailable = place?.code && translateFailure(place.code, place)
+  return { place, problem: isReading ? null : (failure ?? unavailable ?? place?.message ?? null), check: again }
 }

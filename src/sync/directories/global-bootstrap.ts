@@ -1,5 +1,7 @@
+import type { ServerHealth } from '../../contract/access'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { withCode } from '../../lib/error-code'
+import { ServerCallError } from '../../runtime/call-server'
 import { serverFolders } from '../../runtime/files/server-folders'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { ProjectRecord } from '../../runtime/opencode/records'
@@ -52,8 +54,9 @@ export async function runGlobalBootstrap(set: (change: Partial<GlobalSync>) => v
 async function findCause(failure: Error): Promise<Error> {
   try {
     const response = await runtimeFetch('/health', { signal: AbortSignal.timeout(healthProbeTime) })
-    const health = response.ok ? ((await response.json()) as { lastOpenCodeError?: string | null; openCodeRunning?: boolean }) : {}
-    if (health.lastOpenCodeError) return new Error(health.lastOpenCodeError)
+    const health = response.ok ? ((await response.json()) as Partial<ServerHealth>) : {}
+    const { lastOpenCodeError: error, openCodeTrouble: trouble } = health
+    if (error) return new ServerCallError(error, response.status, trouble?.code, trouble)
     return health.openCodeRunning === false ? withCode(new Error('OpenCode is not running'), 'agent-stopped') : failure
   } catch {
     return failure

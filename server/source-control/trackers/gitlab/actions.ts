@@ -10,6 +10,7 @@ import { pathOf, user } from './references'
 
 const made = z.object({ iid: z.number(), web_url: z.string() })
 const note = z.object({ id: z.number() })
+const notAllowed = { code: 'not-allowed-there', host: 'GitLab' }
 const draftMark = /^\s*(\[draft\]|\(draft\)|draft:)\s*/i
 
 export async function act(client: HostClient, repository: HostRepository, action: TrackerAction): Promise<ActOutcome> {
@@ -39,8 +40,8 @@ export async function act(client: HostClient, repository: HostRepository, action
       const answer = await client.ask(`${item}/merge`, { method: 'PUT', json: { sha: action.headSha, squash: action.method === 'squash' } })
       if (answer.status === 409) throw headMoved()
       // GitLab's word for whoever may not merge, however good the sign-in.
-      if (answer.status === 401) throw new HttpFailure(403, 'Your account may not merge this at GitLab.', { code: 'REFUSED' })
-      if (answer.status === 405) throw new HttpFailure(422, 'GitLab can’t merge this as it is.', { code: 'REFUSED' })
+      if (answer.status === 401) throw new HttpFailure(403, 'Your account may not merge this at GitLab.', notAllowed)
+      if (answer.status === 405) throw new HttpFailure(422, 'GitLab can’t merge this as it is.', { code: 'not-mergeable', host: 'GitLab' })
       client.requireSuccess(answer)
       return { number }
     }
@@ -97,7 +98,7 @@ async function review(client: HostClient, item: string, { number, headSha, verdi
   else if (!(await hasApproved(client, item))) {
     const answer = await client.ask(`${item}/approve`, { json: { sha: headSha } })
     if (answer.status === 409) throw headMoved()
-    if (answer.status === 401) throw new HttpFailure(403, 'Your account may not approve this at GitLab.', { code: 'REFUSED' })
+    if (answer.status === 401) throw new HttpFailure(403, 'Your account may not approve this at GitLab.', notAllowed)
     client.requireSuccess(answer)
   }
   if (!body.trim()) return { number }

@@ -4,6 +4,7 @@ import { loadAgents } from '../../../config/loading/load-agents'
 import { loadProviders } from '../../../config/models/load-providers'
 import type { ConfigFault } from '../../../contract/config'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { translateFailure } from '../../../i18n/translate-failure'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { toast } from '../../../ui/toast'
@@ -22,8 +23,9 @@ export function ProjectConfigErrorToast() {
   return null
 }
 
-function ErrorNotice({ error: { path, reason }, directory }: { error: ConfigFault; directory: string }) {
+function ErrorNotice({ error, directory }: { error: ConfigFault; directory: string }) {
   const { t } = useI18n()
+  const { path, reason, code } = error
   const [isRetrying, setRetrying] = useState(false)
   const retry = async () => {
     setRetrying(true)
@@ -39,8 +41,8 @@ function ErrorNotice({ error: { path, reason }, directory }: { error: ConfigFaul
         <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">
           {path}
         </p>
-        <p dir="ltr" className="font-mono text-code wrap-anywhere text-muted-foreground">
-          {reason}
+        <p dir="auto" className="wrap-anywhere text-muted-foreground">
+          {(code && translateFailure(code, error)) ?? reason}
         </p>
         <p className="text-meta text-muted-foreground">{t('projectConfigError.toast.hint')}</p>
         <Button variant="secondary" size="xs" className="mt-1" disabled={isRetrying} onClick={() => void retry()}>

@@ -28,5 +28,5 @@ test.each([
 })
 
 test('a server that refuses to say is no diagnosis', async () => {
-  await expect(ask({}, 503)).rejects.toThrow('Startup diagnostics request failed (503)')
+  await expect(ask({}, 503)).rejects.toThrow('/health: 503')
 })

@@ -1,4 +1,5 @@
 import { serverHealth } from '../../../contract/access'
+import { translateFailure } from '../../../i18n/translate-failure'
 import { runtimeFetch } from '../../../runtime/request'
 
 /** Why OpenCode isn't there, as far as the server knows. */
@@ -9,6 +10,7 @@ const health = serverHealth
     isOpenCodeReady: true,
     openCodeRunning: true,
     lastOpenCodeError: true,
+    openCodeTrouble: true,
     opencodeBinaryResolved: true,
     lastOpenCodeLaunchDiagnostics: true,
   })
@@ -19,15 +21,19 @@ export async function fetchStartupDiagnostics(
   signal: AbortSignal,
   request: typeof runtimeFetch = runtimeFetch,
 ): Promise<StartupDiagnostics | null> {
-  const response = await request('/health', { headers: { Accept: 'application/json' }, cache: 'no-store', signal })
-  if (!response.ok) throw new Error(`Startup diagnostics request failed (${response.status})`)
+  const response = await request('/health', { cache: 'no-store', signal })
+  if (!response.ok) throw new Error(`/health: ${response.status}`)
   const {
     isOpenCodeReady,
     openCodeRunning,
     lastOpenCodeError,
+    openCodeTrouble: trouble,
     opencodeBinaryResolved,
     lastOpenCodeLaunchDiagnostics: launch,
   } = health.parse(await response.json())
   if (isOpenCodeReady || (isOpenCodeReady !== false && openCodeRunning !== false)) return null
-  return { error: lastOpenCodeError || null, binary: launch?.sourceBinary || opencodeBinaryResolved || launch?.binary || null }
+  return {
+    error: (trouble && translateFailure(trouble.code, trouble)) || lastOpenCodeError || null,
+    binary: launch?.sourceBinary || opencodeBinaryResolved || launch?.binary || null,
+  }
 }

@@ -9,6 +9,7 @@ import {
 } from '../../../contract/speech-models'
 import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { translateFailure } from '../../../i18n/translate-failure'
 import { StatusBadge } from '../../../ui/badges'
 import { Button } from '../../../ui/button'
 import { IconButton } from '../../../ui/icon-button'
@@ -151,7 +152,7 @@ function ModelChoices<Model extends ListeningModel | SpeakingModel>(props: Model
                 ? renderInstalled?.(model)
                 : state?.downloadError && (
                     <p role="alert" className="ps-6 text-meta text-error">
-                      {state.downloadError}
+                      {(state.trouble && translateFailure(state.trouble.code, state.trouble)) ?? state.downloadError}
                     </p>
                   )
             }
