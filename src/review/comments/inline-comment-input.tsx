@@ -83,6 +83,9 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
       if (isPressed || !formRef.current?.contains(event.target as Node)) return
       event.preventDefault()
       event.stopPropagation()
+      // By now Firefox has selected the whole text.
+      const selection = getSelection()
+      if (selection?.type === 'Range') selection.collapseToEnd()
     }
     document.addEventListener('mousedown', takePress, options)
     // A click of the keyboard has no press.
