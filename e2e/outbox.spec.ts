@@ -236,7 +236,10 @@ test('a reload while a session is being made makes no second one', async ({ page
   expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
 })
 
-test('after a reload a first message still waits for the setup of its new worktree, and goes out once', async ({ page, workspace }) => {
+test('a first message waits for the setup of its new worktree, also after a reload, can be taken back so long, and goes out once', async ({
+  page,
+  workspace,
+}) => {
   const { agent, project, address, home } = workspace
   const setup = { projectPath: project, setupWorktree: [`until test -e ${home}/go-on; do sleep 0.1; done`], setupWorktreeWait: true }
   const config = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`
@@ -249,6 +252,10 @@ test('after a reload a first message still waits for the setup of its new worktr
   await chat.send('Only once')
   makeWorktree()
   await expect(page.getByText('Setting up the worktree')).toBeVisible()
+  await chat.card.getByRole('button', { name: 'Take back' }).click()
+  await expect(chat.field).toHaveText('Only once')
+  await chat.field.press('Enter')
+  await expect(page.getByText('Starting the session')).toBeVisible()
   await page.reload()
   await expect(page.getByText('Starting the session')).toBeVisible()
   expect((await agent.client.session.list({})).data).toEqual([])

@@ -32,13 +32,13 @@ import { hasArrivedEarlier, reconcileWithFailedSends, settleFailedSend } from '.
 import { type ReturnPlace, showActionFailure, withPlace } from '../sending/action-failure'
 import { describeSendFailure, describeTakeFailure, showSendFailure, showUnattachedFile } from '../sending/send-failure'
 import { sendMessage } from '../sending/send-message'
-import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft'
+import { awaitProjectFolder } from '../sending/session-from-draft'
 import { isPromptElsewhere, type NewMessage, type OutboxEntry, type OutgoingMessage, readdress, runKeyOf } from './outbox'
 import { findReturnPlace } from './return-place'
 import {
   awaitChoice,
+  awaitNewWorktree,
   awaitOpenCode,
-  awaitOwnWorktree,
   awaitParts,
   awaitTurn,
   awaitUndo,
@@ -67,7 +67,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
       await awaitParts(entry)
       await awaitOpenCode(entry)
       const choice = await awaitChoice(entry)
-      await awaitOwnWorktree(entry)
+      await awaitNewWorktree(entry)
       // Perhaps the user has taken something back while it waited.
       await awaitUndo(entry)
       await refuseOtherServer(entry)
@@ -140,11 +140,6 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 // ---- to the agent
 
 async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
-  const requestId = entry.message.draft?.pendingWorktreeRequestId
-  if (requestId) {
-    const place = await awaitWorktree(requestId)
-    entry.change({ draft: { ...entry.message.draft!, ...place } })
-  }
   const { target, content, draft, delivery, wantsQueued, answersRequests } = entry.message
   const {
     identity: { runtimeKey, directory, sessionId },

@@ -20,7 +20,7 @@ import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktr
 import { discardOwnWorktree } from '../../git/worktrees/make-own-worktree'
 import { hasContent } from '../composer/content/composer-content'
 import { hasArrived } from '../sending/failed-sends'
-import { awaitProjectFolder } from '../sending/session-from-draft'
+import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft'
 import { findSession } from '../../sync/session-family'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { listLoading, loadMissing } from './loading-parts'
@@ -199,15 +199,21 @@ export async function awaitChoice(entry: OutboxEntry): Promise<SendChoice> {
   return chosen
 }
 
-/** Much to check out takes minutes. So long the message can still be taken back, and its worktree goes with it. */
-export async function awaitOwnWorktree(entry: OutboxEntry): Promise<void> {
-  const own = entry.message.draft?.ownWorktree
-  if (!own) return
-  void entry.ended
-    .then(async (outcome) => {
-      const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
-      if (isUnused) await discardOwnWorktree(own)
-    })
-    .catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
-  await awaitProjectFolder(entry.message.draft!, entry.message.target.runtimeKey)
+/** Much to check out or to set up takes minutes. So long the message can still be taken back, and a worktree of its own goes with it. */
+export async function awaitNewWorktree(entry: OutboxEntry): Promise<void> {
+  const { draft, target } = entry.message
+  if (!draft || draft.target === 'chat') return
+  const { ownWorktree: own, pendingWorktreeRequestId: requestId } = draft
+  if (own) {
+    void entry.ended
+      .then(async (outcome) => {
+        const isUnused = outcome === 'withdrawn' || (outcome === 'refused' && entry.message.draft !== null)
+        if (isUnused) await discardOwnWorktree(own)
+      })
+      .catch((error: unknown) => console.warn('A worktree that nobody needs could not be removed:', error))
+  } else if (requestId) {
+    const place = await awaitWorktree(requestId)
+    entry.change({ draft: { ...entry.message.draft!, ...place } })
+  }
+  await awaitProjectFolder(entry.message.draft!, target.runtimeKey)
 }

@@ -128,7 +128,9 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
   const project =
     projects.find(({ id }) => id === draft.selectedProjectId) ??
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
-  if (isNew && project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
+  // Whoever sends again after a setup that failed has read of it.
+  if (isNew && bootstrap?.setup !== 'failed' && project && (await getWorktreeSetupWaitEnabled(project)))
+    await waitForWorktreeSetup(directory)
   // The server knows whether only the setup has failed.
   else if (status === 'pending' || status === 'failed' || status === 'invalid') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
