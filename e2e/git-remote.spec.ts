@@ -49,6 +49,12 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   await expect(notice(page)).toHaveText('“main” and origin/main are in sync')
   expect(await git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
   expect(existsSync(join(project, 'theirs.txt'))).toBe(true)
+
+  await git(project, 'commit', '--amend', '--message=Better')
+  await expect(sync(page)).toHaveText(/↑/)
+  await page.getByRole('button', { name: 'More for remotes' }).click()
+  await page.getByRole('menuitem', { name: /^Push .* to origin\/main$/ }).click()
+  await expect(notice(page).getByText(/^origin\/main has only what “main” was before/)).toBeVisible()
 })
 
 test('a branch that was begun from another one gets a place of its own', async ({ page, workspace }) => {

@@ -17,6 +17,7 @@ test.each([
   ['1,500,000', 50_000, 1_500_000],
   ['300.000', 50_000, 300_000],
   ['1,5', 1, null],
+  ['１６', 1, 16],
   [' ', 1, null],
 ])('“%s” in steps of %d is read as %s', (text, step, expected) => {
   expect(readNumber(text, step)).toBe(expected)

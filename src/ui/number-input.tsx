@@ -187,8 +187,10 @@ function writeNumber(value: number | null): string {
 
 /** Dot and comma part decimals or thousands, as people write them in their country. Where `step` is whole, there are no decimals. */
 export function readNumber(text: string, step: number): number | null {
-  const number = Number(Number.isInteger(step) ? text.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : text.replace(',', '.'))
-  return text.trim() !== '' && Number.isFinite(number) ? number : null
+  // Input methods of Chinese and Japanese write wide digits.
+  const typed = text.normalize('NFKC')
+  const number = Number(Number.isInteger(step) ? typed.replace(/[.,\s](?=\d{3}(?!\d))/g, '') : typed.replace(',', '.'))
+  return typed.trim() !== '' && Number.isFinite(number) ? number : null
 }
 
 /** Moves a number into its limits and gives it as many decimals as the step has. Whole steps leave whole numbers alone. */

@@ -76,6 +76,9 @@ test('what stands in the way of a worktree is told before it is made', async () 
     'branch_in_use',
   ])
   expect((await create({ mode: 'existing', existingBranch: 'free-' })).body.branch).toBe('free-')
+
+  git('checkout', '--orphan', 'empty')
+  expect(await create({ branchName: 'idea' })).toMatchObject({ status: 404, body: { code: 'no-commit' } })
 })
 
 test.each([

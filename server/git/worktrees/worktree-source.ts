@@ -41,7 +41,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   const start = await findCommit(root, place)
   if (!start) {
     const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
-    throw new HttpFailure(404, sentence, { code: 'REF_NOT_FOUND' })
+    throw new HttpFailure(404, sentence, { code: named === 'HEAD' ? 'no-commit' : 'REF_NOT_FOUND' })
   }
   const strangeWork = (await findStrangeWork(root, place)) ?? undefined
   const isWithheld = strangeWork && !(await isAllowed(root, strangeWork, start))

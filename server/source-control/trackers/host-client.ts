@@ -119,13 +119,13 @@ export class HostClient {
     variables: Record<string, unknown>,
     schema: Schema,
   ): Promise<z.output<Schema>> {
-    const { data, reasons } = await this.#askGraph(query, variables)
+    const { data, errors } = await this.#askGraph(query, variables)
     if (data.repository) return this.#parse(schema, data.repository)
-    const reason = reasons[0] ?? 'it has no such repository for your account.'
-    throw new HttpFailure(404, `${this.name}: ${reason}`, { code: 'NOT_FOUND' })
+    const reason = errors[0]?.message ?? 'it has no such repository for your account.'
+    throw new HttpFailure(404, `${this.name}: ${reason}`, { code: errors[0]?.type === 'FORBIDDEN' ? 'REFUSED' : 'NOT_FOUND' })
   }
 
-  async #askGraph(query: string, variables: Record<string, unknown>): Promise<{ data: Record<string, unknown>; reasons: string[] }> {
+  async #askGraph(query: string, variables: Record<string, unknown>) {
     const answer = await this.ask(this.#apis.graphql, { json: { query, variables } })
     this.requireSuccess(answer)
     const { data, errors = [] } = this.#parse(graphqlAnswer, parseJson(String(answer.body)))
@@ -134,7 +134,7 @@ export class HostClient {
     const isChange = query.startsWith('mutation')
     const reason = errors.find(({ type }) => isChange || !['NOT_FOUND', 'FORBIDDEN'].includes(type ?? ''))
     if (reason) throw new HttpFailure(422, `${this.name}: ${reason.message}`, { code: 'REFUSED' })
-    return { data: data ?? {}, reasons: errors.map(({ message }) => message) }
+    return { data: data ?? {}, errors }
   }
 
   #pause({ headers }: HostAnswer): HostBusy {

@@ -308,7 +308,7 @@ test('a repository that the account may not read doesn’t look empty', async ()
     checks: { number: '1' },
   })) {
     const { body } = await room.call('GET', `${calls}/${name}`, { ...quay, ...query })
-    expect(body).toMatchObject({ code: 'NOT_FOUND', error: 'GitHub: Resource protected by organization SAML enforcement.' })
+    expect(body).toMatchObject({ code: 'REFUSED', error: 'GitHub: Resource protected by organization SAML enforcement.' })
   }
   host.data.find('ada/quay')!.isHidden = false
   host.data.find('harbor/quay')!.isHidden = true

@@ -36,7 +36,10 @@ const ownReasons = [
 
 export function describeReason({ target, error }: Pick<Transfer, 'target' | 'error'>): string | undefined {
   const own = ownReasons.find((code) => code === error?.code)
-  return own ? translateNow(`gitView.transfer.reason.${own}`, placesOf(target)) : error?.message
+  if (!own) return error?.message
+  const { from, to, branch } = placesOf(target)
+  // Only what was to be pulled can be gone. The others tell of the place that the branch is sent to, if it is sent.
+  return translateNow(`gitView.transfer.reason.${own}`, { from: own === 'BRANCH_GONE' ? from : to || from, to, branch })
 }
 
 export function describeSuccess({ target, completedSteps }: Transfer): string {
