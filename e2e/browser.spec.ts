@@ -84,6 +84,12 @@ test('an agent works in a page in one of three windows, and leaves the focus whe
   expect([clicked!.status, captured]).toEqual(['completed', expect.objectContaining({ hasPicture: true })])
   // No other window has opened it.
   expect(visits).toBe(1)
+  // Nor does a half-written address lose what stands there already.
+  await addressOf(page).fill('localhost:')
+  await agent.show(session, `browse ${site.address} Order`)
+  await agent.idle(session)
+  await page.keyboard.type('3000')
+  await expect(addressOf(page).first()).toHaveValue('localhost:3000')
 
   // The application itself is no page for an agent, also when another page leads there.
   const away = await servePages({ '/': workspace.address })

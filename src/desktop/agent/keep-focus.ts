@@ -1,6 +1,7 @@
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { isTextEntryTarget } from '../../ui/text-entry'
+import { focusAgain } from '../browser/leave-focus'
 import { askView, type PageView } from '../browser/page-view/page-view'
 
 /** A page may take the focus a moment after it was clicked. */
@@ -46,7 +47,7 @@ export async function keepUserFocus<Result>(view: PageView, needsFocus: boolean,
 }
 
 function returnFocus(view: PageView, to: Element | null): void {
-  if (to instanceof HTMLElement && to !== document.body && to.isConnected) to.focus({ preventScroll: true })
+  if (to instanceof HTMLElement && to !== document.body && to.isConnected) focusAgain(to)
   else view.blur()
 }
 

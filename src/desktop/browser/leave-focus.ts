@@ -24,13 +24,16 @@ export function leaveFocusToWriter(place: HTMLElement | null): () => void {
     setTimeout(() => {
       // With one hand on the mouse people click there right after a letter. Nothing tells that from a page that takes the focus itself.
       if (!place?.contains(document.activeElement) || place.matches(':hover')) return
-      const field = target as HTMLInputElement
-      const { selectionStart, selectionEnd } = field
-      field.focus({ preventScroll: true })
-      // Some fields select all of their text then, and the next letter would take its place. Editors keep the caret themselves.
-      if (typeof selectionStart === 'number') field.setSelectionRange(selectionStart, selectionEnd)
+      focusAgain(target as HTMLElement)
     }, handover)
   }
   document.addEventListener('focusout', look)
   return () => document.removeEventListener('focusout', look)
+}
+
+/** Some fields select all of their text when they get the focus, and the next letter would take its place. Editors keep the caret. */
+export function focusAgain(field: HTMLElement): void {
+  const { selectionStart, selectionEnd } = field as HTMLInputElement
+  field.focus({ preventScroll: true })
+  if (typeof selectionStart === 'number') (field as HTMLInputElement).setSelectionRange(selectionStart, selectionEnd)
 }
