@@ -21,3 +21,7 @@ test('whatever goes wrong with speech can be told in every language', () => {
   expect(codes).toContain('speech-unreachable')
   expect(codes.filter((code) => !Object.hasOwn(failure, `failure.${code}`))).toEqual([])
 })
+
+test('the server’s sentence for a stash in conflict is the one that windows know', () => {
+  expect(readFileSync('server/git/history/merging.ts', 'utf8')).toContain(`'${failure['failure.stash-conflict']}'`)
+})

@@ -11,6 +11,6 @@ export function writeServerTextNow(text: ServerText): string {
 
 /** The same where the server sends English words alone. Those that are not its own stay as they are. */
 export function translateServerWords(words: string): string {
-  const key = (Object.keys(english) as TranslationKey[]).find((one) => one.startsWith('server.') && english[one] === words)
+  const key = (Object.keys(english) as TranslationKey[]).find((one) => /^(server|failure)\./.test(one) && english[one] === words)
   return key ? translateNow(key) : words
 }

@@ -108,7 +108,7 @@ export function requireNoUnfinishedWork({ ownData }: Checkout): void {
   if (unfinished) throw new HttpFailure(409, `Finish or abort the ${unfinished} here first.`, { code: 'operation-in-progress' })
 }
 
-export const stashConflict = 'It conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.'
+export const stashConflict = 'The stash conflicts with what is here now. Resolve the conflicts; the stash is kept until you drop it.'
 
 /** Of a commit without changes. Git words it by what else has changed there, or is new. */
 const wordsForEmpty = /nothing (added )?to commit|no changes added to commit|is now empty/

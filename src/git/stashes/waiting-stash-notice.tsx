@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
+import { translateServerWords } from '../../i18n/write-server-text'
 import { Button } from '../../ui/button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
@@ -34,7 +35,7 @@ export function WaitingStashNotice({ directory, status }: { directory: string; s
         </Button>
       }
     >
-      {stashHindrance ?? t('gitView.stash.waiting')}
+      {stashHindrance ? translateServerWords(stashHindrance) : t('gitView.stash.waiting')}
     </PanelNotice>
   )
 }

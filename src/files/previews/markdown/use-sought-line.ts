@@ -5,6 +5,10 @@ import { showReadLine } from './read-line'
 export function useSoughtLine(area: HTMLElement | null, text: string, line: number | undefined): void {
   const sought = useRef(line)
   useLayoutEffect(() => {
+    // Where a document was closed Firefox has scrolled it already, as far as it is drawn by now.
+    if (area && sought.current) area.scrollTop = 0
+  }, [area])
+  useLayoutEffect(() => {
     if (!area || !sought.current) return
     const seek = () => {
       // Whoever has scrolled meanwhile reads elsewhere.
