@@ -131,7 +131,7 @@ async function follow(checkout: Checkout, operation: GitOperation, args: string[
   // A rebase takes every change that isn't staged for a conflict.
   if (/must edit all merge conflicts/.test(words)) {
     const reason = 'Some changes here are not staged. Stage them to add them to this commit, or discard them. Then continue.'
-    throw new HttpFailure(409, reason)
+    throw new HttpFailure(409, reason, { code: 'not-staged' })
   }
   if (!isEmpty || operation === 'merge') throw gitFailure(result, signal)
   // The changes of this commit are here already.

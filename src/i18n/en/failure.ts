@@ -62,6 +62,7 @@ export const failure = {
   'failure.REF_NOT_FOUND': 'The repository has no such branch or commit.',
   'failure.message-missing': 'A commit needs a message.',
   'failure.operation-in-progress': 'Something is not finished in this repository. Finish or abort it first.',
+  'failure.not-staged': 'Some changes here are not staged. Stage them to add them to this commit, or discard them. Then continue.',
   'failure.ignored-in-the-way':
     'Nothing was changed, because files that git ignores would be lost: {names}. Rename them or move them away, then try again.',
   'failure.folder-in-the-way': '“{path}” is a folder now. Move it away first.',
