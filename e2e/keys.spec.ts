@@ -150,6 +150,17 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await field.blur()
   await page.keyboard.type('Hello there')
   await expect(field).toHaveText('Hello there')
+  // Whoever writes on begins with a space, which must not press once more what the mouse has pressed meanwhile.
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).click()
+  await page.keyboard.type(' and')
+  await expect(field).toHaveText('Hello there and')
+  await expect(panel(page)).toBeVisible()
+  await page.locator(`[data-session-row="${beside}"]`).click({ button: 'right' })
+  await expect(page.getByRole('menu')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('menu')).toBeHidden()
+  await page.keyboard.type(' here')
+  await expect(field).toHaveText('Hello there and here')
 
   await agent.show(beside, 'stream seconds=120 rate=5')
   await page.addInitScript(
@@ -170,7 +181,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(pinnedField).toHaveText('Hi')
   await page.getByRole('banner').getByRole('tab').click()
   await page.keyboard.type('!')
-  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there!')
+  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there and here!')
   await pinnedField.focus()
   // A held key is one press.
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')

@@ -25,6 +25,9 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
+/** What the mouse has pressed here, a space would press once more. */
+const pressedBySpace = 'button, [role="button"], [role="tab"], body'
+
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
 
@@ -46,6 +49,8 @@ export function createChatInputRedirect() {
   let wasInNotes = false
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
+  /** The message that the last key was for, unless that sent or left it. */
+  let written: EventTarget | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -61,6 +66,11 @@ export function createChatInputRedirect() {
     const touched = [lastPanel, lastColumn].flatMap((place) => (place?.isConnected ? listComposerTexts(place) : []))
     const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
     return [...touched, ...main].map(readComposer).find((composer) => composer !== null) ?? null
+  }
+
+  /** No message begins with a space, and spaces press buttons and scroll. Whoever only pressed with the mouse meanwhile writes on. */
+  function isGoingOn({ target }: KeyboardEvent, { element }: Composer): boolean {
+    return element === written && target instanceof Element && target.matches(pressedBySpace)
   }
 
   return {
@@ -87,12 +97,14 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
+      // Escape closes a menu that the mouse has opened.
+      if (isTextEntryTarget(target) || !/^( |Escape)$/.test(key)) written = leavingKeys.has(key) || isShortcut ? null : target
     },
 
     /** Answers whether a composer took the key. */
     redirectKey(event: KeyboardEvent): boolean {
       const composer = isTyping(event) ? findComposer() : null
-      if (!composer) return false
+      if (!composer || (event.key === ' ' && !isGoingOn(event, composer))) return false
       event.preventDefault()
       composer.field.focusAtEnd()
       composer.field.typeAtEnd(event.key)
@@ -133,8 +145,7 @@ function readComposer(element: HTMLElement): Composer | null {
 }
 
 function isTyping(event: KeyboardEvent): boolean {
-  // No message begins with a space, and spaces press buttons and scroll.
-  const isCharacter = [...event.key].length === 1 && event.key !== ' '
+  const isCharacter = [...event.key].length === 1
   const hasModifier = event.ctrlKey || event.metaKey || event.altKey
   return isCharacter && !hasModifier && !event.defaultPrevented && !isImeComposing(event) && !takesText(event)
 }

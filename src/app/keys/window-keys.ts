@@ -52,6 +52,8 @@ export function listenToWindowKeys(): () => void {
   const selectionKeys = createSelectionKeys(() => bindingOf('add_selection_to_chat'))
   const stopPrompt = createStopPrompt()
   const redirect = createChatInputRedirect()
+  // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
+  const writeInChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectKey(event)
   /** Presses of Escape that close something on their way through the page. */
   const forLayers = new WeakSet<Event>()
 
@@ -65,6 +67,8 @@ export function listenToWindowKeys(): () => void {
       return finish(event)
     }
     if (isInTerminal(event) && !isImeComposing(event) && runTerminalAction(event)) finish(event)
+    // Rows take it on its way through the page.
+    if (event.key === ' ' && writeInChat(event)) finish(event)
   }
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isImeComposing(event)) return
@@ -83,8 +87,7 @@ export function listenToWindowKeys(): () => void {
   const detachShortcuts = attachShortcutKeys(dispatcher, {
     isForeign: isInTerminal,
     before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],
-    // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
-    after: [(event) => !isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectKey(event)],
+    after: [writeInChat],
   })
   window.addEventListener('keydown', leave, capture)
   window.addEventListener('keydown', (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }), {
