@@ -29,6 +29,9 @@ export type EditorParts = Record<keyof typeof slots, Extension>
 /** While lines far away are drawn, WebKit finds the text too short for a moment, and would scroll back from them. */
 const steadyHeight = EditorView.contentAttributes.of((view) => ({ style: `min-height: max(100%, ${view.contentHeight}px)` }))
 
+/** With room beside the caret, a line is in sight from its first letter again after a look at the end of a long one. */
+const roomBesideCaret = EditorView.scrollMargins.of(({ contentDOM }) => ({ left: contentDOM.offsetLeft + 48 }))
+
 type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
 
 export function createView(text: string, parts: EditorParts, { onUpdate, onSave }: Handlers): EditorView {
@@ -53,6 +56,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       isWebKit ? steadyHeight : [],
+      roomBesideCaret,
       keepCaret,
       // Direction marks would show code in another order than it runs.
       highlightSpecialChars({ addSpecialChars: /[\u202a-\u202e\u2066-\u2069]/ }),
