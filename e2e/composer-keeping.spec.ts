@@ -156,6 +156,34 @@ test('a crash of the browser takes no new command and no new task that somebody 
   await expect(await openTask(next)).toHaveText('Look after the boats')
 })
 
+test('of two new sessions that are begun in two windows each keeps its own pictures, over a reload too', async ({
+  page,
+  context,
+  workspace: { agent },
+}) => {
+  const [one, other] = [await openChat(page), await openChat(await context.newPage())]
+  await one.field.fill('Like this ')
+  await one.paste({ images: ['image.png'] })
+  await expect(one.attachments).toHaveCount(1)
+  await other.field.fill('Something else ')
+  await other.paste({ images: ['image.png', 'second.png'] })
+  await expect(other.attachments).toHaveCount(2)
+  for (const chat of [one, other]) {
+    await openWindow(chat.card.page())
+    await chat.ready()
+  }
+  await expect(one.attachments).toHaveCount(1)
+  await expect(other.attachments).toHaveCount(2)
+  for (const [chat, names] of [
+    [other, ['image.png', 'second.png']],
+    [one, ['image.png']],
+  ] as const) {
+    await chat.field.press('Enter')
+    const session = await shownSession(chat.card.page())
+    await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: names.map((name) => ({ name })) }])
+  }
+})
+
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {
   const session = await agent.createSession()
   const { field } = await openChat(page, session)

@@ -193,6 +193,14 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   if (moved.goal) changeComposerText(to, { goal: moved.goal })
 }
 
+/** Whether this window writes the text that all of them keep there. An empty new session takes no part in another's. */
+export function isSharedText(identity: DraftIdentity, isBeginning = true): boolean {
+  saveComposerTexts()
+  const { value, isApart } = slotOf(identity)
+  if (identity.sessionId !== null || writtenText(value)) return !isApart
+  return isBeginning && !readDraft(identity).text
+}
+
 /** What was being written there, also when another window has just emptied it. */
 export function readWrittenText(identity: DraftIdentity): ComposerText {
   const { value, emptied } = slotOf(identity)
