@@ -156,17 +156,20 @@ test('a crash of the browser takes no new command and no new task that somebody 
   await expect(await openTask(next)).toHaveText('Look after the boats')
 })
 
-test('of two new sessions that are begun in two windows each keeps its own pictures, over a reload too', async ({
+test('of two new sessions that are begun in two windows each keeps its own files, over a reload too', async ({
   page,
   context,
   workspace: { agent },
 }) => {
   const [one, other] = [await openChat(page), await openChat(await context.newPage())]
+  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Oak') }
+  await other.card.page().locator('input[type=file]').first().setInputFiles(notes)
+  await expect(other.attachments).toHaveCount(1)
   await one.field.fill('Like this ')
   await one.paste({ images: ['image.png'] })
   await expect(one.attachments).toHaveCount(1)
   await other.field.fill('Something else ')
-  await other.paste({ images: ['image.png', 'second.png'] })
+  await other.paste({ images: ['image.png'] })
   await expect(other.attachments).toHaveCount(2)
   for (const chat of [one, other]) {
     await openWindow(chat.card.page())
@@ -175,7 +178,7 @@ test('of two new sessions that are begun in two windows each keeps its own pictu
   await expect(one.attachments).toHaveCount(1)
   await expect(other.attachments).toHaveCount(2)
   for (const [chat, names] of [
-    [other, ['image.png', 'second.png']],
+    [other, ['notes.txt', 'image.png']],
     [one, ['image.png']],
   ] as const) {
     await chat.field.press('Enter')

@@ -233,6 +233,13 @@ function save(slot: Slot): void {
   )
 }
 
+const partings = new Set<(identity: DraftIdentity) => void>()
+
+/** Called when the text of this window turns out to be another than the one that is shared. */
+export function subscribePartings(listener: (identity: DraftIdentity) => void): void {
+  partings.add(listener)
+}
+
 /** Answers whether the shared text is another window's, which must not be written over. */
 function keepApart(slot: Slot, text: string): boolean {
   const { text: shared } = readDraft(slot.identity)
@@ -244,6 +251,7 @@ function keepApart(slot: Slot, text: string): boolean {
   slot.stored = text && shared
   if (text) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
   else removeText(ownTextKey(slot.identity), 'sessionStorage')
+  if (slot.isApart && !wasApart) for (const listener of partings) listener(slot.identity)
   return true
 }
 

@@ -6,7 +6,7 @@ import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears 
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { reportRefusedFiles } from '../../attachments/attach-files'
-import { isSharedText } from './composer-texts'
+import { isSharedText, subscribePartings } from './composer-texts'
 import { isRecalledFile } from './recalled-files'
 
 // The attachments of a draft outlive the page as its text does, and every window that shows this text shows them, too.
@@ -82,6 +82,13 @@ function store(key: string, files: readonly AttachedFile[]): void {
 useComposerInputStore.subscribe(({ attachments }, { attachments: before }) => {
   if (attachments === before || !useUIStore.getState().persistDraftMessages) return
   for (const key of new Set([...attachments.keys(), ...before.keys()])) store(key, attachments.get(key) ?? [])
+})
+
+// What was attached before the first word goes with it.
+subscribePartings((identity) => {
+  const key = draftKey(identity)
+  storedIds.delete(key)
+  store(key, selectAttachedFiles(useComposerInputStore.getState(), identity))
 })
 
 otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: MessageEvent<Notice>) => {
