@@ -156,6 +156,37 @@ test('a crash of the browser takes no new command and no new task that somebody 
   await expect(await openTask(next)).toHaveText('Look after the boats')
 })
 
+test('of two new sessions that are begun in two windows each keeps its own files, over a reload too', async ({
+  page,
+  context,
+  workspace: { agent },
+}) => {
+  const [one, other] = [await openChat(page), await openChat(await context.newPage())]
+  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Oak') }
+  await other.card.page().locator('input[type=file]').first().setInputFiles(notes)
+  await expect(other.attachments).toHaveCount(1)
+  await one.field.fill('Like this ')
+  await one.paste({ images: ['image.png'] })
+  await expect(one.attachments).toHaveCount(1)
+  await other.field.fill('Something else ')
+  await other.paste({ images: ['image.png'] })
+  await expect(other.attachments).toHaveCount(2)
+  for (const chat of [one, other]) {
+    await openWindow(chat.card.page())
+    await chat.ready()
+  }
+  await expect(one.attachments).toHaveCount(1)
+  await expect(other.attachments).toHaveCount(2)
+  for (const [chat, names] of [
+    [other, ['notes.txt', 'image.png']],
+    [one, ['image.png']],
+  ] as const) {
+    await chat.field.press('Enter')
+    const session = await shownSession(chat.card.page())
+    await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: names.map((name) => ({ name })) }])
+  }
+})
+
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {
   const session = await agent.createSession()
   const { field } = await openChat(page, session)

@@ -193,6 +193,14 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   if (moved.goal) changeComposerText(to, { goal: moved.goal })
 }
 
+/** Whether this window writes the text that all of them keep there. An empty new session takes no part in another's. */
+export function isSharedText(identity: DraftIdentity, isBeginning = true): boolean {
+  saveComposerTexts()
+  const { value, isApart } = slotOf(identity)
+  if (identity.sessionId !== null || writtenText(value)) return !isApart
+  return isBeginning && !readDraft(identity).text
+}
+
 /** What was being written there, also when another window has just emptied it. */
 export function readWrittenText(identity: DraftIdentity): ComposerText {
   const { value, emptied } = slotOf(identity)
@@ -225,6 +233,13 @@ function save(slot: Slot): void {
   )
 }
 
+const partings = new Set<(identity: DraftIdentity) => void>()
+
+/** Called when the text of this window turns out to be another than the one that is shared. */
+export function subscribePartings(listener: (identity: DraftIdentity) => void): void {
+  partings.add(listener)
+}
+
 /** Answers whether the shared text is another window's, which must not be written over. */
 function keepApart(slot: Slot, text: string): boolean {
   const { text: shared } = readDraft(slot.identity)
@@ -236,6 +251,7 @@ function keepApart(slot: Slot, text: string): boolean {
   slot.stored = text && shared
   if (text) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
   else removeText(ownTextKey(slot.identity), 'sessionStorage')
+  if (slot.isApart && !wasApart) for (const listener of partings) listener(slot.identity)
   return true
 }
 

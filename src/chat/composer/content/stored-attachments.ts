@@ -1,16 +1,18 @@
+import { readText, writeText } from '../../../runtime/browser-storage'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
-import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { reportRefusedFiles } from '../../attachments/attach-files'
+import { isSharedText, subscribePartings } from './composer-texts'
 import { isRecalledFile } from './recalled-files'
 
-// The attachments of a draft outlive the page as its text does, and every window shows the same ones.
+// The attachments of a draft outlive the page as its text does, and every window that shows this text shows them, too.
 
-/** An attachment. Its file is kept only while that is all there is of it. */
-export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number }
+/** An attachment. Its file is kept only while that is all there is of it. `tab`: the only one that has the text it belongs to. */
+export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number; tab?: string }
 
 type Notice = { key: string; removedIds: string[] }
 
@@ -20,11 +22,16 @@ const storedIds = new Map<string, ReadonlySet<string>>()
 let removals = 0
 const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-draft-attachments')
 
+const tabKey = 'morvalen.tab'
+/** Kept from the start: a tab that crashes finds its own again, too. */
+const tabId = readText(tabKey, 'sessionStorage') ?? newAttachmentId()
+writeText(tabKey, tabId, 'sessionStorage')
+
 const ownerOf = (key: string) => `attachments:${key}`
 
-export function toStoredAttachments(files: readonly AttachedFile[]): StoredAttachment[] {
+export function toStoredAttachments(files: readonly AttachedFile[], tab?: string): StoredAttachment[] {
   return files.map(({ file, ...fields }, index) => {
-    return { ...fields, ...(fields.isConverting && { file }), order: Date.now() + index / 1000 }
+    return { ...fields, ...(fields.isConverting && { file }), order: Date.now() + index / 1000, tab }
   })
 }
 
@@ -39,9 +46,13 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
   const key = draftKey(identity)
   if (!useUIStore.getState().persistDraftMessages) return deleteRecords(ownerOf(key))
   const removalsBefore = removals
-  const records = await readRecords<StoredAttachment>(ownerOf(key))
+  const stored = await readRecords<StoredAttachment>(ownerOf(key))
   if (removals !== removalsBefore) return loadStoredAttachments(identity)
-  storedIds.set(key, new Set([...(storedIds.get(key) ?? []), ...records.map(({ id }) => id)]))
+  const known = storedIds.get(key)
+  const isShared = isSharedText(identity, !known)
+  // A duplicated tab has the same id.
+  const records = stored.filter(({ tab }) => (tab ? !known && tab === tabId : isShared))
+  storedIds.set(key, new Set([...(known ?? []), ...records.map(({ id }) => id)]))
   restoreAttachments(fromStoredAttachments(records), identity)
 }
 
@@ -63,13 +74,21 @@ function store(key: string, files: readonly AttachedFile[]): void {
   if (added.length + removedIds.length === 0) return
   storedIds.set(key, ids)
   if (removedIds.length > 0) removals += 1
+  const tab = isSharedText(identityOfDraftKey(key)) ? undefined : tabId
   // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
-  void changeRecords(ownerOf(key), toStoredAttachments(added), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
+  void changeRecords(ownerOf(key), toStoredAttachments(added, tab), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
 }
 
 useComposerInputStore.subscribe(({ attachments }, { attachments: before }) => {
   if (attachments === before || !useUIStore.getState().persistDraftMessages) return
   for (const key of new Set([...attachments.keys(), ...before.keys()])) store(key, attachments.get(key) ?? [])
+})
+
+// What was attached before the first word goes with it.
+subscribePartings((identity) => {
+  const key = draftKey(identity)
+  storedIds.delete(key)
+  store(key, selectAttachedFiles(useComposerInputStore.getState(), identity))
 })
 
 otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: MessageEvent<Notice>) => {
