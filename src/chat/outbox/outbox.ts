@@ -7,6 +7,7 @@ import { createMessageId, createSessionId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { lastServerId } from '../../runtime/page-server'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
+import { focusInputOf } from '../../sessions/chat-scope'
 import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { draftKey } from '../../sessions/drafts/composer-drafts'
@@ -306,6 +307,7 @@ export function takeBackMessage(id: string): void {
   const entry = entries.get(id)
   if (!entry) return
   void entry.giveBack('withdrawn')
+  focusInputOf(entry.message.target.identity)
   say(translateNow('chat.outbox.takenBack'))
 }
 

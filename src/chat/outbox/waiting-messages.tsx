@@ -3,7 +3,6 @@ import { useShallow } from 'zustand/react/shallow'
 import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { splitSlashInput } from '../../lib/slash-input'
-import { useChatActions } from '../../sessions/chat-scope'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
 import { say } from '../../ui/say'
@@ -35,7 +34,6 @@ export function WaitingMessages({ sessionId }: { sessionId: string }) {
 
 function WaitingMessage({ message: { id, state, content, taken } }: { message: OutgoingMessage }) {
   const { t } = useI18n()
-  const { focusInput } = useChatActions()
   const [isDue, setDue] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setDue(true), noticeDelay)
@@ -50,10 +48,6 @@ function WaitingMessage({ message: { id, state, content, taken } }: { message: O
   }, [isDue, reason])
   // Nothing else stands for a command yet.
   if (!isDue && !splitSlashInput(content.text)) return null
-  const takeBack = () => {
-    takeBackMessage(id)
-    focusInput()
-  }
   return (
     <div role="article" aria-label={t('chat.outbox.waiting')} className="chat-message-column flex flex-col items-end pt-2 pb-4">
       <p
@@ -67,7 +61,7 @@ function WaitingMessage({ message: { id, state, content, taken } }: { message: O
       </p>
       <span className={mergeClassNames('mt-1 flex gap-2 text-meta text-muted-foreground', !isDue && 'invisible')}>
         {reason}
-        {state === 'waiting' && <LinkButton onClick={takeBack}>{t('chat.outbox.takeBack')}</LinkButton>}
+        {state === 'waiting' && <LinkButton onClick={() => takeBackMessage(id)}>{t('chat.outbox.takeBack')}</LinkButton>}
       </span>
     </div>
   )

@@ -6,7 +6,7 @@ export function useSoughtLine(area: HTMLElement | null, text: string, line: numb
   const sought = useRef(line)
   useLayoutEffect(() => {
     // Where a document was closed Firefox has scrolled it already, as far as it is drawn by now.
-    if (area && sought.current) area.scrollTop = 0
+    if (sought.current) area?.scrollTo(0, 0)
   }, [area])
   useLayoutEffect(() => {
     if (!area || !sought.current) return
