@@ -1,0 +1,75 @@
+import type { SendChoice } from '../../../config/choices/send-choice'
+import type { TranslationKey } from '../../../i18n/translate'
+import { translateNow } from '../../../i18n/translate-now'
+import { normalizePath } from '../../../lib/paths'
+import { opencodeClient } from '../../../runtime/opencode/client'
+import { runtimeChangedError } from '../../../runtime/runtime-guard'
+import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
+import { readRevertMarker } from '../../../sessions/sending/revert-marker'
+import { getSessionStatusType } from '../../../sync/sync-reads'
+import { toast } from '../../../ui/toast'
+import { postMessage } from '../../outbox/post-message'
+import { toSessionTarget } from '../../outbox/outbox'
+import { showActionFailure } from '../../sending/action-failure'
+import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
+import type { ComposerTarget } from '../composer-types'
+import { noContent } from '../content/composer-content'
+import type { ActionCommand } from './composer-commands'
+
+type SessionCommand = Exclude<ActionCommand['name'], 'timeline'>
+
+const failures: Record<SessionCommand, TranslationKey> = {
+  undo: 'chat.chatInput.toast.undoFailed',
+  redo: 'chat.chatInput.toast.redoFailed',
+  compact: 'chat.chatInput.toast.compactFailed',
+  fork: 'chat.chatInput.toast.forkFailed',
+}
+
+type Target = ComposerTarget & { sessionId: string }
+
+/** Answers whether it was done. Why it was not is said here. */
+export async function runSessionCommand(
+  name: SessionCommand,
+  target: Target,
+  choice: SendChoice | null,
+  argument: string,
+): Promise<boolean> {
+  const { sessionId, directory } = target
+  try {
+    if (name === 'undo') await handleSlashUndo(sessionId)
+    else if (name === 'redo') await handleSlashRedo(sessionId)
+    else if (name === 'fork') await runForkCommand(target, choice, argument)
+    else {
+      await awaitOpenCodeConnection()
+      const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
+      // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
+      if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
+      await opencodeClient.compactSession(sessionId, directory)
+      // The transcript shows it only when it begins.
+      if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
+    }
+    return true
+  } catch (error) {
+    if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
+    else showActionFailure(failures[name], error)
+    return false
+  }
+}
+
+/** The words behind the command are the fork's first message. */
+async function runForkCommand(target: Target, choice: SendChoice | null, text: string): Promise<void> {
+  const { forkSessionCommand } = await import('../../sending/fork')
+  const fork = await forkSessionCommand(target.sessionId, choice)
+  if (!fork) throw runtimeChangedError()
+  if (!text) return
+  void postMessage({
+    road: 'agent',
+    target: toSessionTarget(target, normalizePath(fork.directory), fork.id),
+    content: { ...noContent, text },
+    choice,
+    draft: null,
+    command: null,
+    answersRequests: false,
+    wantsQueued: null,
+  })
+}
