@@ -281,6 +281,19 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await writeFile(join(project, 'a.txt'), 'b\n')
   await expect(box(page, 'Stage a.txt')).toBeVisible()
   await expect(message(page)).toHaveValue('')
+
+  // Over a broken line the browser itself sends the request again, and hears that nothing is left to commit.
+  await rm(hook)
+  await page.route('**/api/git/commit?*', async (route) => {
+    await route.fetch()
+    await route.fulfill({ response: await route.fetch() })
+  })
+  await message(page).fill('Paint it')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await expect(page.getByRole('alert')).toBeHidden()
+  await writeFile(join(project, 'a.txt'), 'c\n')
+  await expect(message(page)).toHaveValue('')
 })
 
 test('a merge with a conflict is finished by hand', async ({ page, workspace }) => {

@@ -44,8 +44,14 @@ export async function commitStaged(directory: string): Promise<string | null> {
   } catch (error) {
     const isRefused = error instanceof ServerCallError
     const code = isRefused ? gitFailureCodes.find((known) => known === error.code) : undefined
-    // Where only the answer was lost the commit may still be made.
-    changeCommitWork(key, { running: null, failure: { text: describe(error), code }, ...(isRefused && { sent: null }) })
+    // Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change.
+    const mayBeMade = !isRefused || code === 'changed'
+    changeCommitWork(key, { running: null, failure: { text: describe(error), code }, ...(!mayBeMade && { sent: null }) })
+    const made = await endMessageOfCommit(directory)
+    if (made) {
+      changeCommitWork(key, { success: translateNow('gitView.commit.done', { branch: status.current }) })
+      return made
+    }
     // A hook may take long enough for its user to go elsewhere.
     if (isRefused && !isGitViewShown(directory)) {
       toast.failure(translateNow('gitView.commit.notDone', { branch: status.current }), error)
@@ -54,20 +60,22 @@ export async function commitStaged(directory: string): Promise<string | null> {
   }
 }
 
-/** A page that was reloaded while a hook ran, or another window, learns from the history that the commit was made. */
-export async function endMessageOfCommit(directory: string): Promise<void> {
+/** A page that was reloaded while a hook ran, or another window, learns from the history that the commit was made. Answers it then. */
+export async function endMessageOfCommit(directory: string): Promise<string | null> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
   const { sent, running } = getCommitWork(key)
-  if (!sent || running) return
+  if (!sent || running) return null
   const { all } = await getGitLog(directory, { from: sent.after ?? undefined, maxCount: mostLaterCommits }).catch(() => ({ all: [] }))
   const [subject = '', ...rest] = sent.message
     .trim()
     .split(/\n\s*\n/)
     .map(inOneLine)
   // Hooks put numbers of issues before it and lines below.
-  const isMade = all.some(({ message, body }) => inOneLine(message).endsWith(subject) && inOneLine(body).startsWith(rest.join(' ')))
-  if (isMade && runtime.isCurrent() && !getCommitWork(key).running) endSentMessage(key)
+  const made = all.find(({ message, body }) => inOneLine(message).endsWith(subject) && inOneLine(body).startsWith(rest.join(' ')))
+  if (!made || !runtime.isCurrent() || getCommitWork(key).running) return null
+  endSentMessage(key)
+  return made.hash
 }
 
 const mostLaterCommits = 50

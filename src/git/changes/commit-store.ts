@@ -108,7 +108,8 @@ export function endSentMessage(key: string): void {
   const { message, sent, amended } = getCommitWork(key)
   if (!sent) return
   const next = message.startsWith(sent.message) ? message.slice(sent.message.length).trimStart() : message
-  changeCommitWork(key, { sent: null, amended: null, highlights: [], message: [amended?.aside, next].filter(Boolean).join('\n\n') })
+  const later = [amended?.aside, next].filter(Boolean).join('\n\n')
+  changeCommitWork(key, { sent: null, amended: null, highlights: [], failure: null, message: later })
 }
 
 /** A merge gets a message of its own. What was written for the next commit comes back after it. */
