@@ -1,16 +1,14 @@
-import { formatFileSize } from '../../i18n/file-size'
-import { formatList } from '../../i18n/format-list'
-import { translateNow } from '../../i18n/translate-now'
 import { attachFiles } from '../../sessions/attachments/add-attached-file'
 import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
-import { toast } from '../../ui/toast'
+import { lateModule, loadAnyway } from '../../ui/late-module'
 
 const mostFiles = 50
 /** Files travel as text, a third larger than they are, and the server takes no request above 32 MB. */
 const mostBytes = 23 * 1024 * 1024
-const namesShown = 3
+
+const lateNotices = lateModule(() => import('./refused-files'))
 
 /** The files that still fit into the message. Says what was left out, and why. */
 export function admitFiles(identity: DraftIdentity, files: readonly File[]): File[] {
@@ -28,35 +26,17 @@ export function admitFiles(identity: DraftIdentity, files: readonly File[]): Fil
       freeBytes -= file.size
     }
   }
-  if (surplus > 0) {
-    toast.warning(translateNow('chat.fileAttachment.toast.tooMany', { count: surplus, total: files.length }), {
-      description: translateNow('chat.fileAttachment.toast.tooManyHint', { limit: mostFiles }),
-    })
-  }
-  if (tooLarge.length > 0) {
-    toast.error(translateNow('chat.fileAttachment.toast.attachFailedNamed', { names: listNames(tooLarge) }), {
-      description: translateNow('chat.fileAttachment.toast.tooLargeHint', { limit: formatFileSize(mostBytes) }),
-    })
-  }
+  if (surplus > 0) void loadAnyway(lateNotices).then(({ tellSurplus }) => tellSurplus(surplus, files.length, mostFiles))
+  if (tooLarge.length > 0) void loadAnyway(lateNotices).then(({ tellTooLarge }) => tellTooLarge(tooLarge, mostBytes))
   return admitted
 }
 
-/** One notice for all, however many they are. */
 export function reportRefusedFiles(names: readonly string[]): void {
-  if (names.length === 0) return
-  toast.error(translateNow('chat.fileAttachment.toast.attachFailedNamed', { names: listNames(names) }), {
-    description: translateNow('chat.fileAttachment.toast.refusedHint'),
-  })
+  if (names.length > 0) void loadAnyway(lateNotices).then(({ tellRefused }) => tellRefused(names))
 }
 
 export async function attachPickedFiles(identity: DraftIdentity, files: Iterable<File>): Promise<void> {
   const admitted = admitFiles(identity, [...files])
   const outcomes = await attachFiles(identity, admitted)
   reportRefusedFiles(admitted.filter((_file, index) => outcomes[index] === 'refused').map(({ name }) => name))
-}
-
-function listNames(names: readonly string[]): string {
-  const shown = formatList(names.slice(0, namesShown))
-  const count = names.length - namesShown
-  return count > 0 ? translateNow('chat.fileAttachment.namesAndMore', { names: shown, count }) : shown
 }

@@ -7,11 +7,11 @@ import { findEditorOffer } from './active-editor-chip'
 import { admitFiles } from './attach-files'
 import { groupContextDrafts } from './context-draft-groups'
 
-it('leaves out what is too large for one message, and still takes what comes behind', () => {
+it('leaves out what is too large for one message, and still takes what comes behind', async () => {
   const error = vi.spyOn(toast, 'error').mockReturnValue(1)
   const files = Object.entries({ first: 15, second: 15, third: 1 }).map(([name, size]) => ({ name, size: size * 1024 * 1024 }) as File)
   expect(admitFiles({ runtimeKey: 'r', directory: '/p', sessionId: 'a' }, files).map(({ name }) => name)).toEqual(['first', 'third'])
-  expect(error.mock.calls.map(([text]) => text)).toEqual(['Could not attach second'])
+  await vi.waitFor(() => expect(error.mock.calls.map(([text]) => text)).toEqual(['Could not attach second']))
 })
 
 it('gives each terminal piece a chip, and each kind of comment one', () => {

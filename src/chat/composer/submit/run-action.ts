@@ -1,6 +1,7 @@
 import { translateNow } from '../../../i18n/translate-now'
 import { lateModule, loadAnyway } from '../../../ui/late-module'
 import { toast } from '../../../ui/toast'
+import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { Composer } from '../composer-types'
 import { clearText } from '../content/composer-content'
 import { getComposerText, restoreComposerText } from '../content/composer-texts'
@@ -32,6 +33,17 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
   const choice = composer.readChoice()
   // Not once it is done: by then the user may write elsewhere.
   composer.onSent()
-  const { runSessionCommand } = await loadAnyway(lateCommands)
-  if (!(await runSessionCommand(name, { ...target, sessionId }, choice, argument))) giveBack()
+  try {
+    // What is sent next waits for these from now on.
+    if (name === 'undo') await handleSlashUndo(sessionId)
+    else if (name === 'redo') await handleSlashRedo(sessionId)
+    else {
+      const { compactSession, forkSession } = await loadAnyway(lateCommands)
+      await (name === 'fork' ? forkSession({ ...target, sessionId }, choice, argument) : compactSession({ ...target, sessionId }))
+    }
+  } catch (error) {
+    giveBack()
+    const { tellCommandFailure } = await loadAnyway(lateCommands)
+    tellCommandFailure(name, error)
+  }
 }

@@ -11,7 +11,6 @@ import { toast } from '../../../ui/toast'
 import { postMessage } from '../../outbox/post-message'
 import { toSessionTarget } from '../../outbox/outbox'
 import { showActionFailure } from '../../sending/action-failure'
-import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { ComposerTarget } from '../composer-types'
 import { noContent } from '../content/composer-content'
 import type { ActionCommand } from './composer-commands'
@@ -27,37 +26,23 @@ const failures: Record<SessionCommand, TranslationKey> = {
 
 type Target = ComposerTarget & { sessionId: string }
 
-/** Answers whether it was done. Why it was not is said here. */
-export async function runSessionCommand(
-  name: SessionCommand,
-  target: Target,
-  choice: SendChoice | null,
-  argument: string,
-): Promise<boolean> {
-  const { sessionId, directory } = target
-  try {
-    if (name === 'undo') await handleSlashUndo(sessionId)
-    else if (name === 'redo') await handleSlashRedo(sessionId)
-    else if (name === 'fork') await runForkCommand(target, choice, argument)
-    else {
-      await awaitOpenCodeConnection()
-      const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
-      // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
-      if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
-      await opencodeClient.compactSession(sessionId, directory)
-      // The transcript shows it only when it begins.
-      if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
-    }
-    return true
-  } catch (error) {
-    if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
-    else showActionFailure(failures[name], error)
-    return false
-  }
+export function tellCommandFailure(name: SessionCommand, error: unknown): void {
+  if (error instanceof Error && error.name === 'NothingToForkError') toast.error(translateNow('chat.chatInput.toast.forkNothingToFork'))
+  else showActionFailure(failures[name], error)
+}
+
+export async function compactSession({ sessionId, directory }: Target): Promise<void> {
+  await awaitOpenCodeConnection()
+  const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
+  // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
+  if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
+  await opencodeClient.compactSession(sessionId, directory)
+  // The transcript shows it only when it begins.
+  if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
 }
 
 /** The words behind the command are the fork's first message. */
-async function runForkCommand(target: Target, choice: SendChoice | null, text: string): Promise<void> {
+export async function forkSession(target: Target, choice: SendChoice | null, text: string): Promise<void> {
   const { forkSessionCommand } = await import('../../sending/fork')
   const fork = await forkSessionCommand(target.sessionId, choice)
   if (!fork) throw runtimeChangedError()
