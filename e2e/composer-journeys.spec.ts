@@ -347,6 +347,15 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await page.keyboard.press('Enter')
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['日本 中文 한국어 مرحبا 👩‍💻'])
 
+  // Whoever sends without an answer sends all that was pasted.
+  await page.keyboard.type('Look at this:')
+  await chat.paste({ text: 'one more line\n'.repeat(60) })
+  await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
+  await chat.card.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect.poll(async () => (await readPromptTexts(agent, session)).at(-1)).toMatch(/^Look at this:\s+one more line\n/)
+  await expect(page.getByRole('button', { name: 'Attach as file' })).toBeHidden()
+  await chat.expectEmpty()
+
   await chat.paste({ text: 'a line of a log\n'.repeat(330_000) })
   await page.getByRole('button', { name: 'Attach as file' }).click()
   await expect(chat.card.getByRole('button', { name: 'Remove pasted-text.txt' })).toBeAttached()

@@ -146,7 +146,8 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   const [main, beside] = await Promise.all([agent.createSession(), agent.createSession({ model: 'steady' })])
   await openWindow(page, main)
   const { field } = chatOf(page)
-  await expect(field).toBeVisible()
+  // The full editor takes the place of a plain field.
+  await expect(field).toHaveAttribute('contenteditable', 'true')
   await field.blur()
   await page.keyboard.type('Hello there')
   await expect(field).toHaveText('Hello there')
@@ -157,6 +158,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(panel(page)).toBeVisible()
   await page.locator(`[data-session-row="${beside}"]`).click({ button: 'right' })
   await expect(page.getByRole('menu')).toBeVisible()
+  await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Escape')
   await expect(page.getByRole('menu')).toBeHidden()
   await page.keyboard.type(' here')

@@ -2,6 +2,7 @@
 export type ComposerField = {
   /** False while it takes no text. */
   isEditable(): boolean
+  isEmpty?(): boolean
   /** For an editor that keeps the cursor's place itself: the browser would put it before the text. */
   focus?(): void
   /** Puts the cursor behind the text, where it can be seen. */

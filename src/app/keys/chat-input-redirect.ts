@@ -1,6 +1,7 @@
 import { composerFieldSelector, findComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isOnScrollbar } from '../../ui/keep-focus'
+import { openLayers } from '../../ui/open-layers'
 import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
@@ -25,8 +26,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
-/** What the mouse has pressed here, a space would press once more. */
-const pressedBySpace = 'button, [role="button"], [role="tab"], body'
+/** What the mouse has pressed here, a space would press once more. For rows of lists it has a meaning of its own. */
+const pressedBySpace = 'button:not([data-row-main]), [role="button"], [role="tab"], body'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -69,8 +70,8 @@ export function createChatInputRedirect() {
   }
 
   /** No message begins with a space, and spaces press buttons and scroll. Whoever only pressed with the mouse meanwhile writes on. */
-  function isGoingOn({ target }: KeyboardEvent, { element }: Composer): boolean {
-    return element === written && target instanceof Element && target.matches(pressedBySpace)
+  function isGoingOn({ target }: KeyboardEvent, { element, field }: Composer): boolean {
+    return element === written && !field.isEmpty?.() && target instanceof Element && target.matches(pressedBySpace)
   }
 
   return {
@@ -97,8 +98,9 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
-      // Escape closes a menu that the mouse has opened.
-      if (isTextEntryTarget(target) || !/^( |Escape)$/.test(key)) written = leavingKeys.has(key) || isShortcut ? null : target
+      // What is pressed in a menu or dialog that the mouse has opened, or closes it, says nothing of the message.
+      if (closest(target, openLayers) || (!isTextEntryTarget(target) && /^( |Escape)$/.test(key))) return
+      written = leavingKeys.has(key) || isShortcut ? null : target
     },
 
     /** Answers whether a composer took the key. */

@@ -29,7 +29,7 @@ import { attachPastedText } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
 import { handleComposerPaste } from './intake/paste'
-import { useIsTextAwaited } from './submit/awaited-text'
+import { awaitText, useIsTextAwaited } from './submit/awaited-text'
 import { submitComposer } from './submit/submit-composer'
 import { lateView } from '../../ui/late-view'
 
@@ -198,13 +198,20 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
     setOpen(false)
     return taken
   }
-  useEffect(
-    () => () => {
-      const left = take()
-      if (left) restoreComposerText(left.identity, left.text)
-    },
-    [identity],
-  )
+  const putIntoText = () => {
+    const left = take()
+    if (left) restoreComposerText(left.identity, left.text)
+  }
+  useEffect(() => putIntoText, [identity])
+  useEffect(() => {
+    if (!isOpen) return
+    const isFor = (target: ComposerTarget) => draftKey(target.identity) === draftKey(identity)
+    const hold = () => {
+      putIntoText()
+      return false
+    }
+    return awaitText({ isFor, hold, takeBack: putIntoText })
+  }, [isOpen, identity])
 
   return {
     isOpen,

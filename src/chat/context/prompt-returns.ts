@@ -23,7 +23,7 @@ registerPromptReturns({
     const attached = selectAttachedFiles(input, identity)
     const kept = attached.filter(({ dataUrl }) => !files.some(({ url }) => url === dataUrl))
     const held = getComposerText(identity).text
-    const before = held === text ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
+    const before = held === text || !held.trim() ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
     if (before === null) return
     changeComposerText(identity, { text: before })
     if (kept.length < attached.length) input.setAttachedFiles(identity, kept)

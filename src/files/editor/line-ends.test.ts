@@ -1,4 +1,4 @@
-import { EditorState, type TransactionSpec } from '@codemirror/state'
+import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/state'
 import { expect, it } from 'vitest'
 import { lineEnds } from './line-ends'
 
@@ -20,4 +20,13 @@ it('keeps carriage returns at the end of their lines', () => {
 it('takes the carriage return away with its line feed', () => {
   expect(edit(3, { changes: { from: 2, to: 3 }, userEvent: 'delete.backward' })).toEqual({ text: 'ab\nc', cursor: 1 })
   expect(edit(1, { changes: { from: 1, insert: 'x' } })).toEqual({ text: 'ax\r\nb\nc', cursor: 1 })
+})
+
+it('keeps the column that steps up and down aim at', () => {
+  const state = EditorState.create({ doc: mixed, extensions: lineEnds })
+  const goalAt = (place: number) => {
+    const selection = EditorSelection.create([EditorSelection.cursor(place, -1, undefined, 40)])
+    return state.update({ selection }).newSelection.main.goalColumn
+  }
+  expect([goalAt(4), goalAt(2)]).toEqual([40, 40])
 })

@@ -21,11 +21,11 @@ export const lineEnds: Extension = [
     })
     if (left.length > 0) return [transaction, ...left.map((spec) => ({ ...spec, sequential: true }))]
 
-    const ranges = newSelection.ranges.map(({ anchor, head }, index) => {
+    const ranges = newSelection.ranges.map(({ anchor, head, goalColumn }, index) => {
       // From before the carriage return the next step leads into the next line.
       const cameFrom = docChanged ? -1 : startState.selection.ranges[index]?.head
       const next = isBehindReturn(newDoc, head) ? (cameFrom === head - 1 && head < newDoc.length ? head + 1 : head - 1) : head
-      return EditorSelection.range(anchor === head ? next : isBehindReturn(newDoc, anchor) ? anchor - 1 : anchor, next)
+      return EditorSelection.range(anchor === head ? next : isBehindReturn(newDoc, anchor) ? anchor - 1 : anchor, next, goalColumn)
     })
     const selection = EditorSelection.create(ranges, newSelection.mainIndex)
     return selection.eq(newSelection) ? transaction : [transaction, { selection, sequential: true }]

@@ -104,6 +104,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     }
     enterComposerField(view.contentDOM, {
       isEditable: () => !view.state.readOnly,
+      isEmpty: () => view.state.doc.length === 0,
       focus: () => handle.focus(),
       focusAtEnd: moveToEnd,
       typeAtEnd(text) {

@@ -57,6 +57,7 @@ export function PlainEditor(props: PlainEditorProps) {
     handle.setSelection(Infinity)
     enterComposerField(field, {
       isEditable: () => !field.readOnly,
+      isEmpty: () => field.value === '',
       focusAtEnd,
       typeAtEnd(text) {
         focusAtEnd()
