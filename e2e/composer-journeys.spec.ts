@@ -283,6 +283,19 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
     .poll(async () => (await agent.client.message.list({ sessionID: third })).data.map(({ type }) => type))
     .toContain('compaction')
   await chat.expectEmpty()
+
+  // What came back with a prompt leaves with it, also when its words gave way to the command.
+  await agent.idle(third)
+  await chat.field.fill('Look at')
+  await chat.paste({ images: ['shot.png'] })
+  await chat.field.press('Enter')
+  await expect.poll(async () => (await readPromptTexts(agent, third)).at(-1)).toMatch(/^Look at/)
+  await agent.idle(third)
+  await chat.send('/undo ')
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.send('/redo ')
+  await expect(chat.attachments).toHaveCount(0)
+  await expect(chat.prompts.last()).toContainText('Look at')
 })
 
 test('a chat in the side panel has a message, attachments, an agent, a model and a search of its own', async ({

@@ -46,7 +46,11 @@ export async function commitStaged(directory: string): Promise<string | null> {
     const code = isRefused ? gitFailureCodes.find((known) => known === error.code) : undefined
     // Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change.
     const mayBeMade = !isRefused || code === 'changed'
-    changeCommitWork(key, { running: null, failure: { text: describe(error), code }, ...(!mayBeMade && { sent: null }) })
+    changeCommitWork(key, {
+      running: null,
+      failure: { text: describe(error), code, after: status.commit },
+      ...(!mayBeMade && { sent: null }),
+    })
     const made = await endMessageOfCommit(directory)
     if (made) {
       changeCommitWork(key, { success: translateNow('gitView.commit.done', { branch: status.current }) })

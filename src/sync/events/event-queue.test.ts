@@ -8,6 +8,7 @@ const delta = (text: string, partID = 'p'): OpenCodeEvent => {
 }
 const status = (type: 'busy' | 'idle'): OpenCodeEvent => ({ type: 'session.status', properties: { sessionID: 's', status: { type } } })
 const idle: OpenCodeEvent = { type: 'session.idle', properties: { sessionID: 's' } }
+const failed = { type: 'session.error', properties: { sessionID: 's', error: { type: 'unknown', message: 'No' } } } as OpenCodeEvent
 const whole: OpenCodeEvent = {
   type: 'message.part.updated',
   properties: { sessionID: 's', part: { id: 'p', sessionID: 's', messageID: 'm', type: 'text', text: 'whole', time: { end: 1 } } },
@@ -28,6 +29,11 @@ test.each<[string, OpenCodeEvent[], OpenCodeEvent[]]>([
     [patched({ title: 'a', cost: 2, time: { updated: 1, idle: 3 } })],
   ],
   ['nothing past the end of a run', [status('busy'), idle, status('busy')], [status('busy'), idle, status('busy')]],
+  [
+    'no end of a run with that of the next one, after a failure',
+    [patched({ time: { idle: 1 } }), failed, patched({ time: { idle: 2 } })],
+    [patched({ time: { idle: 1 } }), failed, patched({ time: { idle: 2 } })],
+  ],
   ['nothing past a whole text', [delta('a'), whole, delta('b')], [delta('a'), whole, delta('b')]],
   ['nothing past a replacement of all parts', [delta('a'), replaced, delta('b')], [delta('a'), replaced, delta('b')]],
   [

@@ -55,13 +55,11 @@ export class EventQueue {
         this.#closeParts(event.properties.messageID)
         this.#places.delete(`message:${event.properties.messageID}`)
         return
-      case 'session.idle':
-      case 'session.error':
-        this.#places.delete(`status:${event.properties.sessionID}`)
-        return
       case 'session.created':
         this.#closeSession(event.properties.info.id)
         return
+      case 'session.idle':
+      case 'session.error':
       case 'session.deleted':
         this.#closeSession(event.properties.sessionID)
         return
