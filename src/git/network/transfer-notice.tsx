@@ -11,7 +11,7 @@ import { useGitStore } from '../state/git-store'
 import { publishElsewhere, replaceOnRemote, syncBranch } from '../sync/run-sync'
 import { writableOf } from '../sync/sync-plan'
 import { cancelShownTransfer, closeShownTransfer, runTransfer } from './run-transfer'
-import { describeFailure, describeReason, describeRunning, describeSuccess, placeOf } from './transfer-texts'
+import { describeFailure, describeReason, describeRunning, describeSuccess, ownReasons, placeOf } from './transfer-texts'
 import { useTransfersStore, type ShownTransfer } from './transfers-store'
 import { useTransfers } from './use-transfers'
 
@@ -90,12 +90,7 @@ const adviceCodes = [
   'CHANGED_HOST',
   'UNTRUSTED_SERVER',
   'UNREACHABLE',
-  'UNCOMMITTED_CHANGES',
-  'REJECTED',
-  'REWRITTEN',
-  'BUILT_UPON',
-  'REPLACED',
-  'BRANCH_GONE',
+  ...ownReasons,
 ] as const satisfies TransferErrorCode[]
 
 function Failure({ directory, transfer, onConfigure }: { directory: string; transfer: Transfer; onConfigure: () => void }) {

@@ -25,7 +25,7 @@ export function describeFailure(target: TransferTarget, completedSteps: readonly
 }
 
 /** The others come with the words of git. */
-const ownReasons = [
+export const ownReasons = [
   'UNCOMMITTED_CHANGES',
   'REJECTED',
   'REWRITTEN',
