@@ -14,6 +14,5 @@ export function showActionFailure(key: TranslationKey, error: unknown, place?: R
 export function withPlace(detail: string | undefined, place: ReturnPlace | undefined): ToastOptions {
   if (!place) return { description: detail }
   const action = { label: translateNow('common.open'), onClick: place.open }
-  // Nothing else may lead to those words: it stays until somebody has seen it.
-  return { description: [place.name, detail].filter(Boolean).join(' '), action, duration: Infinity }
+  return { description: [place.name, detail].filter(Boolean).join(' '), action }
 }
