@@ -22,15 +22,6 @@ test('a change on the disk leaves the cursor, the place in sight and the undo hi
   await expect(line).toHaveText('export const limit20 = 190')
   await page.keyboard.press('Control+Home')
   await expect(lineWith(page, 'async function')).toContainText('times = 5')
-
-  // After the end of a long line others are in sight from their first letter.
-  const fromLeft = () => page.locator('.mv-code-editor .cm-scroller').evaluate((scroller) => scroller.scrollLeft)
-  await lineWith(page, 'let attempt').click()
-  await page.keyboard.press('End')
-  await page.keyboard.type(` // ${'far '.repeat(80)}`)
-  expect(await fromLeft()).toBeGreaterThan(500)
-  await page.keyboard.press('Home')
-  await expect.poll(fromLeft).toBe(0)
 })
 
 test('what is typed after the key for finding goes into the field, and replaces only what it should', async ({ page, openGallery }) => {

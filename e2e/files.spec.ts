@@ -58,6 +58,20 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expectNoBarriers(panelOf(page))
 })
 
+test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'wide.ts'), `const far = '${'far '.repeat(80)}'\n  short\n`)
+  await openFiles(page, workspace)
+  await row(page, 'wide.ts').dblclick()
+  const editor = editorOf(page, 'wide.ts')
+  const fromLeft = () => editor.evaluate((content) => content.closest('.cm-scroller')!.scrollLeft)
+  await editor.click()
+  await page.keyboard.press('ControlOrMeta+Home')
+  await page.keyboard.press('End')
+  await expect.poll(fromLeft).toBeGreaterThan(500)
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(fromLeft).toBe(0)
+})
+
 test('unsaved text survives a change by somebody else, a reload and a deletion, and the user decides', async ({
   page,
   workspace,

@@ -258,11 +258,6 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await message(page).fill('Begin again')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(page.getByRole('alert').getByText('This line is too long')).toBeVisible()
-  // After the next commit, whoever makes it, it would seem to be about other changes.
-  const byHand = await git(project, 'commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By hand')
-  await git(project, 'update-ref', 'HEAD', byHand.trim())
-  await expect(page.getByText('This line is too long')).toBeHidden()
-  await expect(message(page)).toHaveValue('Begin again')
 
   await writeFile(hook, '#!/bin/sh\nsleep 60\n')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()

@@ -30,7 +30,9 @@ export type EditorParts = Record<keyof typeof slots, Extension>
 const steadyHeight = EditorView.contentAttributes.of((view) => ({ style: `min-height: max(100%, ${view.contentHeight}px)` }))
 
 /** With room beside the caret, a line is in sight from its first letter again after a look at the end of a long one. */
-const roomBesideCaret = EditorView.scrollMargins.of(({ contentDOM }) => ({ left: contentDOM.offsetLeft + 48 }))
+const roomBesideCaret = EditorView.coveredMargins.of(({ contentDOM, scrollDOM }) => {
+  return { elt: contentDOM, left: scrollDOM.getBoundingClientRect().left + contentDOM.offsetLeft + 48 }
+})
 
 type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
 

@@ -42,8 +42,6 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled)
   const [isPicking, setIsPicking] = useState(false)
   const key = commitKey(directory)
-  // Somebody else may have made the commit since. What has changed under the user is still to be read then.
-  const isFailureCurrent = failure !== null && (failure.code === 'changed' || failure.after === status.commit)
   const { files, areStaged } = filesToCommit(status, amended !== null)
   const count = files.length
   const isMerge = status.attentionReason === 'merge'
@@ -96,9 +94,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
       // A button that is disabled while the commit is made loses the focus to nobody, or to what is asked meanwhile.
       onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
     >
-      {isFailureCurrent && (
-        <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />
-      )}
+      {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => changeCommitWork(key, { failure: null })} />}
       {amended && <AmendNotice directory={directory} status={status} commit={amended.commit} />}
       <Textarea
         ref={field}

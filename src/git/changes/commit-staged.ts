@@ -48,7 +48,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
     const mayBeMade = !isRefused || code === 'changed'
     changeCommitWork(key, {
       running: null,
-      failure: { text: describe(error), code, after: status.commit },
+      failure: { text: describe(error), code },
       ...(!mayBeMade && { sent: null }),
     })
     const made = await endMessageOfCommit(directory)
