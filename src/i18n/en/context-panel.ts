@@ -135,7 +135,8 @@ export const contextPanel = {
   'contextPanel.browser.startPreview': 'Start {command}',
   'contextPanel.browser.devServers.title': 'Already running',
   'contextPanel.browser.devServers.justStarted': 'Running now',
-  'contextPanel.browser.devServers.remoteOnly': 'These run on the machine of the server. Those that answer in your network open by the address of that machine.',
+  'contextPanel.browser.devServers.remoteOnly':
+    'These run on the machine of the server. Those that answer in your network open by the address of that machine.',
   'contextPanel.browser.devServers.spaceOnly': 'These run in the isolated space, so only the desktop application can open them.',
   'contextPanel.browser.devServers.spaceUnavailable': 'Nobody can tell which programs run in the isolated space. Perhaps it is stopped.',
   'contextPanel.browser.devServers.hide': 'Hide port {port}',
