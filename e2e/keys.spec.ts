@@ -163,6 +163,9 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(page.getByRole('menu')).toBeHidden()
   await page.keyboard.type(' here')
   await expect(field).toHaveText('Hello there and here')
+  await page.getByRole('region', { name: 'Conversation' }).click()
+  await page.keyboard.type(' now')
+  await expect(field).toHaveText('Hello there and here now')
 
   await agent.show(beside, 'stream seconds=120 rate=5')
   await page.addInitScript(
@@ -183,7 +186,7 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(pinnedField).toHaveText('Hi')
   await page.getByRole('banner').getByRole('tab').click()
   await page.keyboard.type('!')
-  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there and here!')
+  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there and here now!')
   await pinnedField.focus()
   // A held key is one press.
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')

@@ -26,8 +26,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
-/** What the mouse has pressed here, a space would press once more. For rows of lists it has a meaning of its own. */
-const pressedBySpace = 'button:not([data-row-main]), [role="button"], [role="tab"], body'
+/** What the mouse has pressed here, a space would press once more, or scroll. For rows of lists it has a meaning of its own. */
+const pressedBySpace = 'button:not([data-row-main]), [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
