@@ -84,10 +84,9 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await expect.poll(() => gitStatus(project)).toBe('')
 })
 
-test('whoever discards files by keyboard goes on at the next one, and at last in the panel, where Enter publishes nothing', async ({
-  page,
-  workspace,
-}) => {
+test('whoever discards or commits the last file goes on in the panel, where no key publishes anything', async ({ page, workspace }) => {
+  await git(workspace.project, 'config', 'user.name', 'Mira')
+  await git(workspace.project, 'config', 'user.email', 'mira@example.org')
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(workspace.project, name), 'new\n')
   await openGit(page, workspace)
   // From the heading the Tab key leads to the first file: to its checkbox, and then to its name.
@@ -111,6 +110,11 @@ test('whoever discards files by keyboard goes on at the next one, and at last in
     await confirm.press('Enter')
     await expect(heir).toBeFocused()
   }
+
+  await writeFile(join(workspace.project, 'c.txt'), 'new\n')
+  await message(page).fill('The last one')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(panel).toBeFocused()
 })
 
 test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({

@@ -15,6 +15,7 @@ import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
 import { ChangedFileRow } from './changed-file-row'
 import { buildChangesRows, findChangedLines, findNeighbour, groupChanges, type ChangesRow, type ViewedFile } from './changes-rows'
+import { findPanel } from './find-panel'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
 
 type ChangesListProps = {
@@ -65,12 +66,10 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
     heir.focus({ preventScroll: true })
     heir.scrollIntoView({ block: 'nearest' })
   }, [rows])
-  // After the last change is reverted the keys go on in the panel. On "Publish" another Enter would send the branch out.
   useLayoutEffect(
     () => () => {
-      const find = () => document.querySelector('[data-sync]')?.closest<HTMLElement>('[tabindex="-1"]') ?? null
-      if (focusedKey.current !== null) recoverFocus(find)
-      else if (askedKey.current !== null && isFocusOnItsWay()) find()?.focus()
+      if (focusedKey.current !== null) recoverFocus(findPanel)
+      else if (askedKey.current !== null && isFocusOnItsWay()) findPanel()?.focus()
     },
     [],
   )

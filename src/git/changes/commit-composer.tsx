@@ -19,6 +19,7 @@ import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
 import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
+import { findPanel } from './find-panel'
 import { stopGitChange } from './stop-change'
 import { writeCommitMessage } from './write-message'
 
@@ -78,10 +79,9 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     // On a phone it would bring up the keyboard.
     if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
   }, [running, hasCoarsePointer])
-  // After the last change is committed the keys go on at what comes next.
   useLayoutEffect(
     () => () => {
-      if (hasFocus.current) recoverFocus(() => document.querySelector<HTMLElement>('[data-sync]'))
+      if (hasFocus.current) recoverFocus(findPanel)
     },
     [],
   )
