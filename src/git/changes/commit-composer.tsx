@@ -79,9 +79,11 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     // On a phone it would bring up the keyboard.
     if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
   }, [running, hasCoarsePointer])
+  /** Whoever commits by Enter goes on at what comes next. After a press or while typing, a blank there would send the branch out. */
+  const isEntered = useRef(false)
   useLayoutEffect(
     () => () => {
-      if (hasFocus.current) recoverFocus(findPanel)
+      if (hasFocus.current) recoverFocus(() => (isEntered.current ? document.querySelector<HTMLElement>('[data-sync]') : findPanel()))
     },
     [],
   )
@@ -91,6 +93,8 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
       aria-label={t('gitView.commit.commit')}
       className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong"
       onFocus={() => (hasFocus.current = true)}
+      onPointerDownCapture={() => (isEntered.current = false)}
+      onKeyDownCapture={({ key }) => (isEntered.current = key === 'Enter')}
       // A button that is disabled while the commit is made loses the focus to nobody, or to what is asked meanwhile.
       onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
     >
