@@ -6,7 +6,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import type { Agent } from './prompt'
 import { openWay } from './way'
-import { expect, openWindow, test } from './workspace'
+import { expect, openWindow, test, type Workspace } from './workspace'
 
 // A worker would fetch behind the back of what is held up here.
 test.use({ serviceWorkers: 'block' })
@@ -236,14 +236,21 @@ test('a reload while a session is being made makes no second one', async ({ page
   expect((await agent.client.session.list({})).data.map(({ id }) => id)).toEqual([session])
 })
 
+/** First messages wait for the setup of their worktrees, which waits until the answered function is called. */
+async function holdSetup({ project, address, home }: Workspace, ...end: string[]): Promise<() => Promise<void>> {
+  const commands = [`until test -e ${home}/go-on; do sleep 0.1; done`, ...end]
+  const setup = { projectPath: project, setupWorktree: commands, setupWorktreeWait: true }
+  const config = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`
+  await fetch(config, { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify(setup) })
+  return () => writeFile(join(home, 'go-on'), '')
+}
+
 test('a first message waits for the setup of its new worktree, also after a reload, can be taken back so long, and goes out once', async ({
   page,
   workspace,
 }) => {
-  const { agent, project, address, home } = workspace
-  const setup = { projectPath: project, setupWorktree: [`until test -e ${home}/go-on; do sleep 0.1; done`], setupWorktreeWait: true }
-  const config = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`
-  await fetch(config, { method: 'PUT', headers: { 'content-type': 'application/json' }, body: JSON.stringify(setup) })
+  const { agent } = workspace
+  const endSetup = await holdSetup(workspace)
   const chat = await openChat(page)
   let makeWorktree!: () => void
   const held = new Promise<void>((resolve) => (makeWorktree = resolve))
@@ -260,10 +267,67 @@ test('a first message waits for the setup of its new worktree, also after a relo
   await page.reload()
   await expect(page.getByText('Starting the session')).toBeVisible()
   expect((await agent.client.session.list({})).data).toEqual([])
-  await writeFile(join(home, 'go-on'), '')
+  await endSetup()
   const session = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Only once'])
   await chat.expectEmpty()
+})
+
+test('a first message that waits for its worktree is found from the next new session, and what was written after it', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const endSetup = await holdSetup(workspace)
+  await agent.createSession({ title: 'Elsewhere' })
+  const chat = await openChat(page)
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Light the lamp')
+  await chat.field.pressSequentially('And then')
+  await page.getByText('Elsewhere').first().click()
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await chat.expectEmpty()
+  await expect(chat.card.getByText('Light the lamp')).toBeVisible()
+  await chat.card.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(chat.field).toHaveText('And then')
+  await chat.card.getByRole('button', { name: 'Take back' }).click()
+  await expect(chat.field).toContainText('Light the lamp')
+  await chat.field.fill('Light both lamps')
+  await chat.field.press('Enter')
+  await endSetup()
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Light both lamps'])
+  const { data } = await agent.client.session.list({})
+  expect(data.find(({ id }) => id === session)!.location.directory).not.toBe(project)
+  expect(data).toHaveLength(2)
+})
+
+test('the next new session begins with a first message whose worktree could not be set up, and in that worktree', async ({
+  page,
+  expectedErrors,
+  workspace,
+}) => {
+  expectedErrors.push(/Message send failed/)
+  const { agent, project } = workspace
+  const endSetup = await holdSetup(workspace, 'exit 3')
+  const elsewhere = await agent.createSession({ title: 'Elsewhere' })
+  const chat = await openChat(page)
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Light the lamp')
+  // Before the worktree is there.
+  await page.getByText('Elsewhere').first().click()
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await chat.send('Another matter')
+  await shownSession(page, elsewhere)
+  await endSetup()
+  await expect(page.getByText('The message was not sent')).toBeVisible()
+  await page.getByText('Elsewhere').first().click()
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await expect(chat.field).toHaveText('Light the lamp')
+  await chat.field.press('Enter')
+  const session = await shownSession(page)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Light the lamp'])
+  expect((await agent.client.session.get({ sessionID: session })).location.directory).not.toBe(project)
 })
 
 for (const place of ['a project', 'a chat']) {

@@ -10,7 +10,7 @@ export type PermissionMode = NonNullable<SettingsRecord['permissionDefaultMode']
 
 /** A session that is still to be made: by its first message. */
 export type NewSessionDraft = {
-  /** Another one each time the draft is opened; 0 before the first time. */
+  /** Another one each time the draft is opened, unless its first message still waits; 0 before the first time. */
   draftId: number
   /** The one before it, of which a session is being made: what was written since it was sent belongs to this one. */
   formerDraftId?: number

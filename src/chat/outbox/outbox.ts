@@ -10,8 +10,10 @@ import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { focusInputOf } from '../../sessions/chat-scope'
 import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
-import { draftKey } from '../../sessions/drafts/composer-drafts'
-import { type ContentPlace, sessionContentPlace } from '../../sessions/drafts/content-place'
+import { type DraftIdentity, draftIdentity, draftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { type ContentPlace, findMainChat, sessionContentPlace } from '../../sessions/drafts/content-place'
+import { readLastDraftFolder, writeLastDraftFolder } from '../../sessions/drafts/last-draft-target'
+import { createDraftId, openNewSessionDraft, setDraftPermissionMode } from '../../sessions/drafts/session-draft'
 import { registerStartingDrafts } from '../../sessions/drafts/started-sessions'
 import { findLeftNotes, lockLeftNote, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/return-to-queue'
@@ -125,6 +127,12 @@ function takeFailedStart(draft: NewSessionDraft): string | undefined {
   return isForgottenSession(start.sessionId) ? undefined : start.sessionId
 }
 
+/** The next new session of the project begins with what came back, unless half a message waits in another folder. */
+function leadBackTo({ runtimeKey, directory }: DraftIdentity, { target, selectedProjectId: projectId }: NewSessionDraft): void {
+  if (target === 'chat' || !projectId) return
+  if (!isDraftWritten(draftIdentity(runtimeKey, readLastDraftFolder(projectId), null))) writeLastDraftFolder(projectId, directory)
+}
+
 export function putIntoOutbox(given: NewMessage): OutboxEntry {
   const id = createMessageId('send')
   const choiceFolder = given.draft?.isUnseen ? given.target.directory : useConfigStore.getState().activeDirectoryKey
@@ -216,7 +224,10 @@ function enter(first: OutgoingMessage, before: readonly OutboxEntry[], lock: Pro
       const { target: place, content, taken, attempt, draft, state } = message
       // What waited behind it has asked for none.
       if (draft && state !== 'lined-up') failedStart = draft
-      if (!isPromptElsewhere(message)) giveBackContent(place, content)
+      if (!isPromptElsewhere(message)) {
+        giveBackContent(place, content)
+        if (draft) leadBackTo(place.identity, draft)
+      }
       giveBackRest()
       settle(outcome)
       if (taken.length > 0 && place.queueTarget) {
@@ -286,6 +297,21 @@ export function leaveStartingDraft(target: ComposerTarget): void {
   if (entry && !entry.message.rest && hasContent(readContent(target))) entry.change({ rest: takeContent(target) })
 }
 
+/** The user goes back to the draft of a message that still waits, and to what was written there after it. */
+export function returnToStartingDraft(id: string): void {
+  const entry = entries.get(id)
+  const { draft, target, rest } = entry?.message ?? {}
+  if (!entry || !draft || !target) return
+  // These belong to the message, or went with the former opening.
+  const { sessionId: _made, formerDraftId: _former, preparedChatDirectory: _dropped, ...place } = draft
+  openNewSessionDraft(place)
+  setDraftPermissionMode(draft.permissionMode)
+  redirectOutbox(target, findMainChat())
+  if (!rest) return
+  entry.change({ rest: undefined })
+  giveBackContent(entry.message.target, rest)
+}
+
 /** The permission mode was changed while the session is being made: it begins with that one. */
 export function changeStartingMode(draftId: number, permissionMode: PermissionMode): void {
   for (const {
@@ -330,7 +356,9 @@ export function useStartingMessage(draftId: number | null): OutgoingMessage | un
 /** Each page counts its drafts anew. Where the window shows another one by now, the session is made out of sight. */
 function findSameDraft({ target, directoryOverride, isUnseen }: NewSessionDraft): number {
   const { newSessionDraft: shown } = useSessionUiStore.getState()
-  return !isUnseen && shown.open && shown.target === target && shown.directoryOverride === directoryOverride ? shown.draftId : -1
+  return !isUnseen && shown.open && shown.target === target && shown.directoryOverride === directoryOverride
+    ? shown.draftId
+    : createDraftId()
 }
 
 /** In milliseconds: a user who comes back later than this doesn't expect the agent to begin by itself. */
@@ -365,7 +393,8 @@ async function openFoundMessages(): Promise<LeftMessage[]> {
     if (note && note.message.target.runtimeKey === getRuntimeKey() && !entries.has(id)) {
       const { message, isWhole } = note
       const draft = message.draft && { ...message.draft, draftId: findSameDraft(message.draft) }
-      const left = { ...message, id, draft, state: message.attempt ? ('leaving' as const) : message.state }
+      const target = draft ? { ...message.target, draftId: draft.draftId } : message.target
+      const left = { ...message, id, draft, target, state: message.attempt ? ('leaving' as const) : message.state }
       const entry = enter(left, draft ? [] : findBefore(left), Promise.resolve(unlock))
       const isRecent = Date.now() - message.sentAt < longestAbsence
       opened.push({ entry, canGoOn: unlock !== null && isWhole && isRecent })

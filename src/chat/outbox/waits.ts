@@ -4,6 +4,7 @@ import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
 import { isOwnAgentUnknown, readSessionChoice } from '../../kit/pickers/use-session-selection'
 import { withCode } from '../../lib/error-code'
+import { normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -11,6 +12,7 @@ import { getDirectoryAvailability } from '../../runtime/opencode/directory-avail
 import { NotSentError } from '../../runtime/opencode/errors'
 import { askServerId } from '../../runtime/server-identity'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
+import { isDraftShown } from '../../sessions/drafts/session-draft'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { placeBefore } from '../../sessions/queue/message-queue'
 import { hideUnsent, showUnsent } from '../../sessions/queue/message-queue-copy'
@@ -24,7 +26,7 @@ import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft
 import { findSession } from '../../sync/session-family'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { listLoading, loadMissing } from './loading-parts'
-import type { OutboxEntry } from './outbox'
+import { type OutboxEntry, redirectOutbox } from './outbox'
 
 // What a message waits for before it leaves.
 
@@ -214,6 +216,12 @@ export async function awaitNewWorktree(entry: OutboxEntry): Promise<void> {
   } else if (requestId) {
     const place = await awaitWorktree(requestId)
     entry.change({ draft: { ...entry.message.draft!, ...place } })
+    // The composer on screen follows by itself.
+    if (!isDraftShown(entry.message.draft!)) {
+      const { identity, contextTarget } = entry.message.target
+      const directory = normalizePath(place.directoryOverride)
+      redirectOutbox(entry.message.target, { identity: { ...identity, directory }, contextTarget: { ...contextTarget, directory } })
+    }
   }
   await awaitProjectFolder(entry.message.draft!, target.runtimeKey)
 }

@@ -6,10 +6,12 @@ import { lateModule, useLateModule } from '../../ui/late-module'
 import { LateView, leaveOut } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import type { ComposerTarget } from '../composer/composer-types'
+import { useOutbox } from '../outbox/outbox'
 import { StripRow } from '../../kit/panels/strip-row'
 import { loadHintStrips } from '../session-views'
 
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
+const lateStartingStrips = lateModule(() => import('./starting-strips'))
 
 type ComposerStripsProps = {
   target: ComposerTarget
@@ -26,6 +28,8 @@ export function ComposerStrips({ target, onEditQueued, onSendQueued, onApplySugg
   const isSettingUp = useWorktreeBootstrapPending(directory)
   const hasQueue = useSessionQueue(queueTarget).messages.length > 0
   const queue = useLateModule(lateQueueStrip, hasQueue)
+  const isAnyStarting = useOutbox(({ messages }) => draftId !== null && messages.some(({ draft }) => draft && draft.draftId !== draftId))
+  const starting = useLateModule(lateStartingStrips, isAnyStarting)
   const entered = sessionStrips.useEntries()
   if (side?.isActive) return null
   return (
@@ -36,6 +40,7 @@ export function ComposerStrips({ target, onEditQueued, onSendQueued, onApplySugg
           {t('chat.worktreeSetup.running')}
         </StripRow>
       )}
+      {isAnyStarting && starting && <starting.StartingStrips draftId={draftId} />}
       {sessionId && draftId === null && (
         <>
           {entered.map(({ id, part: Strip }) => (

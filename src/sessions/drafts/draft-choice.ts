@@ -27,6 +27,11 @@ function identityOf({ target, directoryOverride }: NewSessionDraft) {
   return draftIdentity(getRuntimeKey(), target === 'chat' ? chatsProjectId : directoryOverride, null)
 }
 
+/** What was just sent may come back. */
+function isInUse(draft: NewSessionDraft): boolean {
+  return isDraftWritten(identityOf(draft)) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
+}
+
 /** Whoever opens another project has moved the window to its folder already when the draft is left. */
 function configKeyOf({ target, directoryOverride }: NewSessionDraft): string {
   return (target === 'project' && directoryKeyOf(directoryOverride)) || useConfigStore.getState().activeDirectoryKey
@@ -47,9 +52,7 @@ export function keepDraftChoice(): void {
   const { newSessionDraft: draft } = useSessionUiStore.getState()
   const identity = draft.open ? identityOf(draft) : null
   if (!identity) return
-  // What was just sent may come back.
-  const isWritten = isDraftWritten(identity) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
-  if (!isWritten) return writeChoice(identity)
+  if (!isInUse(draft)) return writeChoice(identity)
   const chosen = getDirectoryConfig(configKeyOf(draft))
   const choice = isChosenByHand(chosen) ? storedChoice.parse(chosen) : undefined
   writeChoice(identity, { choice, permissionMode: draft.permissionMode })
@@ -64,7 +67,7 @@ export function restoreDraftChoice(): void {
   const kept = identity && readChoices()[draftKey(identity)]
   if (!kept) return
   // It was sent, and what is written next has nothing to do with it.
-  if (!isDraftWritten(identity)) return writeChoice(identity)
+  if (!isInUse(draft)) return writeChoice(identity)
   if (kept.choice) changeDirectoryConfig(configKeyOf(draft), kept.choice)
   useSessionUiStore.setState({ newSessionDraft: { ...draft, permissionMode: kept.permissionMode } })
 }

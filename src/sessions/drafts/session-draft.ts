@@ -42,6 +42,7 @@ import { emptyDraft, type NewSessionDraft, type PermissionMode, useSessionUiStor
 
 type GivenFields = Pick<
   NewSessionDraft,
+  | 'draftId'
   | 'pendingWorktreeRequestId'
   | 'bootstrapPendingDirectory'
   | 'preserveDirectoryOverride'
@@ -158,8 +159,8 @@ export function openNewSessionDraft(options: DraftOptions = {}): void {
 
   const draft: NewSessionDraft = {
     ...emptyDraft,
-    ...given,
     draftId: createDraftId(),
+    ...given,
     open: true,
     isUnasked: automatic,
     target,
