@@ -2,9 +2,10 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { togglePanel } from './panels-and-settings'
-import { expect, git, openWindow, test, type Workspace } from './workspace'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 const sync = (page: Page) => page.getByRole('button', { name: /^(Sync|Publish)/ }).first()
 const notice = (page: Page) => page.getByRole('region', { name: 'Remote' })
@@ -26,6 +27,11 @@ async function openGit(page: Page, { agent, home, project }: Workspace): Promise
   await togglePanel(page, 'Git')
   await expect(sync(page)).toHaveText('Publish')
   return remote
+}
+
+async function holdPush(remote: string, begun: string, go: string): Promise<void> {
+  const wait = `#!/bin/sh\ntouch ${begun}\nwhile [ ! -e ${go} ]; do sleep 0.05; done\n`
+  await writeFile(join(remote, 'hooks/pre-receive'), wait, { mode: 0o755 })
 }
 
 test('one button publishes a branch, and then brings it down and up', async ({ page, workspace }) => {
@@ -157,8 +163,7 @@ test('a push is found again by another window, and after a restart its end is to
   const { home, project } = workspace
   const remote = await openGit(page, workspace)
   const [begun, go] = [join(home, 'begun'), join(home, 'go')]
-  const wait = `#!/bin/sh\ntouch ${begun}\nwhile [ ! -e ${go} ]; do sleep 0.05; done\n`
-  await writeFile(join(remote, 'hooks/pre-receive'), wait, { mode: 0o755 })
+  await holdPush(remote, begun, go)
   await sync(page).click()
   await expect.poll(() => existsSync(begun)).toBe(true)
   // Above the files it would push them away from under the finger.
@@ -178,6 +183,22 @@ test('a push is found again by another window, and after a restart its end is to
   await notice(other).getByRole('button', { name: 'Try again' }).click()
   await expect(notice(other)).toHaveText('Published “main” as origin/main')
   expect(await git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
+})
+
+test('what ends in a project that the user has left is told with its name', async ({ page, workspace }) => {
+  const { agent, home, project, saveSettings } = workspace
+  const lantern = await createRepository(join(home, 'lantern'))
+  await saveSettings({ projects: [project, lantern].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Elsewhere', directory: lantern })
+  const remote = await openGit(page, workspace)
+  const [begun, go] = [join(home, 'begun'), join(home, 'go')]
+  await holdPush(remote, begun, go)
+  await sync(page).click()
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  await page.getByRole('navigation', { name: 'Projects and their sessions' }).getByText('Elsewhere', { exact: true }).click()
+  await expect(page.getByRole('heading', { name: 'Elsewhere', level: 1 })).toBeAttached()
+  await writeFile(go, '')
+  await expect(page.getByText('harbor: Published “main” as origin/main')).toBeVisible()
 })
 
 test('a server that is killed in the middle of a sync leaves nothing half done', async ({ page, workspace, expectedErrors }) => {

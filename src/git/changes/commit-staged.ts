@@ -9,6 +9,7 @@ import { getGitLog } from '../api/branches-api'
 import { createGitCommit } from '../api/changes-api'
 import { isGitViewShown } from '../network/run-transfer'
 import { useGitStore } from '../state/git-store'
+import { nameElsewhere } from '../state/name-elsewhere'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { filesToCommit } from './changes-rows'
 import { changeCommitWork, commitKey, endSentMessage, getCommitWork, keepMessageFromMerge } from './commit-store'
@@ -38,7 +39,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
     endSentMessage(key)
     const success = branch === 'HEAD' ? translateNow('gitView.commit.doneDetached') : translateNow('gitView.commit.done', { branch })
     changeCommitWork(key, { running: null, success })
-    if (!isGitViewShown(directory)) toast.success(success)
+    if (!isGitViewShown(directory)) toast.success(nameElsewhere(directory, success))
     tellRestoreFailure({ restoreFailure })
     return commit
   } catch (error) {
@@ -58,7 +59,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
     }
     // A hook may take long enough for its user to go elsewhere.
     if (isRefused && !isGitViewShown(directory)) {
-      toast.failure(translateNow('gitView.commit.notDone', { branch: status.current }), error)
+      toast.failure(nameElsewhere(directory, translateNow('gitView.commit.notDone', { branch: status.current })), error)
     }
     return null
   }

@@ -7,6 +7,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { isGitViewShown } from '../network/run-transfer'
+import { nameElsewhere } from '../state/name-elsewhere'
 import { createStash } from '../stashes/stashes-api'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { openConflicts } from './conflicts-store'
@@ -83,7 +84,9 @@ function tellResult(directory: string, name: string, result: MergeResult, tellSu
   const { conflict, isUnchanged } = result
   if (conflict) openConflicts(directory, { isNew: true })
   // Whoever has gone elsewhere meanwhile would see nothing of it.
-  if (conflict && !isGitViewShown(directory)) toast.warning(translateNow('gitView.conflict.detectedTitle', { operation: name }))
+  if (conflict && !isGitViewShown(directory)) {
+    toast.warning(nameElsewhere(directory, translateNow('gitView.conflict.detectedTitle', { operation: name })))
+  }
   if (isUnchanged) toast.info(translateNow('gitView.operation.unchanged'))
   else if (!conflict) tellSuccess?.()
   tellRestoreFailure(result)

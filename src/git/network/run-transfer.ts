@@ -11,6 +11,7 @@ import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { askForAuthor } from '../api/change-repository'
 import { openConflicts } from '../merging/conflicts-store'
+import { nameElsewhere } from '../state/name-elsewhere'
 import { MalformedOperationError } from './check-answer'
 import { describeFailure, describeReason, describeSuccess } from './transfer-texts'
 import { cancelTransfer, closeTransfer, executeTransfer, getCurrentTransfer, planTransfer, readTransfer } from './transfers-api'
@@ -153,10 +154,12 @@ function tellEnd(directory: string, ended: Transfer, isOwn: boolean): void {
   settled.add(operationId)
   showTransfer(directory, state === 'cancelled' ? null : { target, transfer: ended })
   if (state === 'succeeded') {
-    if (!isSeen) toast.success(describeSuccess(ended))
+    if (!isSeen) toast.success(nameElsewhere(directory, describeSuccess(ended)))
     setTimeout(() => hideSuccess(directory, operationId), successTime)
-  } else if (state !== 'cancelled' && !isSeen)
-    toast.error(describeFailure(target, ended.completedSteps), { description: describeReason(ended)?.split('\n')[0] })
+  } else if (state !== 'cancelled' && !isSeen) {
+    const text = nameElsewhere(directory, describeFailure(target, ended.completedSteps))
+    toast.error(text, { description: describeReason(ended)?.split('\n')[0] })
+  }
   if (state === 'conflicted' && isOwn) openConflicts(directory)
 }
 

@@ -10,6 +10,7 @@ export const gitView = {
   'gitView.loading.checkingRepository': 'Loading the repository…',
   'gitView.loading.largeRepository':
     'Git is still comparing the files. With very many of them, or on a slow disk, this takes minutes the first time. Everything else works meanwhile.',
+  'gitView.elsewhere': '{folder}: {text}',
   'gitView.failed.title': 'The repository could not be loaded',
   'gitView.failed.outdated': 'This list may be outdated:',
   'gitView.silent.title': 'Git doesn’t answer',
