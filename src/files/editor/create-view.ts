@@ -8,7 +8,7 @@ import { readHostText } from '../../runtime/host-globals'
 import { isWebKit } from '../../runtime/platform'
 import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
-import { lineEnds } from './line-ends'
+import { lineEnds, stepKeys } from './line-ends'
 import { saveCommand } from './save-command'
 import { indentingTab } from './tab-key'
 import { completeHistoryStep, typedLines } from './typed-lines'
@@ -54,7 +54,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       indentUnit.of(findIndentation(text)),
       slots.vim.of(parts.vim),
       indentingTab(),
-      keymap.of([...defaultKeymap, ...historyKeymap]),
+      keymap.of([...stepKeys, ...defaultKeymap, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       isWebKit ? steadyHeight : [],
