@@ -4,8 +4,8 @@ import { type Command, EditorView, type KeyBinding } from '@codemirror/view'
 import { isFromOutside } from './outside-text'
 
 /**
- * Lines end with a line feed. A file that mixes its line ends has carriage returns before some of them, which stay as they are: nobody
- * sees them, so the cursor never stands behind one, and it goes with its line feed.
+ * Lines end with a line feed. A file that mixes its line ends has carriage returns before some of them, which stay as they are: the
+ * cursor never stands behind one, and it goes with its line feed.
  */
 export const lineEnds: Extension = [
   EditorState.lineSeparator.of('\n'),
@@ -35,10 +35,15 @@ export const lineEnds: Extension = [
   }),
 ]
 
-/** From before a carriage return these keys lead into the next line. Others that would stand behind it mean the end of the line. */
-export const stepKeys: KeyBinding[] = defaultKeymap
-  .filter(({ run }) => run === cursorCharRight || run === cursorGroupRight || run === cursorSyntaxRight)
-  .map((binding) => ({ ...binding, run: stepRight(binding.run!), shift: stepRight(binding.shift!) }))
+const stepsRight = new Set<Command | undefined>([cursorCharRight, cursorGroupRight, cursorSyntaxRight])
+
+/**
+ * The usual keys. Only a step to the right leads from before a carriage return into the next line: whatever else would stand behind it
+ * means the end of the line.
+ */
+export const textKeys: KeyBinding[] = defaultKeymap.map((binding) =>
+  stepsRight.has(binding.run) ? { ...binding, run: stepRight(binding.run!), shift: stepRight(binding.shift!) } : binding,
+)
 
 let isSteppingRight = false
 
