@@ -70,6 +70,17 @@ test('vim keys edit and save, and Escape stays in the editor', async ({ page, op
   expect(await left.jsonValue()).toEqual([])
 })
 
+test('two clicks at a word of a note select it before the signs of its line come up', async ({ page, openGallery }) => {
+  await openGallery({ page: 'file-editor' })
+  const note = page.getByRole('textbox', { name: 'Note' })
+  const link = note.getByText('the plan', { exact: true })
+  const { width, height } = (await link.boundingBox())!
+  await link.dblclick({ position: { x: width - 8, y: height / 2 } })
+  await expect(note).toContainText('[the plan](https://example.org/plan)')
+  await page.keyboard.type('list')
+  await expect(note).toContainText('[the list](https://example.org/plan)')
+})
+
 test('the wheel enlarges a picture around the pointer', async ({ page, openGallery }) => {
   await openGallery({ page: 'file-previews' })
   const picture = page.getByRole('img', { name: 'mountains.svg' })

@@ -58,6 +58,21 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expectNoBarriers(panelOf(page))
 })
 
+test('in a file that mixes its line ends, keys and clicks at the end of a line mean that line', async ({ page, workspace }) => {
+  const file = join(workspace.project, 'mixed.ts')
+  await writeFile(file, 'one\r\n\r\ntwo\nthree\r\n')
+  await openFiles(page, workspace)
+  await row(page, 'mixed.ts').dblclick()
+  const lines = editorOf(page, 'mixed.ts').locator('.cm-line')
+  await lines.first().click()
+  await lines.first().click()
+  await page.keyboard.type('!')
+  // Without a selection, copying means the whole line.
+  const keys = ['End', 'End', '?', 'ControlOrMeta+c', 'ControlOrMeta+v', 'ArrowRight', 'Home', '>', 'End', 'Delete', 'ControlOrMeta+s']
+  for (const key of keys) await page.keyboard.press(key)
+  await expect.poll(() => readFile(file, 'utf8')).toBe('one!?\none!?\r\n>two\nthree\r\n')
+})
+
 test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'wide.ts'), `const far = '${'far '.repeat(80)}'\n  short\n`)
   await openFiles(page, workspace)

@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { history, historyKeymap } from '@codemirror/commands'
 import { indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
@@ -8,7 +8,7 @@ import { readHostText } from '../../runtime/host-globals'
 import { isWebKit } from '../../runtime/platform'
 import { codeColors } from './code-colors'
 import { findIndentation } from './indentation'
-import { lineEnds } from './line-ends'
+import { lineEnds, textKeys } from './line-ends'
 import { saveCommand } from './save-command'
 import { indentingTab } from './tab-key'
 import { completeHistoryStep, typedLines } from './typed-lines'
@@ -54,7 +54,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       indentUnit.of(findIndentation(text)),
       slots.vim.of(parts.vim),
       indentingTab(),
-      keymap.of([...defaultKeymap, ...historyKeymap]),
+      keymap.of([...textKeys, ...historyKeymap]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       isWebKit ? steadyHeight : [],

@@ -73,11 +73,52 @@ function readEditedLines({ hasFocus, state: { doc, selection } }: EditorView): S
   return lines
 }
 
-export const noteDecorations = ViewPlugin.define<{ decorations: DecorationSet; update: (update: unknown) => void }>(
-  (view) => {
-    const draw = () => decorateNote(view.state, view.visibleRanges, readEditedLines(view))
-    const plugin = { decorations: draw(), update: () => void (plugin.decorations = draw()) }
-    return plugin
+/** In milliseconds. So long a second click may follow, and mean the word that the first one was on. */
+const doubleClickTime = 500
+
+/** Signs that came up at a press would push the text away from the mouse, which then selected something else. They wait for its end. */
+class NoteDecorations {
+  decorations: DecorationSet
+  private editedLines: ReadonlySet<number>
+  private isMouseAtWork = false
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(private readonly view: EditorView) {
+    this.editedLines = readEditedLines(view)
+    this.decorations = decorateNote(view.state, view.visibleRanges, this.editedLines)
+  }
+
+  update({ docChanged }: { docChanged: boolean }): void {
+    const { view } = this
+    if (docChanged) this.isMouseAtWork = false
+    if (!this.isMouseAtWork) this.editedLines = readEditedLines(view)
+    this.decorations = decorateNote(view.state, view.visibleRanges, this.editedLines)
+  }
+
+  press(): void {
+    clearTimeout(this.timer)
+    this.isMouseAtWork = true
+    document.addEventListener('mouseup', this.release, { once: true })
+  }
+
+  private readonly release = () => {
+    this.timer = setTimeout(() => {
+      this.isMouseAtWork = false
+      this.view.dispatch({})
+    }, doubleClickTime)
+  }
+
+  destroy(): void {
+    clearTimeout(this.timer)
+    document.removeEventListener('mouseup', this.release)
+  }
+}
+
+export const noteDecorations = ViewPlugin.fromClass(NoteDecorations, {
+  decorations: ({ decorations }) => decorations,
+  eventObservers: {
+    mousedown(event) {
+      if (event.button === 0) this.press()
+    },
   },
-  { decorations: ({ decorations }) => decorations },
-)
+})

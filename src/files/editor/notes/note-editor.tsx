@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { history, historyKeymap } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { EditorState } from '@codemirror/state'
@@ -7,7 +7,7 @@ import { tags } from '@lezer/highlight'
 import { useLayoutEffect, useRef } from 'react'
 import { keepCaret } from '../../../kit/editor/keep-caret'
 import { textOf } from '../../../lib/editor-text'
-import { lineEnds } from '../line-ends'
+import { lineEnds, textKeys } from '../line-ends'
 import { isFromOutside, OutsideText } from '../outside-text'
 import { noteDecorations } from './note-decorations'
 import './note-editor.css'
@@ -41,7 +41,7 @@ export function NoteEditor(props: NoteEditorProps) {
       extensions: [
         lineEnds,
         history(),
-        keymap.of([...defaultKeymap, ...historyKeymap]),
+        keymap.of([...textKeys, ...historyKeymap]),
         markdown({ base: markdownLanguage }),
         syntaxHighlighting(noteColors),
         noteDecorations,
