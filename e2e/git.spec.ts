@@ -301,7 +301,19 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await box(page, 'Stage a.txt').click()
   await message(page).fill('Begin again')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
-  await expect(page.getByRole('alert').getByText('This line is too long')).toBeVisible()
+  const refusal = page.getByRole('alert').getByText('This line is too long')
+  await expect(refusal).toBeVisible()
+  // It holds while an agent commits something else, and no longer once that has committed the file.
+  await writeFile(join(project, 'README.md'), '# Changed\n')
+  await git(project, 'commit', '--no-verify', '--message=Something else', 'README.md')
+  await expect(page.getByText('Something else')).toBeVisible()
+  await expect(refusal).toBeVisible()
+  await git(project, 'commit', '--no-verify', '--message=Mended')
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await writeFile(join(project, 'a.txt'), 'b\n')
+  await box(page, 'Stage a.txt').click()
+  await expect(message(page)).toHaveValue('Begin again')
+  await expect(refusal).toBeHidden()
 
   await writeFile(hook, '#!/bin/sh\nsleep 60\n')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
@@ -322,7 +334,7 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await page.reload()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await git(project, 'log', '-1', '--format=%s')).toBe('Begin again')
-  await writeFile(join(project, 'a.txt'), 'b\n')
+  await writeFile(join(project, 'a.txt'), 'c\n')
   await expect(box(page, 'Stage a.txt')).toBeVisible()
   await expect(message(page)).toHaveValue('')
 
@@ -336,7 +348,7 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await expect(page.getByRole('alert')).toBeHidden()
-  await writeFile(join(project, 'a.txt'), 'c\n')
+  await writeFile(join(project, 'a.txt'), 'd\n')
   await expect(message(page)).toHaveValue('')
 })
 
