@@ -139,6 +139,11 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   const { field } = chatOf(page)
   await field.click()
   await page.keyboard.type('Now')
+  // What was opened by keys and closed again leads back into the sentence.
+  await page.keyboard.press('ControlOrMeta+p')
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(field).toBeFocused()
   await box(page, 'Stage a.txt').click()
   await expect(box(page, 'Unstage a.txt')).toBeVisible()
   await page.keyboard.type(' add')

@@ -50,7 +50,7 @@ export function createChatInputRedirect() {
   let wasInNotes = false
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
-  /** The message that the last key was for, unless that sent or left it. */
+  /** The message that the last key was for, or that was gone to since, unless a key has sent or left it. */
   let written: EventTarget | null = null
   let pressed: Node | null = null
 
@@ -83,6 +83,7 @@ export function createChatInputRedirect() {
       if (isOnScrollbar(event)) return
       const { type, target } = event
       if (type === 'pointerdown') pressed = target as Node
+      if (isTextEntryTarget(target)) written = target
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
