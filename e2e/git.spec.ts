@@ -3,6 +3,7 @@ import { chmod, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
+import { chatOf } from './composer'
 import { togglePanel } from './panels-and-settings'
 import { connectAgent } from './prompt'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
@@ -84,7 +85,10 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await expect.poll(() => gitStatus(project)).toBe('')
 })
 
-test('whoever discards or commits the last file goes on in the panel, where no key publishes anything', async ({ page, workspace }) => {
+test('whoever discards or commits the last file goes on in the panel, and their next words go to the agent', async ({
+  page,
+  workspace,
+}) => {
   await git(workspace.project, 'config', 'user.name', 'Mira')
   await git(workspace.project, 'config', 'user.email', 'mira@example.org')
   for (const name of ['a.txt', 'b.txt']) await writeFile(join(workspace.project, name), 'new\n')
@@ -115,6 +119,47 @@ test('whoever discards or commits the last file goes on in the panel, where no k
   await message(page).fill('The last one')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(panel).toBeFocused()
+
+  // Enter leads to what comes next, and words still to the agent.
+  await writeFile(join(workspace.project, 'd.txt'), 'new\n')
+  await message(page).fill('One more')
+  await page.getByRole('button', { name: 'Commit 1 file' }).press('Enter')
+  await expect(panel.locator('[data-sync]')).toBeFocused()
+  await page.keyboard.type('Go on')
+  await expect(chatOf(page).field).toHaveText('Go on')
+})
+
+test('whoever stages and commits by mouse in the middle of a message to the agent goes on with that', async ({ page, workspace }) => {
+  const { project } = workspace
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(project, name), 'new\n')
+  await openGit(page, workspace)
+  await message(page).fill('Add a')
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Now')
+  // What was opened by keys and closed again leads back into the sentence.
+  await page.keyboard.press('ControlOrMeta+p')
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(field).toBeFocused()
+  await box(page, 'Stage a.txt').click()
+  await expect(box(page, 'Unstage a.txt')).toBeVisible()
+  await page.keyboard.type(' add')
+  await expect(field).toHaveText('Now add')
+  expect(await gitStatus(project)).toBe('A  a.txt\n?? b.txt')
+
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(box(page, 'Unstage a.txt')).toBeHidden()
+  await page.keyboard.type(' some')
+  await expect(field).toHaveText('Now add some')
+  await page.getByRole('button', { name: 'Write the message' }).click()
+  await expect(message(page)).not.toHaveValue('')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await page.keyboard.type(' tests')
+  await expect(field).toHaveText('Now add some tests')
 })
 
 test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({
@@ -261,7 +306,19 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await box(page, 'Stage a.txt').click()
   await message(page).fill('Begin again')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
-  await expect(page.getByRole('alert').getByText('This line is too long')).toBeVisible()
+  const refusal = page.getByRole('alert').getByText('This line is too long')
+  await expect(refusal).toBeVisible()
+  // It holds while an agent commits something else, and no longer once that has committed the file.
+  await writeFile(join(project, 'README.md'), '# Changed\n')
+  await git(project, 'commit', '--no-verify', '--message=Something else', 'README.md')
+  await expect(page.getByText('Something else')).toBeVisible()
+  await expect(refusal).toBeVisible()
+  await git(project, 'commit', '--no-verify', '--message=Mended')
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await writeFile(join(project, 'a.txt'), 'b\n')
+  await box(page, 'Stage a.txt').click()
+  await expect(message(page)).toHaveValue('Begin again')
+  await expect(refusal).toBeHidden()
 
   await writeFile(hook, '#!/bin/sh\nsleep 60\n')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
@@ -282,7 +339,7 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await page.reload()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await git(project, 'log', '-1', '--format=%s')).toBe('Begin again')
-  await writeFile(join(project, 'a.txt'), 'b\n')
+  await writeFile(join(project, 'a.txt'), 'c\n')
   await expect(box(page, 'Stage a.txt')).toBeVisible()
   await expect(message(page)).toHaveValue('')
 
@@ -296,7 +353,7 @@ test('what git refuses is taken back with its own words, and nothing typed is lo
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await expect(page.getByRole('alert')).toBeHidden()
-  await writeFile(join(project, 'a.txt'), 'c\n')
+  await writeFile(join(project, 'a.txt'), 'd\n')
   await expect(message(page)).toHaveValue('')
 })
 

@@ -166,6 +166,17 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await page.getByRole('region', { name: 'Conversation' }).click()
   await page.keyboard.type(' now')
   await expect(field).toHaveText('Hello there and here now')
+  const commit = panel(page).getByRole('button', { name: 'Begin', expanded: true })
+  await panel(page).getByRole('button', { name: 'Begin' }).first().click()
+  await expect(commit).toBeVisible()
+  await page.keyboard.type(' too')
+  await expect(field).toHaveText('Hello there and here now too')
+  await expect(commit).toBeVisible()
+  await commit.focus()
+  // A held key is one press.
+  for (let repetition = 0; repetition < 2; repetition += 1) await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await expect(commit).toBeHidden()
 
   await agent.show(beside, 'stream seconds=120 rate=5')
   await page.addInitScript(
@@ -186,9 +197,8 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(pinnedField).toHaveText('Hi')
   await page.getByRole('banner').getByRole('tab').click()
   await page.keyboard.type('!')
-  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there and here now!')
+  await expect(chatOf(page.locator('[data-chat-column="main"]')).field).toHaveText('Hello there and here now too!')
   await pinnedField.focus()
-  // A held key is one press.
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')
   await page.keyboard.up('Escape')
   await expect(panel(page).getByText('Press Esc again to stop')).toBeVisible()

@@ -26,8 +26,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
-/** What the mouse has pressed here, a space would press once more, or scroll. For rows of lists it has a meaning of its own. */
-const pressedBySpace = 'button:not([data-row-main]), [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
+/** What the mouse has pressed here, a space would press once more, or scroll. Some take it for something else. */
+const pressedBySpace = 'button:not([data-takes-space]), [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -50,8 +50,9 @@ export function createChatInputRedirect() {
   let wasInNotes = false
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
-  /** The message that the last key was for, unless that sent or left it. */
+  /** The message that the last key was for, or that was gone to since, unless a key has sent or left it. */
   let written: EventTarget | null = null
+  let pressed: Node | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -71,7 +72,9 @@ export function createChatInputRedirect() {
 
   /** No message begins with a space, and spaces press buttons and scroll. Whoever only pressed with the mouse meanwhile writes on. */
   function isGoingOn({ target }: KeyboardEvent, { element, field }: Composer): boolean {
-    return element === written && !field.isEmpty?.() && target instanceof Element && target.matches(pressedBySpace)
+    if (element !== written || field.isEmpty?.() || !(target instanceof Element)) return false
+    // When what was pressed has gone, the next row or the panel gets the focus, which nobody has chosen.
+    return target.matches(pressedBySpace) || !target.contains(pressed)
   }
 
   return {
@@ -79,6 +82,8 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
+      if (type === 'pointerdown') pressed = target as Node
+      if (isTextEntryTarget(target)) written = target
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null

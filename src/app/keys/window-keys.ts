@@ -60,7 +60,7 @@ export function listenToWindowKeys(): () => void {
   const intercept = (event: KeyboardEvent) => {
     redirect.noteKey(event)
     // A held key is one press: it must not close one thing after the other, nor confirm what it has just asked.
-    if (event.repeat && event.key === 'Escape' && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
+    if (event.repeat && isPress(event) && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
     // Under a dialog the selection waits: Escape closes what is in front.
     if (getSelectionOffer()?.isOffered() && !isShortcutGuardActive() && selectionKeys.take(event)) {
       if (event.key === 'Escape') stopPrompt.clear()
@@ -105,6 +105,10 @@ export function listenToWindowKeys(): () => void {
     detachShortcuts()
     stopPrompt.clear()
   }
+}
+
+function isPress({ key, target }: KeyboardEvent): boolean {
+  return key === 'Escape' || (key === 'Enter' && target instanceof HTMLButtonElement)
 }
 
 function finish(event: Event): void {

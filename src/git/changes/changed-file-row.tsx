@@ -72,6 +72,7 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
       <button
         type="button"
         data-row-main
+        data-takes-space
         data-depth={depth}
         tabIndex={tabIndex}
         title={described}

@@ -5,12 +5,15 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
+import { getFocusedAtPress, isPointerAtWork } from '../../ui/finger-at-work'
 import { recoverFocus } from '../../ui/row-focus'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
 import { Textarea } from '../../ui/textarea'
+import { untilRefreshed } from '../state/git-state'
 import { hasSameIndex } from '../state/same-index'
 import { CommitAndPushButton } from '../sync/commit-and-push-button'
 import { isAllPushed } from '../sync/sync-plan'
@@ -77,8 +80,12 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const { isMobile, hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
     // On a phone it would bring up the keyboard.
-    if (running === null && hasFocus.current && !hasCoarsePointer) recoverFocus(() => field.current)
-  }, [running, hasCoarsePointer])
+    if (running !== null || !hasFocus.current || hasCoarsePointer) return
+    // Whoever has pressed a button here in the middle of another text goes on with that.
+    const isElsewhere = isPointerAtWork() && (isTextEntryTarget(getFocusedAtPress()) || field.current?.value === '')
+    // With the last change the field goes, too, and would take the next words along.
+    if (!isElsewhere) void untilRefreshed(directory).then(() => recoverFocus(() => field.current))
+  }, [running, hasCoarsePointer, directory])
   /** Whoever commits by Enter goes on at what comes next. After a press or while typing, a blank there would send the branch out. */
   const isEntered = useRef(false)
   useLayoutEffect(
@@ -94,7 +101,9 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
       className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong"
       onFocus={() => (hasFocus.current = true)}
       onPointerDownCapture={() => (isEntered.current = false)}
-      onKeyDownCapture={({ key }) => (isEntered.current = key === 'Enter')}
+      onKeyDownCapture={({ key, target, ctrlKey, metaKey }) => {
+        isEntered.current = key === 'Enter' && (ctrlKey || metaKey || target !== field.current)
+      }}
       // A button that is disabled while the commit is made loses the focus to nobody, or to what is asked meanwhile.
       onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null || relatedTarget.closest('[role="dialog"]') !== null)}
     >

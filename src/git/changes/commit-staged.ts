@@ -1,3 +1,4 @@
+import type { ChangedFile } from '../../contract/git'
 import { gitFailureCodes } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
@@ -49,7 +50,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
     const mayBeMade = !isRefused || code === 'changed'
     changeCommitWork(key, {
       running: null,
-      failure: { text: describe(error), code },
+      failure: { text: describe(error), code, files: files.map(({ path }) => path) },
       ...(!mayBeMade && { sent: null }),
     })
     const made = await endMessageOfCommit(directory)
@@ -81,6 +82,15 @@ export async function endMessageOfCommit(directory: string): Promise<string | nu
   if (!made || !runtime.isCurrent() || getCommitWork(key).running) return null
   endSentMessage(key)
   return made.hash
+}
+
+/** None of the files is left that a commit was refused for: somebody else has committed them, or taken them back. */
+export function forgetSettledFailure(directory: string, changed: readonly ChangedFile[]): void {
+  const key = commitKey(directory)
+  const { failure } = getCommitWork(key)
+  // That they are gone may be the failure itself, and an amendment may have none.
+  if (!failure || failure.code === 'changed' || failure.files.length === 0) return
+  if (!changed.some(({ path }) => failure.files.includes(path))) changeCommitWork(key, { failure: null })
 }
 
 const mostLaterCommits = 50

@@ -19,8 +19,8 @@ type CommitWork = {
   amended: { commit: string; message: string; aside?: string } | null
   /** While a merge isn't finished: what was written before, for the next commit. */
   beforeMerge: string | null
-  /** Why the last attempt failed, in git's own words. */
-  failure: { text: string; code?: GitFailureCode } | null
+  /** Why the last attempt failed, in git's own words, and which files it was to commit. */
+  failure: { text: string; code?: GitFailureCode; files: readonly string[] } | null
   /** Says that the last attempt succeeded. */
   success: string | null
 }

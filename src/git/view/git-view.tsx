@@ -17,7 +17,7 @@ import { ChangesList } from '../changes/changes-list'
 import type { ViewedFile } from '../changes/changes-rows'
 import { CommitComposer } from '../changes/commit-composer'
 import { CommitFailure } from '../changes/commit-failure'
-import { endMessageOfCommit } from '../changes/commit-staged'
+import { endMessageOfCommit, forgetSettledFailure } from '../changes/commit-staged'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
 import { changeCommitWork, commitKey, useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
@@ -58,6 +58,8 @@ function Repository({ directory, visible }: GitViewProps) {
   const isAmending = amended !== null
   const commit = status?.commit
   useEffect(() => void (commit && endMessageOfCommit(directory)), [directory, commit])
+  const changed = status?.files
+  useEffect(() => void (changed && forgetSettledFailure(directory, changed)), [directory, changed])
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
   const diffDialogs = fileDiffDialogs.useEntries()
   const panelDirectory = useChatDirectory() ?? directory
