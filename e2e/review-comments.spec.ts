@@ -117,6 +117,9 @@ test('of two new sessions that are begun in two windows each keeps its own comme
   const readSent = async (window: Page) => JSON.stringify((await agent.client.message.list({ sessionID: await shownSession(window) })).data)
   await chatOf(other).field.press('Enter')
   await expect.poll(() => readSent(other)).toContain('Second')
+  // What the other window shows now is its own.
+  await page.reload()
+  await chatOf(page).ready()
   await expect(fieldFor(page, 'Line 12')).toHaveText('Half-written')
   await chatOf(page).field.press('Enter')
   for (const words of ['First', 'Half-written']) await expect.poll(() => readSent(page)).toContain(words)
