@@ -247,11 +247,18 @@ test('undo, redo, timeline, fork and compact', async ({ page, workspace: { agent
   await page.keyboard.press('Escape')
   await expect(chat.field).toBeFocused()
 
-  await chat.send('/fork Another way')
+  await chat.field.fill('/fork Another way')
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name: 'map.txt', mimeType: 'text/plain', buffer: Buffer.from('Quay') })
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.press('Enter')
   const fork = await shownSession(page, session)
   await expect(chat.prompts.last()).toContainText('Another way')
   // It shows before it has arrived, and an agent that knows nothing of it yet is idle.
   await expect.poll(() => readPromptTexts(agent, fork)).toHaveLength(3)
+  expect((await readPrompts(agent, fork)).at(-1)).toMatchObject({ files: [{ name: 'map.txt' }] })
   await agent.idle(fork)
   expect(await readPromptTexts(agent, session)).toHaveLength(2)
 
@@ -360,12 +367,17 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await page.keyboard.press('Enter')
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['日本 中文 한국어 مرحبا 👩‍💻'])
 
-  // Whoever sends without an answer sends all that was pasted.
+  // What is pasted outlives the question what shall become of it. Whoever sends without an answer sends all.
   await page.keyboard.type('Look at this:')
   await chat.paste({ text: 'one more line\n'.repeat(60) })
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
+  await page.reload()
+  await chat.ready()
+  await expect(chat.field).toContainText('one more line')
+  await chat.paste({ text: 'and another\n'.repeat(60) })
+  await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
   await chat.card.getByRole('button', { name: 'Send', exact: true }).click()
-  await expect.poll(async () => (await readPromptTexts(agent, session)).at(-1)).toMatch(/^Look at this:\s+one more line\n/)
+  await expect.poll(async () => (await readPromptTexts(agent, session)).at(-1)).toMatch(/^Look at this:\s+(one more line\s+){60}and another\n/)
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeHidden()
   await chat.expectEmpty()
 

@@ -66,6 +66,8 @@ test('a small window shows one session, and hands it back to the main one', asyn
   await chatOf(draft).ready()
   await chatOf(draft).field.press('Tab')
   await chatOf(draft).field.fill('Paint the fence')
+  await chatOf(draft).paste({ images: ['fence.png'] })
+  await expect(chatOf(draft).attachments).toHaveCount(1)
   const handedOver = draft.waitForEvent('close')
   await Promise.all([
     handedOver,
@@ -74,7 +76,8 @@ test('a small window shows one session, and hands it back to the main one', asyn
       .click()
       .catch(() => {}),
   ])
-  await expect(chatOf(page).field).toHaveText('Paint the fence')
+  await expect(chatOf(page).field).toHaveText('Paint the fence fence.png ')
+  await expect(chatOf(page).attachments).toHaveCount(1)
   await expect(chatOf(page).card.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
 })
 

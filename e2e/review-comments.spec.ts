@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, handOver, readPrompts } from './composer'
+import { chatOf, handOver, readPrompts, shownSession } from './composer'
 import { skipFirefox } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
@@ -81,6 +81,50 @@ test('comments on several files go out with one message, and come back when it f
   await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
   const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
   for (const words of ['See to these', 'Why ten? And not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+})
+
+test('of two new sessions that are begun in two windows each keeps its own comments, over a reload too', async ({
+  page,
+  context,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['one.txt'])
+  const other = await context.newPage()
+  await openWindow(page)
+  await togglePanel(page, 'Changes')
+  await openWindow(other)
+  const comment = async (window: Page, line: number, text: string) => {
+    await numberOf(window, 'one.txt', line).click()
+    await fieldFor(window, `Line ${line}`).fill(text)
+  }
+  // The first window has no words yet when the second one gets its own.
+  await comment(page, 9, 'First')
+  await page.keyboard.press('Enter')
+  await comment(other, 11, 'Second')
+  await other.keyboard.press('Enter')
+  await chatOf(other).field.fill('Another task')
+  await comment(page, 12, 'Half-written')
+  await chatOf(page).field.fill('One task')
+  for (const window of [page, other]) {
+    await expect(chatOf(window).card.getByRole('button', { name: 'Review comments 1' })).toBeVisible()
+    await window.reload()
+    await chatOf(window).ready()
+  }
+  await expect(cardFor(page, 'Line 9')).toBeVisible()
+  await expect(cardFor(other, 'Line 11')).toBeVisible()
+  await expect(fieldFor(other, 'Line 12')).toBeHidden()
+
+  const readSent = async (window: Page) => JSON.stringify((await agent.client.message.list({ sessionID: await shownSession(window) })).data)
+  await chatOf(other).field.press('Enter')
+  await expect.poll(() => readSent(other)).toContain('Second')
+  // What the other window shows now is its own.
+  await page.reload()
+  await chatOf(page).ready()
+  await expect(fieldFor(page, 'Line 12')).toHaveText('Half-written')
+  await chatOf(page).field.press('Enter')
+  for (const words of ['First', 'Half-written']) await expect.poll(() => readSent(page)).toContain(words)
+  expect(await readSent(page)).not.toContain('Second')
+  expect(await readSent(other)).not.toContain('First')
 })
 
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {

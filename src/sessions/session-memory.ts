@@ -55,19 +55,28 @@ function readPersistedSessions(): Record<string, PersistedSession> {
   )
 }
 
+/** Windows side by side each come back to their own, or to their new session; one that has shown nothing yet goes on with the newest. */
+const ownKey = (runtimeKey?: string) => `${sessionsKey}.${runtimeMemoryKey(runtimeKey)}`
+
 export function readPersistedSession(runtimeKey?: string): PersistedSession | null {
+  const own = readJson(ownKey(runtimeKey), 'sessionStorage')
+  if (own !== undefined) return storedSession.safeParse(own).data ?? null
   return readPersistedSessions()[runtimeMemoryKey(runtimeKey)] ?? null
 }
 
-/** Null forgets it. What other windows stored for other servers stays. */
+/** Null forgets it. What other windows have shown stays. */
 export function writePersistedSession(session: Pick<PersistedSession, 'sessionId' | 'directory'> | null): void {
   // The main window begins with what it showed itself.
   if (isMiniChatWindow()) return
-  const { [runtimeMemoryKey()]: _former, ...others } = readPersistedSessions()
+  const own = readPersistedSession()
+  const shown = session && { ...session, updatedAt: Date.now() }
+  writeText(ownKey(), JSON.stringify(shown), 'sessionStorage')
+  const { [runtimeMemoryKey()]: newest, ...others } = readPersistedSessions()
   const runtimes = Object.entries(others)
     .sort(([, one], [, other]) => other.updatedAt - one.updatedAt)
     .slice(0, keptRuntimes - 1)
-  if (session) runtimes.push([runtimeMemoryKey(), { ...session, updatedAt: Date.now() }])
+  const next = shown ?? (newest?.sessionId === own?.sessionId ? null : newest)
+  if (next) runtimes.push([runtimeMemoryKey(), next])
   writeText(sessionsKey, JSON.stringify({ version: 1, runtimes: Object.fromEntries(runtimes) }))
 }
 

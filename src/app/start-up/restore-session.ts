@@ -4,7 +4,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { setCurrentSession } from '../../sessions/current-session'
 import { confirmRestoredSession, restoreLastActiveSession, type RestoreOutcome } from '../../sessions/operations/restore-session'
-import { readPersistedSession, readRuntimeMemory } from '../../sessions/session-memory'
+import { readPersistedSession, readRuntimeMemory, writePersistedSession } from '../../sessions/session-memory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { readDeepLink } from '../routing/deep-link'
 
@@ -27,7 +27,8 @@ export function showLastSession(): void {
   const linked = readDeepLink(location.search)?.sessionId
   if (linked) return setCurrentSession(linked)
   const remembered = readPersistedSession()
-  if (!remembered) return
+  // What another window opens from now on is not this one's.
+  if (!remembered) return writePersistedSession(null)
   const { sessionId, directory } = remembered
   setCurrentSession(sessionId, directory)
   checkLater(sessionId)

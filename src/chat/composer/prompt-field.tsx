@@ -210,7 +210,12 @@ function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
       putIntoText()
       return false
     }
-    return awaitText({ isFor, hold, takeBack: putIntoText })
+    const stopAwaiting = awaitText({ isFor, hold, takeBack: putIntoText })
+    window.addEventListener('pagehide', putIntoText)
+    return () => {
+      window.removeEventListener('pagehide', putIntoText)
+      stopAwaiting()
+    }
   }, [isOpen, identity])
 
   return {

@@ -4,7 +4,9 @@ import { returnToLeftPlace } from '../../git/worktrees/draft-worktree'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { separateComments, storeCommentsAnew } from '../../sessions/drafts/comment-storage'
 import { isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
+import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useRefusedMessage } from '../../shell/refused-message'
 import { lateModule } from '../../ui/late-module'
@@ -12,10 +14,12 @@ import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
 import type { Composer, ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
-import { saveComposerTexts } from './content/composer-texts'
+import { isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
 import { gatherFromFormerFolders } from './content/former-folders'
 import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
 import { loadStoredAttachments } from './content/stored-attachments'
+
+subscribePartings(storeCommentsAnew)
 
 const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
@@ -80,6 +84,9 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     previous.current = target
     if (!isPinned) mainComposer = target
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
+    const { identity, contextTarget } = target
+    if (!identity.sessionId && !isNowhere(identity))
+      separateComments(openCommentsKey(contextTarget), (isBeginning) => isSharedText(identity, isBeginning))
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       returnCaret(editor, written.current)

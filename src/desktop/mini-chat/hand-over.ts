@@ -37,7 +37,7 @@ export async function openInMainWindow(): Promise<HandOver> {
   const target = sessionId
     ? { sessionId, directory }
     : { mode: 'draft', directory: isChat ? '' : directory, projectId: isChat ? chatsProjectId : draft.selectedProjectId }
-  const takeBack = await handOverText(findMainChat().identity)
+  const takeBack = await handOverText(findMainChat())
   if (!takeBack) return 'failed'
   // The main window may have gone to another server meanwhile.
   const answer = await invokeDesktopCommand('desktop_focus_main_window', { ...target, runtimeKey: getRuntimeKey() }).catch(() => null)

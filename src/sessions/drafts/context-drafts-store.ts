@@ -4,7 +4,7 @@ import { persist } from 'zustand/middleware'
 import { createMessageId } from '../../lib/message-id'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+import { joinEntries } from '../../shell/window-storage'
 import {
   commentDraftsVersion,
   type InlineCommentDraft,
@@ -13,6 +13,7 @@ import {
   type StoredCommentDrafts,
 } from '../../sync/comment-draft-storage'
 import { registerSessionForgetting } from '../../sync/forget-session'
+import { createCommentStorage, followOtherWindows } from './comment-storage'
 
 /** The chat whose next prompt takes the comments along; "draft" stands for a session that is yet to be made. */
 export type ContextDraftTarget = {
@@ -51,7 +52,7 @@ const noDrafts: readonly InlineCommentDraft[] = []
 let stored: StoredCommentDrafts = { drafts: {}, touchedAt: {} }
 
 const storageName = lastingKey('context-drafts-store')
-const storage = createWindowStorage<StoredCommentDrafts>({ drafts: joinEntries, touchedAt: joinEntries })
+const storage = createCommentStorage<StoredCommentDrafts>(storageName, 'drafts', { touchedAt: joinEntries })
 
 export const useContextDraftsStore = create<ContextDraftsState>()(
   persist<ContextDraftsState, [], [], StoredCommentDrafts>(
@@ -117,8 +118,7 @@ export const useContextDraftsStore = create<ContextDraftsState>()(
   ),
 )
 
-// A quote that was sent from one window must not wait in another.
-globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useContextDraftsStore.persist.rehydrate())
+followOtherWindows(storageName, useContextDraftsStore)
 
 registerSessionForgetting('comment-drafts', ({ runtimeKey, directory, sessionId }) => {
   useContextDraftsStore.getState().clearSessionDrafts(runtimeKey, directory, sessionId)

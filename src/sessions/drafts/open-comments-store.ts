@@ -3,10 +3,11 @@ import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import { createMessageId } from '../../lib/message-id'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { createWindowStorage, joinEntries } from '../../shell/window-storage'
+import { joinEntries } from '../../shell/window-storage'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { registerSessionForgetting } from '../../sync/forget-session'
 import { keepKeysAhead } from '../../ui/keys-ahead'
+import { createCommentStorage, followOtherWindows } from './comment-storage'
 import { followFolder } from './commented-files'
 import { contextDraftsKey, type ContextDraftTarget } from './context-drafts-store'
 
@@ -24,7 +25,7 @@ type OpenComments = {
 }
 
 const storageName = lastingKey('morvalen.open-comments')
-const storage = createWindowStorage<OpenComments>({ comments: joinEntries, texts: joinEntries })
+const storage = createCommentStorage<OpenComments>(storageName, 'comments', { texts: joinEntries })
 
 export const useOpenCommentsStore = create<OpenComments>()(
   persist((): OpenComments => ({ comments: {}, texts: {} }), {
@@ -34,8 +35,7 @@ export const useOpenCommentsStore = create<OpenComments>()(
   }),
 )
 
-// What was finished or given up in one window must not wait in another.
-globalThis.window?.addEventListener?.('storage', ({ key }) => key === storageName && void useOpenCommentsStore.persist.rehydrate())
+followOtherWindows(storageName, useOpenCommentsStore)
 
 export const openCommentsKey = ({ runtimeKey = getRuntimeKey(), directory, sessionKey }: ContextDraftTarget) =>
   contextDraftsKey(runtimeKey, directory, sessionKey)

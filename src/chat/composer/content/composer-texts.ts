@@ -197,7 +197,7 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
 export function isSharedText(identity: DraftIdentity, isBeginning = true): boolean {
   saveComposerTexts()
   const { value, isApart } = slotOf(identity)
-  if (identity.sessionId !== null || writtenText(value)) return !isApart
+  if (identity.sessionId !== null || writtenText(value)) return !isApart && (isBeginning || isKeeping())
   return isBeginning && !readDraft(identity).text
 }
 
@@ -268,7 +268,6 @@ function adoptStored(slot: Slot): void {
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
   if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
-    slot.isApart = true
     slot.isChanged = true
     saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
     return

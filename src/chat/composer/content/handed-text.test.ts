@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { sessionContentPlace } from '../../../sessions/drafts/content-place'
 import { createTestBrowser } from '../../../shell/test-browser'
 
 const records = new Map<string, { id: string }>()
@@ -23,7 +24,7 @@ test('two small windows hand over their words while the first ones still wait, a
   const handed = []
   for (const place of places) {
     changeComposerText(place, { text: `for ${place.sessionId}` })
-    await handOverText(place)
+    await handOverText(sessionContentPlace(place))
     handed.push((await readHandedText())!)
   }
   const read = () => places.map((place) => getComposerText(place).text)

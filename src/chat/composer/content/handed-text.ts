@@ -4,16 +4,24 @@ import { applyModelChoice } from '../../../kit/pickers/models/apply-model-choice
 import { readChatChoice } from '../../../kit/pickers/use-session-selection'
 import { createMessageId } from '../../../lib/message-id'
 import { changeRecords, readRecords } from '../../../runtime/draft-database'
+import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import { chatsProjectId, getChatDirectoryRoot } from '../../../sessions/directories/chat-directories'
+import { followFolder } from '../../../sessions/drafts/commented-files'
 import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
-import { findMainChat } from '../../../sessions/drafts/content-place'
+import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { type ContentPlace, findMainChat } from '../../../sessions/drafts/content-place'
+import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'
 import { identityOfNewSession, setDraftPermissionMode, wishOfNewSession } from '../../../sessions/drafts/session-draft'
 import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
+import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenText } from './composer-texts'
 import type { GoalWish } from '../../sending/send-types'
 import type { HiddenParts } from './hidden-parts'
+import { dropRecalledFiles } from './recalled-files'
+import { restoreAttachments } from './stored-attachments'
 
 // What is written in two windows may be two texts, so that the words of one don't show in the other by themselves. When another
-// window is to go on with one, they are handed over. Attachments are the same in all windows.
+// window is to go on with one, they are handed over. A session has its attachments and comments in all windows, a new one has its own.
 
 const owner = 'handed-text'
 
@@ -31,23 +39,35 @@ export type HandedText = {
   choice?: SendChoice | null
   /** Of the session that it begins. */
   permissionMode?: PermissionMode
+  attachments?: readonly AttachedFile[]
+  /** On files in `folder`. */
+  comments?: readonly InlineCommentDraft[]
+  folder?: string
 }
 
 /** Takes what is written there out of this window. Answers how to take it back; null where the browser keeps nothing: it stays here. */
-export async function handOverText(identity: DraftIdentity): Promise<(() => Promise<void>) | null> {
+export async function handOverText({ identity, contextTarget }: ContentPlace): Promise<(() => Promise<void>) | null> {
+  const { sessionId } = identity
+  const isNew = sessionId === null
+  dropRecalledFiles(identity)
   const written = getComposerText(identity)
   const text = writtenText(written)
-  if (!text) return async () => {}
+  const attachments = isNew ? selectAttachedFiles(useComposerInputStore.getState(), identity) : []
+  const comments = isNew ? useContextDraftsStore.getState().getDrafts(contextTarget) : []
+  if (!text && attachments.length + comments.length === 0) return async () => {}
   const { mentions, inputMode, hidden, goal } = written
-  const { sessionId } = identity
   const chosen = {
     choice: readChatChoice(sessionId),
-    permissionMode: sessionId === null ? useSessionUiStore.getState().newSessionDraft.permissionMode : undefined,
+    permissionMode: isNew ? useSessionUiStore.getState().newSessionDraft.permissionMode : undefined,
   }
-  const handed: HandedText = { id: createMessageId('text'), ...identity, text, mentions: [...mentions], inputMode, hidden, goal, ...chosen }
+  const beside = { attachments, comments, folder: contextTarget.directory }
+  const words = { text, mentions: [...mentions], inputMode, hidden, goal }
+  const handed: HandedText = { id: createMessageId('text'), ...identity, ...words, ...beside, ...chosen }
   if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null, goal: undefined })
   saveComposerTexts()
+  if (attachments.length > 0) useComposerInputStore.getState().setAttachedFiles(identity, [])
+  if (comments.length > 0) useContextDraftsStore.getState().clearDrafts(contextTarget)
   return () => goOnWith(handed)
 }
 
@@ -65,8 +85,22 @@ export async function goOnWith(handed: HandedText, { runtimeKey, directory, sess
   if (!(await readRecords<HandedText>(owner)).some((waiting) => waiting.id === id)) return
   restoreComposerText({ runtimeKey, directory, sessionId }, text, mentions, inputMode, hidden)
   if (handed.goal) changeComposerText({ runtimeKey, directory, sessionId }, { goal: handed.goal })
+  takeOverBeside(handed, { runtimeKey, directory, sessionId })
   takeOverChoice(handed, { runtimeKey, directory, sessionId })
   await changeRecords(owner, [], [id])
+}
+
+/** Under new ids: the window that gave them away may still be taking the old ones out of what all windows keep. */
+function takeOverBeside({ attachments = [], comments = [], folder = '' }: HandedText, identity: DraftIdentity): void {
+  restoreAttachments(
+    attachments.map((file) => ({ ...file, id: newAttachmentId() })),
+    identity,
+  )
+  const shown = findMainChat()
+  const directory = identity.directory === chatsProjectId ? (getChatDirectoryRoot() ?? folder) : identity.directory
+  const isShown = draftKey(shown.identity) === draftKey(identity)
+  const target = isShown ? shown.contextTarget : { runtimeKey: identity.runtimeKey, directory, sessionKey: identity.sessionId ?? 'draft' }
+  for (const comment of followFolder(comments, folder, target.directory)) useContextDraftsStore.getState().addDraft(target, comment)
 }
 
 /** Whoever wrote it for an agent that only plans does not want it carried out. */

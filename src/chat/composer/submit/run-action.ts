@@ -3,15 +3,15 @@ import { lateModule, loadAnyway } from '../../../ui/late-module'
 import { toast } from '../../../ui/toast'
 import { handleSlashRedo, handleSlashUndo } from '../../sending/take-backs'
 import type { Composer } from '../composer-types'
-import { clearText } from '../content/composer-content'
-import { getComposerText, restoreComposerText } from '../content/composer-texts'
+import { clearText, giveBackContent, noContent, takeContent } from '../content/composer-content'
+import { getComposerText } from '../content/composer-texts'
 import type { ActionCommand, EnteredAction } from './composer-commands'
 
 const lateCommands = lateModule(() => import('./session-commands'))
 
 /**
- * Attachments and quotes stay in the composer. The text comes back when the action fails. `isPreset`: the command was chosen, and what is
- * written there is no part of it.
+ * Attachments and quotes stay in the composer, unless the command has a message of its own. All comes back when the action fails.
+ * `isPreset`: the command was chosen, and what is written there is no part of it.
  */
 export async function runAction(composer: Composer, command: ActionCommand | EnteredAction, isPreset = false): Promise<void> {
   const { target } = composer
@@ -19,8 +19,10 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
   if (sessionId === null && !('entered' in command && command.entered.worksInDraft))
     return void toast.info(translateNow('chat.chatInput.toast.notBegun', { command: `/${command.name}` }))
   const { text, mentions } = getComposerText(identity)
-  if (!isPreset) clearText(identity)
-  const giveBack = () => !isPreset && restoreComposerText(identity, text, mentions)
+  const isMessage = !isPreset && command.name === 'fork' && command.argument !== ''
+  const content = isMessage ? takeContent(target) : { ...noContent, text, mentions: [...mentions] }
+  if (!isPreset && !isMessage) clearText(identity)
+  const giveBack = () => !isPreset && giveBackContent(target, content)
   if ('entered' in command) {
     const outcome = await command.entered.run({ sessionId, directory }, command.argument)
     if (outcome === false) giveBack()
@@ -39,7 +41,9 @@ export async function runAction(composer: Composer, command: ActionCommand | Ent
     else if (name === 'redo') await handleSlashRedo(sessionId)
     else {
       const { compactSession, forkSession } = await loadAnyway(lateCommands)
-      await (name === 'fork' ? forkSession({ ...target, sessionId }, choice, argument) : compactSession({ ...target, sessionId }))
+      await (name === 'fork'
+        ? forkSession({ ...target, sessionId }, choice, { ...(isMessage ? content : noContent), text: argument })
+        : compactSession({ ...target, sessionId }))
     }
   } catch (error) {
     giveBack()

@@ -12,7 +12,7 @@ import { postMessage } from '../../outbox/post-message'
 import { toSessionTarget } from '../../outbox/outbox'
 import { showActionFailure } from '../../sending/action-failure'
 import type { ComposerTarget } from '../composer-types'
-import { noContent } from '../content/composer-content'
+import type { ComposerContent } from '../content/composer-content'
 import type { ActionCommand } from './composer-commands'
 
 type SessionCommand = Exclude<ActionCommand['name'], 'timeline'>
@@ -42,15 +42,15 @@ export async function compactSession({ sessionId, directory }: Target): Promise<
 }
 
 /** The words behind the command are the fork's first message. */
-export async function forkSession(target: Target, choice: SendChoice | null, text: string): Promise<void> {
+export async function forkSession(target: Target, choice: SendChoice | null, content: ComposerContent): Promise<void> {
   const { forkSessionCommand } = await import('../../sending/fork')
   const fork = await forkSessionCommand(target.sessionId, choice)
   if (!fork) throw runtimeChangedError()
-  if (!text) return
+  if (!content.text) return
   void postMessage({
     road: 'agent',
     target: toSessionTarget(target, normalizePath(fork.directory), fork.id),
-    content: { ...noContent, text },
+    content,
     choice,
     draft: null,
     command: null,
