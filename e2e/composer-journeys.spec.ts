@@ -368,7 +368,7 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['日本 中文 한국어 مرحبا 👩‍💻'])
 
   // What is pasted outlives the question what shall become of it. Whoever sends without an answer sends all.
-  await page.keyboard.type('Look at this:')
+  await page.keyboard.type('Look at this: ')
   await chat.paste({ text: 'one more line\n'.repeat(60) })
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
   await page.reload()
@@ -387,6 +387,42 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await chat.drop(Array.from({ length: 200 }, (_, index) => `frame-${index}.png`))
   await expect(page.getByText('Left out 151 of 200 files')).toBeVisible()
   await expect(chat.attachments).toHaveCount(50)
+})
+
+test('a long text goes where it was pasted, whatever is pressed in place of an answer', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  const log = Array.from({ length: 60 }, (_, line) => `line ${line} of a log`).join('\n')
+  const pasteLog = async () => {
+    await chat.paste({ text: log })
+    await expect(page.getByRole('button', { name: 'Attach as file' })).toBeFocused()
+  }
+  // The text makes the field of a new session higher, and moves the buttons below it.
+  await chat.field.fill('Look at this: ')
+  await pasteLog()
+  await chat.card.getByRole('button', { name: /^Model:/ }).click({ delay: 50 })
+  await expect(page.getByPlaceholder('Search models')).toBeFocused()
+  await page.keyboard.press('Escape')
+  await chat.field.press('Enter')
+  const session = await shownSession(page)
+
+  await agent.idle(session)
+  await chat.expectEmpty()
+  await page.keyboard.type('Old words')
+  await page.keyboard.press('ControlOrMeta+a')
+  await pasteLog()
+  await chat.card.getByRole('button', { name: 'Send', exact: true }).click()
+
+  for (const press of [() => chat.field.click(), () => chat.field.dblclick({ position: { x: 1, y: 8 } })]) {
+    await agent.idle(session)
+    await chat.expectEmpty()
+    await page.keyboard.type('Look at this: ')
+    await pasteLog()
+    await press()
+    await page.keyboard.type(' What is it? ')
+    await page.keyboard.press('Enter')
+  }
+  const sent = [`Look at this: ${log}`, log, `Look at this: ${log} What is it? `, ` What is it? Look at this: ${log}`]
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(sent)
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {

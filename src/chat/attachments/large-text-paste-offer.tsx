@@ -17,6 +17,9 @@ type LargeTextPasteOfferProps = {
   onTypeThrough(character: string): void
 }
 
+/** In milliseconds. */
+const doubleClickTime = 700
+
 /** Asks, above its positioned parent, what shall become of a long text that was pasted. */
 export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: LargeTextPasteOfferProps) {
   const { t } = useI18n()
@@ -39,8 +42,29 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
     event.stopPropagation()
   }
 
+  // Under a press the text would move what is pressed, or be selected. So it comes when that is over.
+  const isPressed = useRef(false)
+  const hasLeft = useRef(false)
+  useEffect(() => {
+    const listening = new AbortController()
+    const { signal } = listening
+    const release = () => {
+      isPressed.current = false
+      if (!hasLeft.current) return
+      onChoose('inline', false)
+      // The rest of a double click would select other words than its beginning has met.
+      const rest = AbortSignal.timeout(doubleClickTime)
+      window.addEventListener('mousedown', (event) => event.detail > 1 && event.preventDefault(), { capture: true, signal: rest })
+    }
+    window.addEventListener('mousedown', () => void (isPressed.current = true), { capture: true, signal })
+    for (const type of ['mouseup', 'dragend', 'contextmenu']) window.addEventListener(type, release, { signal })
+    return () => listening.abort()
+  }, [onChoose])
+
   const handleBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
-    if (takeFocus && !currentTarget.contains(relatedTarget) && document.hasFocus()) onChoose('inline', false)
+    if (!takeFocus || currentTarget.contains(relatedTarget) || !document.hasFocus()) return
+    if (isPressed.current) hasLeft.current = true
+    else onChoose('inline', false)
   }
 
   return (

@@ -1,4 +1,4 @@
-import { memo, useEffect, useId, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { hasHardwareKeyboard, operatingSystem, useDeviceInfo } from '../../runtime/platform'
@@ -10,7 +10,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { useSessionBusy } from '../../sync/sync-hooks'
 import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
-import type { ComposerEditorChange } from '../../kit/editor/editor-types'
+import type { ComposerEditorChange, EditorSelection } from '../../kit/editor/editor-types'
 import { LateEditor } from '../../kit/editor/late-editor'
 import { useAutocomplete } from '../../kit/editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../../kit/editor/use-language-context'
@@ -151,7 +151,12 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
       )}
       {suggestions.overlay}
       {offer.isOpen && (
-        <LargeTextPasteOffer takeFocus={!isMobile} onChoose={offer.choose} onTypeThrough={(typed) => offer.choose('attach', true, typed)} />
+        <LargeTextPasteOffer
+          key={offer.askedAt}
+          takeFocus={!isMobile}
+          onChoose={offer.choose}
+          onTypeThrough={(typed) => offer.choose('attach', true, typed)}
+        />
       )}
     </div>
   )
@@ -188,54 +193,76 @@ function usePlaceholder({ identity, sessionId, side, directory }: ComposerTarget
   return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'
 }
 
+type WaitingText = EditorSelection & { text: string; identity: DraftIdentity; /** What the editor held then. */ written: string }
+
 /** A large text that waits for the user's word. One that gets none before the chat changes stays with its draft. */
 function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
-  const [isOpen, setOpen] = useState(false)
-  const waiting = useRef<{ text: string; identity: DraftIdentity } | null>(null)
+  const [askedAt, setAskedAt] = useState(0)
+  const isOpen = askedAt > 0
+  const waiting = useRef<WaitingText | null>(null)
   const take = () => {
     const taken = waiting.current
     waiting.current = null
-    setOpen(false)
+    setAskedAt(0)
     return taken
   }
+  /** Where it was pasted. The caret may have gone elsewhere since, and stays there. */
   const putIntoText = () => {
-    const left = take()
-    if (left) restoreComposerText(left.identity, left.text)
+    const [editor, left] = [editorRef.current, take()]
+    if (!left) return
+    if (editor?.getValue() !== left.written) return restoreComposerText(left.identity, left.text)
+    const { start, end } = editor.getSelection()
+    editor.setSelection(left.start, left.end)
+    editor.insertText(left.text, { asPaste: true })
+    const { end: behind } = editor.getSelection()
+    const move = (at: number) => (at < left.start ? at : behind + Math.max(0, at - left.end))
+    editor.setSelection(move(start), move(end))
   }
-  useEffect(() => putIntoText, [identity])
+  useEffect(
+    () => () => {
+      const left = take()
+      if (left) restoreComposerText(left.identity, left.text)
+    },
+    [identity],
+  )
+  const leave = useEffectEvent(putIntoText)
   useEffect(() => {
     if (!isOpen) return
     const isFor = (target: ComposerTarget) => draftKey(target.identity) === draftKey(identity)
     const hold = () => {
-      putIntoText()
+      leave()
       return false
     }
-    const stopAwaiting = awaitText({ isFor, hold, takeBack: putIntoText })
-    window.addEventListener('pagehide', putIntoText)
+    const stopAwaiting = awaitText({ isFor, hold, takeBack: hold })
+    window.addEventListener('pagehide', hold)
     return () => {
-      window.removeEventListener('pagehide', putIntoText)
+      window.removeEventListener('pagehide', hold)
       stopAwaiting()
     }
   }, [isOpen, identity])
 
   return {
     isOpen,
+    /** Tells a question from the next one, which takes the focus again. */
+    askedAt,
     open(text: string) {
       const editor = editorRef.current
+      if (!editor) return
       // Below what covers the field nobody could answer.
-      if (editor?.getScrollDOM()?.closest('[inert]')) return void attachPastedText(identity, text, editor)
-      if (waiting.current) editorRef.current?.insertText(waiting.current.text, { asPaste: true })
-      waiting.current = { text, identity }
-      setOpen(true)
+      if (editor.getScrollDOM()?.closest('[inert]')) return void attachPastedText(identity, text, editor)
+      putIntoText()
+      waiting.current = { text, identity, written: editor.getValue(), ...editor.getSelection() }
+      setAskedAt(performance.now())
     },
     choose(choice: 'attach' | 'inline', isExplicit: boolean, typed = '') {
+      if (!isExplicit) return putIntoText()
       const editor = editorRef.current
       const taken = take()
       if (!taken || !editor) return
       if (choice === 'attach') void attachPastedText(taken.identity, taken.text, editor)
       else editor.insertText(taken.text, { asPaste: true })
       if (typed) editor.insertText(typed)
-      if (isExplicit) editor.focus({ preventScroll: true })
+      editor.focus({ preventScroll: true })
     },
   }
 }
