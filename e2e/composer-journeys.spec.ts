@@ -377,7 +377,9 @@ test('every script can be typed, undo is undo, and a flood of text or files gets
   await chat.paste({ text: 'and another\n'.repeat(60) })
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
   await chat.card.getByRole('button', { name: 'Send', exact: true }).click()
-  await expect.poll(async () => (await readPromptTexts(agent, session)).at(-1)).toMatch(/^Look at this:\s+(one more line\s+){60}and another\n/)
+  await expect
+    .poll(async () => (await readPromptTexts(agent, session)).at(-1))
+    .toMatch(/^Look at this:\s+(one more line\s+){60}and another\n/)
   await expect(page.getByRole('button', { name: 'Attach as file' })).toBeHidden()
   await chat.expectEmpty()
 
