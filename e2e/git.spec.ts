@@ -146,10 +146,11 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   await expect(page.getByRole('dialog')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(field).toBeFocused()
+  await field.click()
   // So does what was only looked at.
   for (const [opener, word] of [
     [changes(page).getByRole('button', { name: 'b.txt', exact: true }), ' let'],
-    [page.getByRole('button', { name: 'Settings' }), ' us'],
+    [page.getByRole('button', { name: 'Settings', exact: true }), ' us'],
   ] as const) {
     await opener.click()
     await expect(page.getByRole('dialog')).toBeVisible()

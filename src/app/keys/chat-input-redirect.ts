@@ -84,7 +84,7 @@ export function createChatInputRedirect() {
       const { type, target } = event
       if (type === 'pointerdown') pressed = target as Node
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
-      if (closest(target, composerFieldSelector)) written = target
+      written = closest(target, composerFieldSelector) ?? written
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
