@@ -46,7 +46,9 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await page.keyboard.press('Escape')
 
   await changes(page).getByRole('button', { name: 'new file.txt', exact: true }).focus()
-  await page.keyboard.press('Space')
+  // A held key is one press.
+  for (let repetition = 0; repetition < 2; repetition += 1) await page.keyboard.down('Space')
+  await page.keyboard.up('Space')
   await expect(changes(page).getByRole('button', { name: 'README.md', exact: true })).toBeFocused()
   await message(page).fill('Say it in numbers')
   await page.getByRole('button', { name: 'Write the message' }).click()
@@ -144,22 +146,34 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   await expect(page.getByRole('dialog')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(field).toBeFocused()
+  await field.click()
+  // So does what was only looked at.
+  for (const [opener, word] of [
+    [changes(page).getByRole('button', { name: 'b.txt', exact: true }), ' let'],
+    [page.getByRole('button', { name: 'Settings', exact: true }), ' us'],
+  ] as const) {
+    await opener.click()
+    await expect(page.getByRole('dialog')).toBeVisible()
+    await page.keyboard.press('Escape')
+    await expect(opener).toBeFocused()
+    await page.keyboard.type(word)
+  }
   await box(page, 'Stage a.txt').click()
   await expect(box(page, 'Unstage a.txt')).toBeVisible()
   await page.keyboard.type(' add')
-  await expect(field).toHaveText('Now add')
+  await expect(field).toHaveText('Now let us add')
   expect(await gitStatus(project)).toBe('A  a.txt\n?? b.txt')
 
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(box(page, 'Unstage a.txt')).toBeHidden()
   await page.keyboard.type(' some')
-  await expect(field).toHaveText('Now add some')
+  await expect(field).toHaveText('Now let us add some')
   await page.getByRole('button', { name: 'Write the message' }).click()
   await expect(message(page)).not.toHaveValue('')
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await page.keyboard.type(' tests')
-  await expect(field).toHaveText('Now add some tests')
+  await expect(field).toHaveText('Now let us add some tests')
 })
 
 test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({

@@ -26,8 +26,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
-/** What the mouse has pressed here, a space would press once more, or scroll. Some take it for something else. */
-const pressedBySpace = 'button:not([data-takes-space]), [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
+/** What the mouse has pressed here, a space would press once more, or scroll. */
+const pressedBySpace = 'button, [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -50,7 +50,7 @@ export function createChatInputRedirect() {
   let wasInNotes = false
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
-  /** The message that the last key was for, or that was gone to since, unless a key has sent or left it. */
+  /** The message that the last key was for, or that has got the focus since, unless a key has sent or left it. */
   let written: EventTarget | null = null
   let pressed: Node | null = null
 
@@ -83,7 +83,8 @@ export function createChatInputRedirect() {
       if (isOnScrollbar(event)) return
       const { type, target } = event
       if (type === 'pointerdown') pressed = target as Node
-      if (isTextEntryTarget(target)) written = target
+      // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
+      written = closest(target, composerFieldSelector) ?? written
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
@@ -103,8 +104,8 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
-      // What is pressed in a menu or dialog that the mouse has opened, or closes it, says nothing of the message.
-      if (closest(target, openLayers) || (!isTextEntryTarget(target) && /^( |Escape)$/.test(key))) return
+      // What is pressed in a menu, dialog or search that the mouse has opened, or closes it, says nothing of the message.
+      if (closest(target, openLayers) || (!closest(target, composerFieldSelector) && /^( |Escape)$/.test(key))) return
       written = leavingKeys.has(key) || isShortcut ? null : target
     },
 

@@ -50,8 +50,10 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
     else if (nested !== 'repository') moveIndexPaths(directory, [path], isStaged ? 'unstage' : 'stage')
   }
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === ' ') toggle()
-    else if ((event.key === 'Delete' || event.key === 'Backspace') && canRevert) void revertFiles(directory, [file])
+    if (event.key === ' ') {
+      // The focus goes on to the next file, which a held key would take along.
+      if (!event.repeat) toggle()
+    } else if ((event.key === 'Delete' || event.key === 'Backspace') && canRevert) void revertFiles(directory, [file])
     else return
     event.preventDefault()
   }
@@ -72,7 +74,6 @@ export const ChangedFileRow = memo(function ChangedFileRow(props: ChangedFileRow
       <button
         type="button"
         data-row-main
-        data-takes-space
         data-depth={depth}
         tabIndex={tabIndex}
         title={described}
