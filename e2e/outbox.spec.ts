@@ -288,6 +288,7 @@ test('a first message that waits for its worktree is found from the next new ses
   await page.getByRole('button', { name: 'New session' }).first().click()
   await chat.expectEmpty()
   await expect(chat.card.getByText('Light the lamp')).toBeVisible()
+  await chat.field.pressSequentially('Sweep the pier')
   await chat.card.getByRole('button', { name: 'Open', exact: true }).click()
   await expect(chat.field).toHaveText('And then')
   await chat.card.getByRole('button', { name: 'Take back' }).click()
@@ -300,6 +301,8 @@ test('a first message that waits for its worktree is found from the next new ses
   const { data } = await agent.client.session.list({})
   expect(data.find(({ id }) => id === session)!.location.directory).not.toBe(project)
   expect(data).toHaveLength(2)
+  await page.getByRole('button', { name: 'New session' }).first().click()
+  await expect(chat.field).toHaveText('Sweep the pier')
 })
 
 test('the next new session begins with a first message whose worktree could not be set up, and in that worktree', async ({
@@ -319,8 +322,13 @@ test('the next new session begins with a first message whose worktree could not 
   await page.getByRole('button', { name: 'New session' }).first().click()
   await chat.send('Another matter')
   await shownSession(page, elsewhere)
+  await page.clock.install()
   await endSetup()
-  await expect(page.getByText('The message was not sent')).toBeVisible()
+  const notice = page.getByText('The message was not sent')
+  await expect(notice).toBeVisible()
+  // Whoever was away finds it all the same.
+  await page.clock.runFor(60_000)
+  await expect(notice).toBeVisible()
   await page.getByText('Elsewhere').first().click()
   await page.getByRole('button', { name: 'New session' }).first().click()
   await expect(chat.field).toHaveText('Light the lamp')

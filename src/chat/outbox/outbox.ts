@@ -11,9 +11,9 @@ import { focusInputOf } from '../../sessions/chat-scope'
 import { removeText } from '../../runtime/browser-storage'
 import { followFolder } from '../../sessions/drafts/commented-files'
 import { type DraftIdentity, draftIdentity, draftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
-import { type ContentPlace, findMainChat, sessionContentPlace } from '../../sessions/drafts/content-place'
+import { type ContentPlace, sessionContentPlace } from '../../sessions/drafts/content-place'
 import { readLastDraftFolder, writeLastDraftFolder } from '../../sessions/drafts/last-draft-target'
-import { createDraftId, openNewSessionDraft, setDraftPermissionMode } from '../../sessions/drafts/session-draft'
+import { createDraftId } from '../../sessions/drafts/session-draft'
 import { registerStartingDrafts } from '../../sessions/drafts/started-sessions'
 import { findLeftNotes, lockLeftNote, lockNote } from '../../sessions/page-notes'
 import { returnToQueue } from '../../sessions/queue/return-to-queue'
@@ -104,6 +104,8 @@ export type Outcome = 'arrived' | 'withdrawn' | 'refused' | 'unconfirmed'
 export const useOutbox = create<{ messages: readonly OutgoingMessage[] }>()(() => ({ messages: [] }))
 
 const entries = new Map<string, OutboxEntry>()
+
+export const findOutboxEntry = (id: string) => entries.get(id)
 
 const isFor = ({ target }: OutgoingMessage, { identity }: ContentPlace) => draftKey(target.identity) === draftKey(identity)
 
@@ -295,21 +297,6 @@ export function redirectOutbox(from: ComposerTarget, { identity, contextTarget }
 export function leaveStartingDraft(target: ComposerTarget): void {
   const entry = [...entries.values()].find(({ message: { draft } }) => draft !== null && draft.draftId === target.draftId)
   if (entry && !entry.message.rest && hasContent(readContent(target))) entry.change({ rest: takeContent(target) })
-}
-
-/** The user goes back to the draft of a message that still waits, and to what was written there after it. */
-export function returnToStartingDraft(id: string): void {
-  const entry = entries.get(id)
-  const { draft, target, rest } = entry?.message ?? {}
-  if (!entry || !draft || !target) return
-  // These belong to the message, or went with the former opening.
-  const { sessionId: _made, formerDraftId: _former, preparedChatDirectory: _dropped, ...place } = draft
-  openNewSessionDraft(place)
-  setDraftPermissionMode(draft.permissionMode)
-  redirectOutbox(target, findMainChat())
-  if (!rest) return
-  entry.change({ rest: undefined })
-  giveBackContent(entry.message.target, rest)
 }
 
 /** The permission mode was changed while the session is being made: it begins with that one. */

@@ -38,5 +38,6 @@ export function findReturnPlace({
   }
   const isChat = identity.directory === chatsProjectId || (isGone && isInChatDirectory(identity.directory))
   const place = isChat ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
-  return { name: translateNow('chat.chatInput.toast.inNewSession'), open: () => void openInChat(() => openNewSessionDraft(place)) }
+  const open = () => void openInChat(() => openNewSessionDraft(place))
+  return { name: translateNow('chat.chatInput.toast.inNewSession'), open, isUnlisted: true }
 }

@@ -4,7 +4,8 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { StripButton } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
 import { Spinner } from '../../ui/spinner'
-import { type OutgoingMessage, returnToStartingDraft, runKeyOf, useOutbox } from '../outbox/outbox'
+import { type OutgoingMessage, runKeyOf, useOutbox } from '../outbox/outbox'
+import { returnToStartingDraft } from '../outbox/return-to-draft'
 import { queuedMessagePreview } from './queued-message-preview'
 
 /** In milliseconds. Most sessions have begun by then, and the field doesn't move for them. */

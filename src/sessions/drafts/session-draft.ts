@@ -114,8 +114,9 @@ export function unlessHalfWritten(wish: DraftWish): DraftWish {
 }
 
 useSessionUiStore.subscribe(({ newSessionDraft: draft }, { newSessionDraft: before }) => {
-  const { open, target, selectedProjectId: projectId, directoryOverride: directory } = draft
-  if (draft !== before && open && target === 'project' && projectId && directory) writeLastDraftFolder(projectId, directory)
+  const { draftId, open, target, selectedProjectId: projectId, directoryOverride: directory } = draft
+  const isMoved = draftId !== before.draftId || projectId !== before.selectedProjectId || directory !== before.directoryOverride
+  if (isMoved && open && target === 'project' && projectId && directory) writeLastDraftFolder(projectId, directory)
 })
 
 /** Where a draft with this wish would go now. */
