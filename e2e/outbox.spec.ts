@@ -332,6 +332,7 @@ test('the next new session begins with a first message whose worktree could not 
   await page.getByText('Elsewhere').first().click()
   await page.getByRole('button', { name: 'New session' }).first().click()
   await expect(chat.field).toHaveText('Light the lamp')
+  await expect(notice).toBeHidden()
   await chat.field.press('Enter')
   const session = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Light the lamp'])

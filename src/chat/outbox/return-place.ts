@@ -39,5 +39,16 @@ export function findReturnPlace({
   const isChat = identity.directory === chatsProjectId || (isGone && isInChatDirectory(identity.directory))
   const place = isChat ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
   const open = () => void openInChat(() => openNewSessionDraft(place))
-  return { name: translateNow('chat.chatInput.toast.inNewSession'), open, isUnlisted: true }
+  const isSeen = (draft: NewSessionDraft) => {
+    return draft.open && (isChat ? draft.target === 'chat' : isInFolder(draft, contextTarget.directory))
+  }
+  const whenSeen = (then: () => void) => {
+    const stop = useSessionUiStore.subscribe((state) => {
+      if (!isSeen(state.newSessionDraft)) return
+      stop()
+      then()
+    })
+    return stop
+  }
+  return { name: translateNow('chat.chatInput.toast.inNewSession'), open, ...(!isSeen(newSessionDraft) && { whenSeen }) }
 }

@@ -41,7 +41,7 @@ export function describeSendFailure(error: unknown): { key: TranslationKey; deta
 /** `id`: a later notice with the same one takes its place. */
 export function showSendFailure(error: unknown, place?: ReturnPlace, id?: string): void {
   const { key, detail } = describeSendFailure(error)
-  toast.error(translateNow(key), { ...withPlace(detail, place), ...(id && { id }) })
+  toast.error(translateNow(key), withPlace(detail, place, id))
 }
 
 /** Of a message that waited in the queue. */
