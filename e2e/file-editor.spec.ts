@@ -79,6 +79,21 @@ test('two clicks at a word of a note select it before the signs of its line come
   await expect(note).toContainText('[the plan](https://example.org/plan)')
   await page.keyboard.type('list')
   await expect(note).toContainText('[the list](https://example.org/plan)')
+
+  // A key right after a click goes by the signs already.
+  await note.getByText('Never on a Friday.').click()
+  await page.keyboard.press('Home')
+  await page.keyboard.type('>')
+  await expect(note).toContainText('>> Never on a Friday.')
+})
+
+test('what is typed at the end of a line with a comment below stays in that line', async ({ page, openGallery }) => {
+  await openGallery({ page: 'file-editor' })
+  const line = lineWith(page, 'let attempt = 0')
+  await line.click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' // again')
+  await expect(line).toHaveText('  for (let attempt = 0; ; attempt += 1) { // again')
 })
 
 test('the wheel enlarges a picture around the pointer', async ({ page, openGallery }) => {

@@ -47,10 +47,23 @@ class HostWidget extends WidgetType {
   }
 }
 
+/**
+ * Below the line that ends there, so above the next one if there is one: a widget that stands behind the end of its line takes the line
+ * break with it when somebody types there.
+ */
+function placeBelow(widget: WidgetType, lineEnd: number, doc: Text): Range<Decoration> {
+  const isLast = lineEnd === doc.length
+  return Decoration.widget({ widget, block: true, side: isLast ? 1 : -1 }).range(isLast ? lineEnd : lineEnd + 1)
+}
+
 /** Widgets stay when their lines are replaced: somebody may be writing in one. */
 function moveAlong(set: DecorationSet, changes: ChangeDesc, doc: Text): DecorationSet {
   const moved: Range<Decoration>[] = []
-  for (const place = set.iter(); place.value; place.next()) moved.push(place.value.range(doc.lineAt(changes.mapPos(place.from, -1)).to))
+  for (const place = set.iter(); place.value; place.next()) {
+    const { widget, side } = place.value.spec as { widget: WidgetType; side: number }
+    const lineEnd = side < 0 ? place.from - 1 : place.from
+    moved.push(placeBelow(widget, doc.lineAt(changes.mapPos(lineEnd, -1)).to, doc))
+  }
   return Decoration.set(moved)
 }
 
@@ -63,10 +76,7 @@ export function blockWidgets(widgets: readonly BlockWidget[], places: WidgetPlac
         widgets
           .filter(({ afterLine }) => afterLine >= 1 && afterLine <= doc.lines)
           .toSorted((one, other) => one.afterLine - other.afterLine)
-          .map(({ id, afterLine }) => {
-            const widget = new HostWidget(id, placeOfWidget(places, id))
-            return Decoration.widget({ widget, block: true, side: 1 }).range(doc.line(afterLine).to)
-          }),
+          .map(({ id, afterLine }) => placeBelow(new HostWidget(id, placeOfWidget(places, id)), doc.line(afterLine).to, doc)),
       ),
     update: (set, { changes, state }) => (changes.empty ? set : moveAlong(set, changes, state.doc)),
     provide: (field) => EditorView.decorations.from(field),

@@ -102,10 +102,14 @@ class NoteDecorations {
   }
 
   private readonly release = () => {
-    this.timer = setTimeout(() => {
-      this.isMouseAtWork = false
-      this.view.dispatch({})
-    }, doubleClickTime)
+    this.timer = setTimeout(this.showSigns, doubleClickTime)
+  }
+
+  /** Keys go by the signs: the end of a line is behind those that close it. */
+  readonly showSigns = () => {
+    if (!this.isMouseAtWork) return
+    this.isMouseAtWork = false
+    this.view.dispatch({})
   }
 
   destroy(): void {
@@ -119,6 +123,9 @@ export const noteDecorations = ViewPlugin.fromClass(NoteDecorations, {
   eventObservers: {
     mousedown(event) {
       if (event.button === 0) this.press()
+    },
+    keydown() {
+      this.showSigns()
     },
   },
 })
