@@ -127,6 +127,38 @@ test('of two new sessions that are begun in two windows each keeps its own comme
   expect(await readSent(other)).not.toContain('First')
 })
 
+test('a window that opens later and begins another task takes no comments out of the first one', async ({
+  page,
+  context,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['one.txt'])
+  await openWindow(page)
+  await togglePanel(page, 'Changes')
+  await numberOf(page, 'one.txt', 9).click()
+  await fieldFor(page, 'Line 9').fill('First')
+  await page.keyboard.press('Enter')
+  await numberOf(page, 'one.txt', 12).click()
+  await fieldFor(page, 'Line 12').fill('Half-written')
+  const other = await context.newPage()
+  await openWindow(other)
+  await expect(cardFor(other, 'Line 9')).toBeVisible()
+  await chatOf(page).field.fill('One task')
+  await expect.poll(() => other.evaluate(() => JSON.stringify({ ...localStorage }))).toContain('One task')
+  await chatOf(other).ready()
+  await chatOf(other).field.fill('Another task')
+  await expect(cardFor(other, 'Line 9')).toBeHidden()
+  await chatOf(other).field.press('Enter')
+  const readSent = async (window: Page) => JSON.stringify((await agent.client.message.list({ sessionID: await shownSession(window) })).data)
+  await expect.poll(() => readSent(other)).toContain('Another task')
+  await page.reload()
+  await chatOf(page).ready()
+  await expect(cardFor(page, 'Line 9')).toBeVisible()
+  await expect(fieldFor(page, 'Line 12')).toHaveText('Half-written')
+  await chatOf(page).field.press('Enter')
+  for (const words of ['One task', 'First', 'Half-written']) await expect.poll(() => readSent(page)).toContain(words)
+})
+
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession({ title: 'Reviewed' })

@@ -2,8 +2,8 @@ import type { StorageValue } from 'zustand/middleware'
 import { readJson, removeText, writeText } from '../../runtime/browser-storage'
 import { createWindowStorage, type Join, joinEntries, type WindowStorage } from '../../shell/window-storage'
 
-// All windows share the comments of a chat. But two new sessions that are begun side by side are two: each keeps its own comments, and
-// where its text is kept for the tab alone, they are, too.
+// All windows share the comments of a session, and those of a new one as long as they write the same text there. When one of them begins
+// a text of its own, what was commented in it goes out of the shared record into the storage of its tab, and the rest stays with the others.
 
 type Comment = { id: string }
 /** By chat; see `contextDraftsKey`. */
@@ -17,21 +17,21 @@ const newSessions = new Map<string, (isBeginning: boolean) => boolean>()
 /** The one that shows for the first time just now. */
 let beginning: string | null = null
 
-const tabKey = (name: string, key: string) => `${name}.tab.${key}`
-const readOwn = (name: string, key: string) => (readJson(tabKey(name, key), 'sessionStorage') ?? []) as Comment[]
-
 /** From now on only those comments of other windows show there that are made for the same text. */
 export function separateComments(key: string, isTextShared: (isBeginning: boolean) => boolean): void {
   if (newSessions.has(key)) return
   newSessions.set(key, isTextShared)
   beginning = key
-  for (const [name, { persist }] of stores) if (!isTextShared(true) || readOwn(name, key).length > 0) void persist.rehydrate()
+  for (const { persist } of stores.values()) void persist.rehydrate()
   beginning = null
 }
 
 /** For when a text turns out to be another than the one that is shared. */
 export function storeCommentsAnew(): void {
-  for (const { setState } of stores.values()) setState({})
+  for (const { setState, persist } of stores.values()) {
+    setState({})
+    void persist.rehydrate()
+  }
 }
 
 /** What was sent, finished or given up in one window must not wait in another. */
@@ -59,39 +59,56 @@ export function createCommentStorage<State extends object>(
 ): WindowStorage<State> {
   const storage = createWindowStorage<State>({ ...joins, [field]: joinLists })
   const listsOf = (state: Partial<State>) => state[field] as Lists
+  const tabKey = (key: string) => `${name}.tab.${key}`
+  const readOwn = (key: string) => (readJson(tabKey(key), 'sessionStorage') ?? []) as Comment[]
+
   /** What this window shows. */
   let held: Lists = {}
-  /** Of each new session, the ids that were stored for all windows when this one last looked. */
-  const seen = new Map<string, ReadonlySet<string>>()
+  const isHeld = (key: string, { id }: Comment) => held[key]?.some((comment) => comment.id === id) ?? false
+
+  /** The ids of what was commented in this window, over reloads too. */
+  const madeHere = new Set(readJson(`${name}.made`, 'sessionStorage') as string[] | undefined)
+  const isMadeHere = ({ id }: Comment) => madeHere.has(id)
+  const noteMade = (comments: readonly Comment[]) => {
+    if (comments.length === 0) return
+    for (const { id } of comments) madeHere.add(id)
+    writeText(`${name}.made`, JSON.stringify([...madeHere]), 'sessionStorage')
+  }
+
   return {
     ...storage,
     getItem() {
       const record = storage.getItem(name) as StorageValue<State> | null
-      const lists = { ...(record && listsOf(record.state)) }
+      if (!record) return null
+      const lists = { ...listsOf(record.state) }
       for (const [key, isTextShared] of newSessions) {
-        const { [key]: stored = [] } = lists
-        const [own, known, before] = [readOwn(name, key), byId(held[key]), seen.get(key)]
-        const isShown = ({ id }: Comment) =>
-          key === beginning ? isTextShared(true) : id in known || (!before?.has(id) && isTextShared(false))
-        lists[key] = [...stored.filter(isShown), ...own]
-        seen.set(key, new Set(stored.map(({ id }) => id)))
+        const isShown = (comment: Comment) =>
+          isTextShared(key === beginning) || (isHeld(key, comment) && (isMadeHere(comment) || isTextShared(true)))
+        lists[key] = [...(lists[key] ?? []).filter(isShown), ...readOwn(key)]
       }
-      return record && { ...record, state: { ...record.state, [field]: lists } }
+      return { ...record, state: { ...record.state, [field]: lists } }
     },
     setItem(_name, value) {
-      held = listsOf(value.state)
-      const shared = { ...held }
+      const lists = listsOf(value.state)
+      const shared = { ...lists }
+      noteMade(Object.entries(lists).flatMap(([key, list]) => list.filter((comment) => !isHeld(key, comment))))
       for (const [key, isTextShared] of newSessions) {
-        const list = held[key] ?? []
-        const isOwn = list.length > 0 && !isTextShared(true)
-        if (isOwn && writeText(tabKey(name, key), JSON.stringify(list), 'sessionStorage')) delete shared[key]
-        else removeText(tabKey(name, key), 'sessionStorage')
+        const list = lists[key] ?? []
+        const own = isTextShared(true) ? [] : list.filter(isMadeHere)
+        if (own.length > 0 && writeText(tabKey(key), JSON.stringify(own), 'sessionStorage'))
+          shared[key] = list.filter((comment) => !isMadeHere(comment))
+        else removeText(tabKey(key), 'sessionStorage')
       }
+      held = lists
       storage.setItem(name, { ...value, state: { ...value.state, [field]: shared } })
     },
     markSaved(state) {
       held = listsOf(state)
-      const shared = Object.entries(held).map(([key, list]) => [key, list.filter(({ id }) => seen.get(key)?.has(id) ?? true)])
+      // What is kept in the tab alone is not in the record.
+      const shared = Object.entries(held).map(([key, list]) => {
+        const own = byId(readOwn(key))
+        return [key, list.filter(({ id }) => !(id in own))]
+      })
       storage.markSaved({ ...state, [field]: Object.fromEntries(shared) })
     },
   }
