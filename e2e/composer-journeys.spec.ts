@@ -423,7 +423,22 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
     await page.keyboard.type(' What is it? ')
     await page.keyboard.press('Enter')
   }
-  const sent = [`Look at this: ${log}`, log, `Look at this: ${log} What is it? `, ` What is it? Look at this: ${log}`]
+
+  // Undo takes back the pasted text, not the words before it, and another chat finds nothing of it.
+  await agent.idle(session)
+  await chat.expectEmpty()
+  await page.keyboard.type('Mind ')
+  await pasteLog()
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.keyboard.type('this!')
+  await page.keyboard.press('ArrowLeft')
+  await pasteLog()
+  await page.goBack()
+  await expect(chat.field).not.toContainText('Mind')
+  await page.goForward()
+  await expect(chat.field).toContainText('Mind')
+  await chat.field.press('Enter')
+  const sent = [`Look at this: ${log}`, log, `Look at this: ${log} What is it? `, ` What is it? Look at this: ${log}`, `Mind this${log}!`]
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(sent)
 })
 

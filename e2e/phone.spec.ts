@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
-import { chatOf, openBusyChat, openChat, shownSession } from './composer'
+import { chatOf, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import { needChromium } from './engine'
 import { openSettings } from './panels-and-settings'
 import { swipe } from './swipe'
@@ -982,4 +982,17 @@ test('on a tablet the model and, beside a panel, a tab tell their names, and a f
   await expect(chosen).toHaveCount(1)
   await page.touchscreen.tap(x - 200, y - 100)
   await expect(chosen).toHaveCount(0)
+})
+
+test('a long text goes where it was pasted, also when the message has grown before the answer', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'instant' })
+  const chat = await openChat(page, session)
+  const log = Array.from({ length: 60 }, (_, line) => `line ${line} of a log`).join('\n')
+  await chat.field.tap()
+  await page.keyboard.type('Look at this: ')
+  await chat.paste({ text: log })
+  await expect(page.getByRole('button', { name: 'Attach as file' })).toBeVisible()
+  await page.keyboard.type(' What is it?')
+  await chat.card.getByRole('button', { name: 'Send', exact: true }).tap()
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual([`Look at this: ${log} What is it?`])
 })

@@ -14,7 +14,7 @@ const pinnedColumn = '[data-chat-column="pinned"]'
 
 /** Elements that have a use for letters. What is typed for a file that shows only its preview, or for a note, must not be sent to the agent. */
 const takesLetters =
-  'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file], [data-notes-panel], [data-address-field]'
+  'select, [role="listbox"], [role="menu"], [role="menubar"], [role="tree"], [role="grid"], [role="treegrid"], [data-open-file], [data-notes-panel], [data-address-field], [data-takes-letters]'
 
 const panel = '[data-context-zone]'
 

@@ -1,5 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { eventKeyForShortcut } from '../../shell/shortcuts/event-keys'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
@@ -32,11 +33,17 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
   const handleKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return
     const { key } = event
+    const command = (event.ctrlKey || event.metaKey) && eventKeyForShortcut(event.nativeEvent).toLowerCase()
+    // The message has the focus by the time that the browser pastes the next text.
+    if (command === 'v') return onChoose('inline', true)
     const isInline = document.activeElement === inlineRef.current
     if (key === 'ArrowLeft' || key === 'ArrowRight' || key === 'Tab') (isInline ? attachRef : inlineRef).current?.focus()
-    else if (key === 'Enter') onChoose(isInline ? 'inline' : 'attach', true)
+    else if (key === 'Enter' || key === ' ') onChoose(isInline ? 'inline' : 'attach', true)
     else if (key === 'Escape') onChoose('inline', true)
-    else if ([...key].length === 1 && !event.ctrlKey && !event.metaKey && !event.altKey) onTypeThrough(key)
+    else if (command === 'z') {
+      onChoose('inline', true)
+      document.activeElement?.dispatchEvent(new window.KeyboardEvent('keydown', event.nativeEvent))
+    } else if ([...key].length === 1 && command === false && !event.altKey) onTypeThrough(key)
     else return
     event.preventDefault()
     event.stopPropagation()
@@ -70,6 +77,7 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
   return (
     <div
       role="group"
+      data-takes-letters
       aria-label={t('chat.chatInput.largeTextPaste.title')}
       className={mergeClassNames(
         'mv-glass-popover absolute start-0 bottom-full z-50 mb-2 rounded-lg text-ui shadow-popup',

@@ -1,9 +1,9 @@
-import { memo, useEffect, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import { memo, useEffectEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { hasHardwareKeyboard, operatingSystem, useDeviceInfo } from '../../runtime/platform'
 import { useExpandedInput } from '../../sessions/chat-scope'
-import { type DraftIdentity, draftKey } from '../../sessions/drafts/composer-drafts'
+import { draftKey } from '../../sessions/drafts/composer-drafts'
 import { showLeftComments } from '../../sessions/drafts/save-open-comments'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { useUIStore } from '../../shell/ui-store'
@@ -12,19 +12,14 @@ import { mergeClassNames } from '../../ui/class-names'
 import { isImeComposing } from '../../ui/ime-composing'
 import type { ComposerEditorChange, EditorSelection } from '../../kit/editor/editor-types'
 import { LateEditor } from '../../kit/editor/late-editor'
+import { moveMark } from '../../kit/editor/text-mark'
 import { useAutocomplete } from '../../kit/editor/suggestions/use-autocomplete'
 import { useLanguageContext } from '../../kit/editor/use-language-context'
 import { useAgentOnTab } from '../../kit/pickers/agents/pick-agent'
+import type { LargePasteChoice } from '../attachments/large-text-paste-offer'
 import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
-import {
-  changeComposerText,
-  confirmMention,
-  getComposerText,
-  restoreComposerText,
-  subscribeComposerTexts,
-  useComposerText,
-} from './content/composer-texts'
+import { changeComposerText, confirmMention, getComposerText, subscribeComposerTexts, useComposerText } from './content/composer-texts'
 import { attachPastedText } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
@@ -105,7 +100,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   function handlePaste(event: ClipboardEvent) {
     const editor = editorRef.current
     if (editor && !isShell)
-      handleComposerPaste(event, { identity, editor, detector, readScope: () => shownScope.current, offer: offer.open })
+      handleComposerPaste(event, { identity, editor, detector, readScope: () => shownScope.current, offer: offer.ask })
   }
 
   return (
@@ -150,12 +145,12 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
         </span>
       )}
       {suggestions.overlay}
-      {offer.isOpen && (
+      {offer.key > 0 && (
         <LargeTextPasteOffer
-          key={offer.askedAt}
+          key={offer.key}
           takeFocus={!isMobile}
-          onChoose={offer.choose}
-          onTypeThrough={(typed) => offer.choose('attach', true, typed)}
+          onChoose={offer.answer}
+          onTypeThrough={(typed) => offer.answer('attach', true, typed)}
         />
       )}
     </div>
@@ -193,76 +188,62 @@ function usePlaceholder({ identity, sessionId, side, directory }: ComposerTarget
   return isWorking ? `chat.chatInput.placeholder.${followUp}` : 'chat.chatInput.placeholder.session'
 }
 
-type WaitingText = EditorSelection & { text: string; identity: DraftIdentity; /** What the editor held then. */ written: string }
+type PastedText = EditorSelection & { text: string; /** What the editor held then. */ written: string }
 
 /** A large text that waits for the user's word. One that gets none before the chat changes stays with its draft. */
 function usePasteOffer({ editor: editorRef, target: { identity } }: Composer) {
-  const [askedAt, setAskedAt] = useState(0)
-  const isOpen = askedAt > 0
-  const waiting = useRef<WaitingText | null>(null)
-  const take = () => {
-    const taken = waiting.current
+  /** Tells a question from the next one, which takes the focus again. */
+  const [key, setKey] = useState(0)
+  const isOpen = key > 0
+  const waiting = useRef<PastedText | null>(null)
+  /** It goes where it was pasted. The caret may have gone elsewhere since, and stays there. */
+  const answer = (choice: LargePasteChoice, isExplicit: boolean, typed = '') => {
+    const [editor, pasted] = [editorRef.current, waiting.current]
+    if (!editor || !pasted) return
     waiting.current = null
-    setAskedAt(0)
-    return taken
-  }
-  /** Where it was pasted. The caret may have gone elsewhere since, and stays there. */
-  const putIntoText = () => {
-    const [editor, left] = [editorRef.current, take()]
-    if (!left) return
-    if (editor?.getValue() !== left.written) return restoreComposerText(left.identity, left.text)
+    setKey(0)
+    const text = editor.getValue()
     const { start, end } = editor.getSelection()
-    editor.setSelection(left.start, left.end)
-    editor.insertText(left.text, { asPaste: true })
+    const to = moveMark({ text: pasted.written, at: pasted.end }, text).at
+    const from = text === pasted.written ? pasted.start : to
+    editor.setSelection(from, to)
+    if (choice === 'attach') void attachPastedText(identity, pasted.text, editor)
+    else editor.insertText(pasted.text, { asPaste: true })
+    if (typed) editor.insertText(typed)
     const { end: behind } = editor.getSelection()
-    const move = (at: number) => (at < left.start ? at : behind + Math.max(0, at - left.end))
+    const move = (at: number) => (at < from ? at : behind + Math.max(0, at - to))
     editor.setSelection(move(start), move(end))
+    if (isExplicit) editor.focus({ preventScroll: true })
   }
-  useEffect(
-    () => () => {
-      const left = take()
-      if (left) restoreComposerText(left.identity, left.text)
-    },
-    [identity],
-  )
-  const leave = useEffectEvent(putIntoText)
-  useEffect(() => {
+  const leave = useEffectEvent(() => {
+    answer('inline', false)
+    return false
+  })
+  // Before the editor shows what another chat has.
+  useLayoutEffect(() => {
     if (!isOpen) return
     const isFor = (target: ComposerTarget) => draftKey(target.identity) === draftKey(identity)
-    const hold = () => {
-      leave()
-      return false
-    }
+    const hold = () => leave()
     const stopAwaiting = awaitText({ isFor, hold, takeBack: hold })
     window.addEventListener('pagehide', hold)
     return () => {
+      hold()
       window.removeEventListener('pagehide', hold)
       stopAwaiting()
     }
   }, [isOpen, identity])
 
   return {
-    isOpen,
-    /** Tells a question from the next one, which takes the focus again. */
-    askedAt,
-    open(text: string) {
+    key,
+    answer,
+    ask(text: string) {
       const editor = editorRef.current
       if (!editor) return
       // Below what covers the field nobody could answer.
       if (editor.getScrollDOM()?.closest('[inert]')) return void attachPastedText(identity, text, editor)
-      putIntoText()
-      waiting.current = { text, identity, written: editor.getValue(), ...editor.getSelection() }
-      setAskedAt(performance.now())
-    },
-    choose(choice: 'attach' | 'inline', isExplicit: boolean, typed = '') {
-      if (!isExplicit) return putIntoText()
-      const editor = editorRef.current
-      const taken = take()
-      if (!taken || !editor) return
-      if (choice === 'attach') void attachPastedText(taken.identity, taken.text, editor)
-      else editor.insertText(taken.text, { asPaste: true })
-      if (typed) editor.insertText(typed)
-      editor.focus({ preventScroll: true })
+      answer('inline', false)
+      waiting.current = { text, written: editor.getValue(), ...editor.getSelection() }
+      setKey(performance.now())
     },
   }
 }
