@@ -1,6 +1,7 @@
 import { useMemo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { useLastShown } from '../../ui/use-last-shown'
 import type { MenuPlace } from '../../shell/sidebar-view-store'
 import type { FindFocus } from '../../ui/row-focus'
@@ -38,8 +39,11 @@ export function ActionMenu(props: ActionMenuProps) {
   const anchor = useMemo(() => {
     return shownPlace && shownPlace !== 'button' ? { getBoundingClientRect: () => DOMRect.fromRect(shownPlace) } : undefined
   }, [shownPlace])
-  // An item may have opened a field or a dialog.
-  const finalFocus = () => (document.activeElement?.closest('input, [role="dialog"]') ? false : (findFocus?.() ?? true))
+  // An item may have opened a field, a dialog or a chat, and somebody may be writing there by now.
+  const finalFocus = () => {
+    const focused = document.activeElement
+    return isTextEntryTarget(focused) || focused?.closest('input, [role="dialog"]') ? false : (findFocus?.() ?? true)
+  }
   return (
     <DropdownMenu open={place !== null && Boolean(children)} onOpenChange={(isOpen) => onPlaceChange(isOpen ? 'button' : null)}>
       <DropdownMenuTrigger asChild>
