@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { openChat, readPrompts } from './composer'
+import { chatOf, openChat, readPrompts } from './composer'
 import { drag } from './engine'
 import { togglePanel } from './panels-and-settings'
 import { createRepository, expect, openWindow, test } from './workspace'
@@ -214,6 +214,29 @@ test('a file that is dragged into a message for another folder is still the same
   await expect
     .poll(() => readPrompts(agent, session))
     .toMatchObject([{ files: [{ source: { uri: `file://${join(project, 'README.md')}` } }] }])
+})
+
+test('letters lead to names, but whoever looks at a file in the middle of a message goes on with that', async ({
+  page,
+  workspace: { project },
+}) => {
+  for (const name of ['boats.txt', 'charts.txt']) await writeFile(join(project, name), '')
+  await openTree(page)
+  await row(page, 'charts.txt').click()
+  await page.keyboard.type('bo')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('textbox', { name: 'boats.txt' })).toBeAttached()
+  const { field, expectEmpty } = chatOf(page)
+  await expectEmpty()
+  await field.click()
+  await page.keyboard.type('Mend')
+  await row(page, 'charts.txt').click()
+  await expect(page.getByRole('textbox', { name: 'charts.txt' })).toBeAttached()
+  await page.keyboard.type(' both')
+  await expect(field).toHaveText('Mend both')
+  await row(page, 'boats.txt').click()
+  await page.keyboard.type('!')
+  await expect(field).toHaveText('Mend both!')
 })
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {

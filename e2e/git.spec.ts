@@ -160,7 +160,9 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   }
   await box(page, 'Stage a.txt').click()
   await expect(box(page, 'Unstage a.txt')).toBeVisible()
-  await page.keyboard.type(' add')
+  // The next file has the focus, and nobody means to delete it.
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('s add')
   await expect(field).toHaveText('Now let us add')
   expect(await gitStatus(project)).toBe('A  a.txt\n?? b.txt')
 

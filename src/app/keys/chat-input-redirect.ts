@@ -26,8 +26,10 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
+const tree = '[role="tree"]'
+
 /** What the mouse has pressed here, a space would press once more, or scroll. */
-const pressedBySpace = 'button, [role="button"], [role="tab"], summary, a, [data-scrollbar="chat"], body'
+const pressedBySpace = `button, [role="button"], [role="tab"], ${tree}, summary, a, [data-scrollbar="chat"], body`
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -70,9 +72,11 @@ export function createChatInputRedirect() {
     return [...touched, ...main].map(readComposer).find((composer) => composer !== null) ?? null
   }
 
+  const isHalfWritten = ({ element, field }: Composer) => element === written && !field.isEmpty?.()
+
   /** No message begins with a space, and spaces press buttons and scroll. Whoever only pressed with the mouse meanwhile writes on. */
-  function isGoingOn({ target }: KeyboardEvent, { element, field }: Composer): boolean {
-    if (element !== written || field.isEmpty?.() || !(target instanceof Element)) return false
+  function isGoingOn({ target }: KeyboardEvent, composer: Composer): boolean {
+    if (!isHalfWritten(composer) || !(target instanceof Element)) return false
     // When what was pressed has gone, the next row or the panel gets the focus, which nobody has chosen.
     return target.matches(pressedBySpace) || !target.contains(pressed)
   }
@@ -104,6 +108,8 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
+      // The focus goes back to what has opened it.
+      if (key === 'Escape' && closest(target, openLayers)) pressed = null
       // What is pressed in a menu, dialog or search that the mouse has opened, or closes it, says nothing of the message.
       if (closest(target, openLayers) || (!closest(target, composerFieldSelector) && /^( |Escape)$/.test(key))) return
       written = leavingKeys.has(key) || isShortcut ? null : target
@@ -112,10 +118,21 @@ export function createChatInputRedirect() {
     /** Answers whether a composer took the key. */
     redirectKey(event: KeyboardEvent): boolean {
       const composer = isTyping(event) ? findComposer() : null
-      if (!composer || (event.key === ' ' && !isGoingOn(event, composer))) return false
+      if (!composer || (isForRows(event) && !isGoingOn(event, composer))) return false
       event.preventDefault()
       composer.field.focusAtEnd()
       composer.field.typeAtEnd(event.key)
+      return true
+    },
+
+    /**
+     * Whoever corrects the message after a press that has handed the focus on, as to the next row, which would be deleted. Answers
+     * whether the composer has the focus now, and so takes the key.
+     */
+    redirectCorrection({ key, target }: KeyboardEvent): boolean {
+      const composer = key === 'Backspace' && target instanceof Element && !target.contains(pressed) ? findComposer() : null
+      if (!composer || !isHalfWritten(composer)) return false
+      composer.field.focusAtEnd()
       return true
     },
 
@@ -155,7 +172,13 @@ function readComposer(element: HTMLElement): Composer | null {
 function isTyping(event: KeyboardEvent): boolean {
   const isCharacter = [...event.key].length === 1
   const hasModifier = event.ctrlKey || event.metaKey || event.altKey
-  return isCharacter && !hasModifier && !event.defaultPrevented && !isImeComposing(event) && !takesText(event)
+  const isTaken = takesText(event) && closest(event.target, tree) === null
+  return isCharacter && !hasModifier && !event.defaultPrevented && !isImeComposing(event) && !isTaken
+}
+
+/** They take these keys on their way through the page: a space presses, and in a tree letters lead to names. */
+export function isForRows({ key, target }: KeyboardEvent): boolean {
+  return key === ' ' || ([...key].length === 1 && closest(target, tree) !== null)
 }
 
 function takesText(event: Event): boolean {

@@ -19,7 +19,7 @@ import { leaveForms } from '../../shell/unsaved-forms'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { createChatInputRedirect } from './chat-input-redirect'
+import { createChatInputRedirect, isForRows } from './chat-input-redirect'
 import { closest, isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
 import { createStopPrompt } from './stop-run'
@@ -58,6 +58,8 @@ export function listenToWindowKeys(): () => void {
   const forLayers = new WeakSet<Event>()
 
   const intercept = (event: KeyboardEvent) => {
+    if (isForRows(event) && writeInChat(event)) return finish(event)
+    if (!isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectCorrection(event)) return event.stopImmediatePropagation()
     redirect.noteKey(event)
     // A held key is one press: it must not close one thing after the other, nor confirm what it has just asked.
     if (event.repeat && isPress(event) && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
@@ -67,8 +69,6 @@ export function listenToWindowKeys(): () => void {
       return finish(event)
     }
     if (isInTerminal(event) && !isImeComposing(event) && runTerminalAction(event)) finish(event)
-    // Rows take it on its way through the page.
-    if (event.key === ' ' && writeInChat(event)) finish(event)
   }
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || isImeComposing(event)) return
