@@ -234,9 +234,11 @@ test('letters lead to names, but whoever looks at a file in the middle of a mess
   await expect(page.getByRole('textbox', { name: 'charts.txt' })).toBeAttached()
   await page.keyboard.type(' both')
   await expect(field).toHaveText('Mend both')
+  for (const key of ['ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
   await row(page, 'boats.txt').click()
-  await page.keyboard.type('!')
-  await expect(field).toHaveText('Mend both!')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('a')
+  await expect(field).toHaveText('Mend bath')
 })
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {

@@ -1,4 +1,4 @@
-import { composerFieldSelector, findComposerField, type ComposerField } from '../../shell/composer-fields'
+import { composerFieldSelector, findComposerField, focusComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isOnScrollbar } from '../../ui/keep-focus'
 import { openLayers } from '../../ui/open-layers'
@@ -129,10 +129,12 @@ export function createChatInputRedirect() {
      * Whoever corrects the message after a press that has handed the focus on, as to the next row, which would be deleted. Answers
      * whether the composer has the focus now, and so takes the key.
      */
-    redirectCorrection({ key, target }: KeyboardEvent): boolean {
-      const composer = key === 'Backspace' && target instanceof Element && !target.contains(pressed) ? findComposer() : null
+    redirectCorrection({ key, altKey, metaKey, target }: KeyboardEvent): boolean {
+      if (key !== 'Backspace' || altKey || metaKey || !(target instanceof Element)) return false
+      // A tree has no use for this key.
+      const composer = target.matches(tree) || !target.contains(pressed) ? findComposer() : null
       if (!composer || !isHalfWritten(composer)) return false
-      composer.field.focusAtEnd()
+      focusComposerField(composer.element)
       return true
     },
 
