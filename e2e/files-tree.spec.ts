@@ -232,13 +232,14 @@ test('letters lead to names, but whoever looks at a file in the middle of a mess
   await page.keyboard.type('Mend')
   await row(page, 'charts.txt').click()
   await expect(page.getByRole('textbox', { name: 'charts.txt' })).toBeAttached()
-  await page.keyboard.type(' both')
-  await expect(field).toHaveText('Mend both')
+  await page.keyboard.press('Shift+B')
+  await page.keyboard.type('oth')
+  await expect(field).toHaveText('MendBoth')
   for (const key of ['ArrowLeft', 'ArrowLeft']) await page.keyboard.press(key)
   await row(page, 'boats.txt').click()
   await page.keyboard.press('Backspace')
   await page.keyboard.type('a')
-  await expect(field).toHaveText('Mend bath')
+  await expect(field).toHaveText('MendBath')
 })
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {

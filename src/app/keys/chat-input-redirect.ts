@@ -101,6 +101,8 @@ export function createChatInputRedirect() {
 
     noteKey(event: KeyboardEvent): void {
       const { key, target, ctrlKey, metaKey, altKey } = event
+      // A letter follows.
+      if (key === 'Shift' || key === 'CapsLock' || key === 'AltGraph') return
       // A terminal gets them like letters. Whoever ends a line that came too late for their field goes on with the next one.
       const isWritten = isInTerminal(event) || (key === 'Enter' && isFieldLost())
       // What is pasted once the field is gone was meant for it, too.
