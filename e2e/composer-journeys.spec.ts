@@ -316,16 +316,8 @@ test('a chat in the side panel has a message, attachments, an agent, a model and
   await main.field.fill('For the front')
   await main.paste({ images: ['front.png'] })
   await page.getByText('Beside', { exact: true }).click({ button: 'right' })
-  // Whoever is in the new field before the menu has gone stays there.
-  await page.evaluate(() => {
-    new MutationObserver((_, observer) => {
-      const field = document.querySelector<HTMLElement>('[data-chat-column="pinned"] :is(textarea, [contenteditable])')
-      field?.focus()
-      if (field) observer.disconnect()
-    }).observe(document, { childList: true, subtree: true })
-  })
   await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
-  await expect(side.field).toBeVisible()
+  await expect(side.field).toBeFocused()
   await expect(page.getByRole('menu', { includeHidden: true })).toHaveCount(0)
   await page.keyboard.type('For the side')
   await expect(side.field).toHaveText('For the side')

@@ -240,6 +240,16 @@ test('letters lead to names, but whoever looks at a file in the middle of a mess
   await page.keyboard.press('Backspace')
   await page.keyboard.type('a')
   await expect(field).toHaveText('MendBath')
+
+  for (const key of ['Shift+Home', 'ControlOrMeta+c', 'End']) await page.keyboard.press(key)
+  await row(page, 'charts.txt').click()
+  await page.keyboard.press('ControlOrMeta+v')
+  await expect(field).toHaveText('MendBathMendBa')
+  // It may be meant for the file or the message, and the cursor shows what the next one is for.
+  await row(page, 'boats.txt').click()
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
+  await expect(field).toHaveText('MendBathMendBa')
 })
 
 test('the search finds names and text, and a place opens its file', async ({ page, workspace: { project } }) => {

@@ -164,7 +164,7 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   await page.keyboard.press('Backspace')
   await page.keyboard.type('s add')
   await expect(field).toHaveText('Now let us add')
-  expect(await gitStatus(project)).toBe('A  a.txt\n?? b.txt')
+  await expect.poll(() => gitStatus(project)).toBe('A  a.txt\n?? b.txt')
 
   await page.getByRole('button', { name: 'Commit 1 file' }).click()
   await expect(box(page, 'Unstage a.txt')).toBeHidden()
@@ -176,6 +176,13 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await page.keyboard.type(' tests')
   await expect(field).toHaveText('Now let us add some tests')
+
+  await writeFile(join(project, 'c.txt'), 'new\n')
+  await message(page).pressSequentially('Add c')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await page.keyboard.type(' for c')
+  await expect(field).toHaveText('Now let us add some tests for c')
 })
 
 test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({

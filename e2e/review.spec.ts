@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
+import { chatOf } from './composer'
 import { needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
@@ -119,6 +120,36 @@ test('whoever stages the next part before git is done with the last one loses ne
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await expect(page.getByRole('textbox', { name: 'Commit message' })).toBeFocused()
+})
+
+test('whoever presses into a diff in the middle of a message goes on with that', async ({ page, workspace }) => {
+  await changeList(workspace.project)
+  await openChanges(page, workspace)
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Start')
+  const list = fileOf(page, 'list.txt')
+  let text = 'Start'
+  // The first line is the one that keys begin a comment at.
+  for (const [line, key] of [
+    ['fifty-five', 'Space'],
+    ['line 2', 'b'],
+    ['line 2', 'Space'],
+  ] as const) {
+    await list.getByText(line, { exact: true }).first().click()
+    await page.keyboard.press(key)
+    text += key === 'Space' ? ' ' : key
+    await expect.poll(() => field.textContent()).toBe(text)
+  }
+  await list.getByText('line 2', { exact: true }).first().click()
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('eta')
+  await expect(field).toHaveText('Start beta')
+  // They go on where the cursor was.
+  await page.keyboard.press('Home')
+  await list.getByText('fifty-five', { exact: true }).first().click()
+  await page.keyboard.type('Re')
+  await expect(field).toHaveText('ReStart beta')
 })
 
 test('the diff follows whoever writes, and what is read stays where it is', async ({ page, workspace }) => {

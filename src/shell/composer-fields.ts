@@ -7,8 +7,8 @@ export type ComposerField = {
   focus?(): void
   /** Puts the cursor behind the text, where it can be seen. */
   focusAtEnd(): void
-  /** Adds text behind all other, as if it were typed. */
-  typeAtEnd(text: string): void
+  /** Adds text where the cursor is, as if it were typed. What is selected stays. */
+  type(text: string): void
 }
 
 /**

@@ -14,7 +14,7 @@ import { isTextEntryTarget } from './text-entry'
 const placesToWrite =
   '[data-terminal-owner], [data-comment-input], [data-open-file], [data-file-search], [data-notes-panel], [data-open-note], [data-address-field]'
 const layers = `${openLayers}, ${placesToWrite}`
-const modifiers = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
+export const modifierKeys: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Meta', 'Shift'])
 
 const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
 const isWriting = (event: KeyboardEvent) => ([...event.key].length === 1 || event.key === 'Backspace') && !hasModifier(event)
@@ -114,7 +114,7 @@ function keepWhatIsWritten(): void {
 function keep(event: KeyboardEvent): void {
   if (isWriting(event)) keepWhatIsWritten()
   if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
-  if (!event.isTrusted || modifiers.has(event.key)) return
+  if (!event.isTrusted || modifierKeys.has(event.key)) return
   if (!isWaiting()) return forget()
   event.stopImmediatePropagation()
   // Only the browser may read the clipboard unasked, and it does so where the focus is.

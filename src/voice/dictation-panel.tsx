@@ -260,7 +260,7 @@ function useCoveredComposer(panelRef: RefObject<HTMLElement | null>, { editor }:
     const focus = () => panel.focus({ preventScroll: true })
     // Whoever begins to speak was perhaps reading, and ends it with a key all the same.
     if (!isShortcutGuardActive()) focus()
-    enterComposerField(panel, { isEditable: () => true, focusAtEnd: focus, typeAtEnd() {} })
+    enterComposerField(panel, { isEditable: () => true, focusAtEnd: focus, type() {} })
     return () => {
       const isLeftAlone = isFree()
       for (const element of covered) element.inert = false

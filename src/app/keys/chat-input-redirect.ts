@@ -1,6 +1,7 @@
 import { composerFieldSelector, findComposerField, focusComposerField, type ComposerField } from '../../shell/composer-fields'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isOnScrollbar } from '../../ui/keep-focus'
+import { modifierKeys } from '../../ui/keys-ahead'
 import { openLayers } from '../../ui/open-layers'
 import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
@@ -26,10 +27,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 
 const notesPanel = '[data-notes-panel]'
 
-const tree = '[role="tree"]'
-
-/** What the mouse has pressed here, a space would press once more, or scroll. */
-const pressedBySpace = `button, [role="button"], [role="tab"], ${tree}, summary, a, [data-scrollbar="chat"], body`
+/** Letters lead to names there, or begin a comment, and Enter opens one for writing. */
+const rows = '[role="tree"], diffs-container'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -53,8 +52,7 @@ export function createChatInputRedirect() {
   /** What the user writes into, as long as they have not left it themselves. */
   let ownField: Element | null = null
   /** The message that the last key was for, or that has got the focus since, unless a key has sent or left it. */
-  let written: EventTarget | null = null
-  let pressed: Node | null = null
+  let written: Element | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -72,13 +70,23 @@ export function createChatInputRedirect() {
     return [...touched, ...main].map(readComposer).find((composer) => composer !== null) ?? null
   }
 
-  const isHalfWritten = ({ element, field }: Composer) => element === written && !field.isEmpty?.()
+  /** Whoever has only pressed with the mouse since writes on, whatever got the focus. */
+  function isHalfWritten({ element, field }: Composer): boolean {
+    // A field that has gone leaves them to the message, too. Only among rows they may be about to look for a name.
+    const isLeftTo = written && !written.isConnected && isTextEntryTarget(written) && !closest(document.activeElement, rows)
+    return (element === written || Boolean(isLeftTo)) && !field.isEmpty?.()
+  }
 
-  /** No message begins with a space, and spaces press buttons and scroll. Whoever only pressed with the mouse meanwhile writes on. */
-  function isGoingOn({ target }: KeyboardEvent, composer: Composer): boolean {
-    if (!isHalfWritten(composer) || !(target instanceof Element)) return false
-    // When what was pressed has gone, the next row or the panel gets the focus, which nobody has chosen.
-    return target.matches(pressedBySpace) || !target.contains(pressed)
+  /** Whoever goes on writes where the cursor is. */
+  function enter(composer: Composer): void {
+    if (isHalfWritten(composer)) focusComposerField(composer.element)
+    else composer.field.focusAtEnd()
+  }
+
+  function write(event: KeyboardEvent, composer: Composer): void {
+    event.preventDefault()
+    enter(composer)
+    composer.field.type(event.key)
   }
 
   return {
@@ -86,7 +94,6 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
-      if (type === 'pointerdown') pressed = target as Node
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       written = closest(target, composerFieldSelector) ?? written
       if (isOwnField(target)) ownField = target
@@ -101,8 +108,7 @@ export function createChatInputRedirect() {
 
     noteKey(event: KeyboardEvent): void {
       const { key, target, ctrlKey, metaKey, altKey } = event
-      // A letter follows.
-      if (key === 'Shift' || key === 'CapsLock' || key === 'AltGraph') return
+      if (modifierKeys.has(key)) return
       // A terminal gets them like letters. Whoever ends a line that came too late for their field goes on with the next one.
       const isWritten = isInTerminal(event) || (key === 'Enter' && isFieldLost())
       // What is pasted once the field is gone was meant for it, too.
@@ -110,33 +116,34 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
-      // The focus goes back to what has opened it.
-      if (key === 'Escape' && closest(target, openLayers)) pressed = null
-      // What is pressed in a menu, dialog or search that the mouse has opened, or closes it, says nothing of the message.
-      if (closest(target, openLayers) || (!closest(target, composerFieldSelector) && /^( |Escape)$/.test(key))) return
-      written = leavingKeys.has(key) || isShortcut ? null : target
+      // What is pressed in a menu, dialog or search that the mouse has opened, or closes it, says nothing of the message. Characters that
+      // no field gets may be for it.
+      const isNoText = [...key].length === 1 && !isShortcut && !isTextEntryTarget(target)
+      if (closest(target, openLayers) || (target !== written && (isNoText || key === 'Escape'))) return
+      written = leavingKeys.has(key) || isShortcut ? null : (target as Element)
     },
 
-    /** Answers whether a composer took the key. */
+    /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
     redirectKey(event: KeyboardEvent): boolean {
-      const composer = isTyping(event) ? findComposer() : null
-      if (!composer || (isForRows(event) && !isGoingOn(event, composer))) return false
-      event.preventDefault()
-      composer.field.focusAtEnd()
-      composer.field.typeAtEnd(event.key)
-      return true
+      const composer = isTyping(event) && event.key !== ' ' && !takesText(event) ? findComposer() : null
+      if (composer) write(event, composer)
+      return composer !== null
     },
 
     /**
-     * Whoever corrects the message after a press that has handed the focus on, as to the next row, which would be deleted. Answers
-     * whether the composer has the focus now, and so takes the key.
+     * The same on the way to what has the focus, for keys that have a use there but mean the half-written message. Enter on a row is to open
+     * that or to send the message: it does neither, and the cursor shows what the next one is for.
      */
-    redirectCorrection({ key, altKey, metaKey, target }: KeyboardEvent): boolean {
-      if (key !== 'Backspace' || altKey || metaKey || !(target instanceof Element)) return false
-      // A tree has no use for this key.
-      const composer = target.matches(tree) || !target.contains(pressed) ? findComposer() : null
+    goOn(event: KeyboardEvent): boolean {
+      const isOnRow = closest(event.target, rows) !== null
+      const isWriting = isTyping(event) && (isOnRow || event.key === ' ')
+      const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
+      const isMeant = isWriting || isCorrecting || (isOnRow && event.key === 'Enter')
+      const composer = isMeant && (isOnRow || !takesText(event)) ? findComposer() : null
       if (!composer || !isHalfWritten(composer)) return false
-      focusComposerField(composer.element)
+      if (isWriting) write(event, composer)
+      else focusComposerField(composer.element)
+      if (event.key === 'Enter') event.preventDefault()
       return true
     },
 
@@ -144,13 +151,14 @@ export function createChatInputRedirect() {
     redirectPaste(event: ClipboardEvent): boolean {
       const { clipboardData } = event
       // An editor that has taken it already has called off the default.
-      const composer = clipboardData && !event.defaultPrevented && !takesText(event) ? findComposer() : null
-      if (!clipboardData || !composer) return false
+      const isOnRow = closest(event.target, rows) !== null
+      const composer = clipboardData && !event.defaultPrevented && (isOnRow || !takesText(event)) ? findComposer() : null
+      if (!clipboardData || !composer || (takesText(event) && !isHalfWritten(composer))) return false
       event.preventDefault()
-      composer.field.focusAtEnd()
+      enter(composer)
       const isTaken = !composer.element.dispatchEvent(createPasteEvent(clipboardData))
       const text = clipboardData.getData('text/plain')
-      if (!isTaken && text) composer.field.typeAtEnd(text)
+      if (!isTaken && text) composer.field.type(text)
       return true
     },
 
@@ -158,7 +166,8 @@ export function createChatInputRedirect() {
       const { activeElement } = document
       if (isTextEntryTarget(activeElement) || closest(activeElement, keepsFocus)) return
       if (activeElement?.matches(':focus-visible')) return
-      findComposer()?.field.focusAtEnd()
+      const composer = findComposer()
+      if (composer) enter(composer)
     },
   }
 }
@@ -174,15 +183,8 @@ function readComposer(element: HTMLElement): Composer | null {
 }
 
 function isTyping(event: KeyboardEvent): boolean {
-  const isCharacter = [...event.key].length === 1
   const hasModifier = event.ctrlKey || event.metaKey || event.altKey
-  const isTaken = takesText(event) && closest(event.target, tree) === null
-  return isCharacter && !hasModifier && !event.defaultPrevented && !isImeComposing(event) && !isTaken
-}
-
-/** They take these keys on their way through the page: a space presses, and in a tree letters lead to names. */
-export function isForRows({ key, target }: KeyboardEvent): boolean {
-  return key === ' ' || ([...key].length === 1 && closest(target, tree) !== null)
+  return [...event.key].length === 1 && !hasModifier && !event.defaultPrevented && !isImeComposing(event)
 }
 
 function takesText(event: Event): boolean {

@@ -19,7 +19,7 @@ import { leaveForms } from '../../shell/unsaved-forms'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { createChatInputRedirect, isForRows } from './chat-input-redirect'
+import { createChatInputRedirect } from './chat-input-redirect'
 import { closest, isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
 import { createStopPrompt } from './stop-run'
@@ -53,13 +53,12 @@ export function listenToWindowKeys(): () => void {
   const stopPrompt = createStopPrompt()
   const redirect = createChatInputRedirect()
   // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
-  const writeInChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectKey(event)
+  const mayBeForChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && mayReachChat()
   /** Presses of Escape that close something on their way through the page. */
   const forLayers = new WeakSet<Event>()
 
   const intercept = (event: KeyboardEvent) => {
-    if (isForRows(event) && writeInChat(event)) return finish(event)
-    if (!isTextEntryTarget(event.target) && mayReachChat() && redirect.redirectCorrection(event)) return event.stopImmediatePropagation()
+    if (mayBeForChat(event) && redirect.goOn(event)) return event.stopImmediatePropagation()
     redirect.noteKey(event)
     // A held key is one press: it must not close one thing after the other, nor confirm what it has just asked.
     if (event.repeat && isPress(event) && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
@@ -87,7 +86,7 @@ export function listenToWindowKeys(): () => void {
   const detachShortcuts = attachShortcutKeys(dispatcher, {
     isForeign: isInTerminal,
     before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],
-    after: [writeInChat],
+    after: [(event) => mayBeForChat(event) && redirect.redirectKey(event)],
   })
   window.addEventListener('keydown', leave, capture)
   window.addEventListener('keydown', (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }), {

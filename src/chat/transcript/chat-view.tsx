@@ -7,10 +7,12 @@ import {
   type ChatActions,
   type ChatScope,
 } from '../../sessions/chat-scope'
+import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { chatTabInput } from '../../shell/context-panel/context-panel-tabs'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionFolder } from '../../sync/sync-hooks'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { ContextMarksContext, createContextMarkPublisher } from '../quotes/context-marks'
 import { ChatDialogProvider } from '../tools/dialog/chat-dialog'
 import { PopupProvider } from '../tools/dialog/popup-provider'
@@ -69,6 +71,7 @@ function PinnedChat({ sessionId, directory: openedIn, active, readOnly }: ChatSc
     }),
     [directory, readOnly],
   )
+  useFocusWhenAsked('chat', active && !readOnly, () => focusForKeys({ focus: actions.focusInput }))
   return (
     <PinnedChatScopeContext value={scope}>
       <ChatActionsContext value={actions}>

@@ -135,14 +135,16 @@ function Composer(props: ComponentProps<'div'>) {
   const ref = useRef<HTMLDivElement>(null)
   useEffect(() => {
     const element = ref.current!
+    const focusAtEnd = () => {
+      element.focus()
+      getSelection()?.selectAllChildren(element)
+      getSelection()?.collapseToEnd()
+    }
     enterComposerField(element, {
       isEditable: () => true,
-      focusAtEnd() {
-        element.focus()
-        getSelection()?.selectAllChildren(element)
-        getSelection()?.collapseToEnd()
-      },
-      typeAtEnd: (text) => document.execCommand('insertText', false, text),
+      focus: focusAtEnd,
+      focusAtEnd,
+      type: (text) => document.execCommand('insertText', false, text),
     })
   }, [])
   return (

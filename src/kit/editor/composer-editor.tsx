@@ -107,8 +107,8 @@ export function ComposerEditor(props: ComposerEditorProps) {
       isEmpty: () => view.state.doc.length === 0,
       focus: () => handle.focus(),
       focusAtEnd: moveToEnd,
-      typeAtEnd(text) {
-        moveToEnd()
+      type(text) {
+        handle.setSelection(handle.getSelection().end)
         handle.insertText(text)
       },
     })

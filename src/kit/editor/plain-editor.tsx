@@ -59,8 +59,8 @@ export function PlainEditor(props: PlainEditorProps) {
       isEditable: () => !field.readOnly,
       isEmpty: () => field.value === '',
       focusAtEnd,
-      typeAtEnd(text) {
-        focusAtEnd()
+      type(text) {
+        handle.setSelection(handle.getSelection().end)
         handle.insertText(text)
       },
     })

@@ -13,6 +13,7 @@ import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { isSessionInWork, setSessionWorkState } from '../../sessions/metadata/session-work'
+import { askForFocus } from '../../shell/awaited-focus'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -52,6 +53,7 @@ export function openInSidePanel(session: SessionRecord, directory: string): void
     sessionTitleFallback: label,
     targetDirectory: directory,
   })
+  askForFocus('chat')
 }
 
 // ---- titles
