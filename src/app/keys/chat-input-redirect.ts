@@ -77,6 +77,13 @@ export function createChatInputRedirect() {
     return (element === written || Boolean(isLeftTo)) && !field.isEmpty?.()
   }
 
+  /** Rows have a use for letters, too, and give way only to a half-written message. */
+  function findComposerFor(event: Event): Composer | null {
+    const isTaken = takesText(event)
+    const composer = isTaken && !closest(event.target, rows) ? null : findComposer()
+    return composer && isTaken && !isHalfWritten(composer) ? null : composer
+  }
+
   /** Whoever goes on writes where the cursor is. */
   function enter(composer: Composer): void {
     if (isHalfWritten(composer)) focusComposerField(composer.element)
@@ -125,7 +132,7 @@ export function createChatInputRedirect() {
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
     redirectKey(event: KeyboardEvent): boolean {
-      const composer = isTyping(event) && event.key !== ' ' && !takesText(event) ? findComposer() : null
+      const composer = isTyping(event) && event.key !== ' ' ? findComposerFor(event) : null
       if (composer) write(event, composer)
       return composer !== null
     },
@@ -139,7 +146,7 @@ export function createChatInputRedirect() {
       const isWriting = isTyping(event) && (isOnRow || event.key === ' ')
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
       const isMeant = isWriting || isCorrecting || (isOnRow && event.key === 'Enter')
-      const composer = isMeant && (isOnRow || !takesText(event)) ? findComposer() : null
+      const composer = isMeant ? findComposerFor(event) : null
       if (!composer || !isHalfWritten(composer)) return false
       if (isWriting) write(event, composer)
       else focusComposerField(composer.element)
@@ -151,9 +158,8 @@ export function createChatInputRedirect() {
     redirectPaste(event: ClipboardEvent): boolean {
       const { clipboardData } = event
       // An editor that has taken it already has called off the default.
-      const isOnRow = closest(event.target, rows) !== null
-      const composer = clipboardData && !event.defaultPrevented && (isOnRow || !takesText(event)) ? findComposer() : null
-      if (!clipboardData || !composer || (takesText(event) && !isHalfWritten(composer))) return false
+      const composer = clipboardData && !event.defaultPrevented ? findComposerFor(event) : null
+      if (!clipboardData || !composer) return false
       event.preventDefault()
       enter(composer)
       const isTaken = !composer.element.dispatchEvent(createPasteEvent(clipboardData))
