@@ -230,6 +230,8 @@ test('letters lead to names, but whoever looks at a file in the middle of a mess
   await expectEmpty()
   await field.click()
   await page.keyboard.type('Mend')
+  // Another agent is chosen, and the cursor stays.
+  await page.keyboard.press('Tab')
   await row(page, 'charts.txt').click()
   await expect(page.getByRole('textbox', { name: 'charts.txt' })).toBeAttached()
   await page.keyboard.press('Shift+B')

@@ -160,7 +160,12 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   }
   await box(page, 'Stage a.txt').click()
   await expect(box(page, 'Unstage a.txt')).toBeVisible()
-  // The next file has the focus, and nobody means to delete it.
+  // The next file has the focus, and nobody means to open or delete it.
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
+  await box(page, 'Unstage a.txt').click()
+  await box(page, 'Stage a.txt').click()
+  await expect(box(page, 'Unstage a.txt')).toBeVisible()
   await page.keyboard.press('Backspace')
   await page.keyboard.type('s add')
   await expect(field).toHaveText('Now let us add')

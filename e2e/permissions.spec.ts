@@ -121,6 +121,18 @@ test('one press answers one request, and never one that was not read', async ({ 
     await expect(composerOf(page)).toHaveText('half a thought!')
   })
   expect(replies.slice(2)).toEqual(['per_d:always', 'per_c:once', 'per_e:once'])
+
+  await test.step('one by mouse and the next by keys, in the middle of a message', async () => {
+    for (const name of ['f', 'g']) await ask(name)
+    await expectReady(page, 'run g')
+    await allowOf(page).click()
+    await expectReady(page, 'run f')
+    while (!(await allowOf(page).evaluate((button) => button === document.activeElement))) await page.keyboard.press('Tab')
+    await page.keyboard.press('Space')
+    await expect(dockOf(page)).toBeHidden()
+    await expect(composerOf(page)).toHaveText('half a thought!')
+  })
+  expect(replies.slice(5)).toEqual(['per_g:once', 'per_f:once'])
 })
 
 test('two windows, a late reply, a request that is gone and a lost connection', async ({ page, context, workspace, expectedErrors }) => {

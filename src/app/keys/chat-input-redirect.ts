@@ -25,10 +25,13 @@ const mainSessions = '.session-tab-slot, [data-session-row]'
 /** Whoever works in these comes back to them. */
 const keepsFocus = `[role="dialog"], ${panel}`
 
+/** What the agent asks. It looks like a dialog, and yet the chat around it goes on. */
+const requests = '[data-request-dock]'
+
 const notesPanel = '[data-notes-panel]'
 
-/** Letters lead to names there, or begin a comment, and Enter opens one for writing. */
-const rows = '[role="tree"], diffs-container'
+/** Enter opens one there, and in some letters lead to names, or begin a comment. */
+const rows = '[role="tree"], diffs-container, [data-row-main]'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -53,6 +56,8 @@ export function createChatInputRedirect() {
   let ownField: Element | null = null
   /** The message that the last key was for, or that has got the focus since, unless a key has sent or left it. */
   let written: Element | null = null
+  /** They have written in another field since. On rows they may look for a name by now. */
+  let isElsewhere = false
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -71,11 +76,7 @@ export function createChatInputRedirect() {
   }
 
   /** Whoever has only pressed with the mouse since writes on, whatever got the focus. */
-  function isHalfWritten({ element, field }: Composer): boolean {
-    // A field that has gone leaves them to the message, too. Only among rows they may be about to look for a name.
-    const isLeftTo = written && !written.isConnected && isTextEntryTarget(written) && !closest(document.activeElement, rows)
-    return (element === written || Boolean(isLeftTo)) && !field.isEmpty?.()
-  }
+  const isHalfWritten = ({ element, field }: Composer) => element === written && !field.isEmpty?.()
 
   /** Rows have a use for letters, too, and give way only to a half-written message. */
   function findComposerFor(event: Event): Composer | null {
@@ -102,7 +103,10 @@ export function createChatInputRedirect() {
       if (isOnScrollbar(event)) return
       const { type, target } = event
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
-      written = closest(target, composerFieldSelector) ?? written
+      // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
+      const left = type === 'pointerdown' ? document.activeElement : null
+      const message = closest(target, composerFieldSelector) ?? closest(left, composerFieldSelector)
+      if (message) [written, isElsewhere] = [message, false]
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
@@ -123,11 +127,15 @@ export function createChatInputRedirect() {
       const isShortcut = (isCommand || altKey) && ((isCommand && altKey) || !editingKeys.test(key))
       if ((leavingKeys.has(key) && !isWritten) || (isShortcut && !isFieldLost())) ownField = null
       else if (isOwnField(target)) ownField = target
-      // What is pressed in a menu, dialog or search that the mouse has opened, or closes it, says nothing of the message. Characters that
-      // no field gets may be for it.
-      const isNoText = [...key].length === 1 && !isShortcut && !isTextEntryTarget(target)
-      if (closest(target, openLayers) || (target !== written && (isNoText || key === 'Escape'))) return
-      written = leavingKeys.has(key) || isShortcut ? null : (target as Element)
+      const message = closest(target, composerFieldSelector)
+      const isInField = !message && isTextEntryTarget(target)
+      isElsewhere ||= isInField
+      // What is pressed in a menu or dialog that the mouse has opened says nothing of the message. Nor does what is written in another
+      // field, or closes it. Characters that no field gets may be for the message.
+      const isInLayer = closest(target, openLayers) !== null && closest(target, requests) === null
+      const isWriting = ([...key].length === 1 && !isShortcut) || (isInField && (key === 'Enter' || key === 'Backspace'))
+      if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
+      written = leavingKeys.has(key) || isShortcut ? null : message
     },
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
@@ -143,10 +151,12 @@ export function createChatInputRedirect() {
      */
     goOn(event: KeyboardEvent): boolean {
       const isOnRow = closest(event.target, rows) !== null
-      const isWriting = isTyping(event) && (isOnRow || event.key === ' ')
+      const isChoosing = closest(event.target, `${requests} input`) !== null
+      const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
-      const isMeant = isWriting || isCorrecting || (isOnRow && event.key === 'Enter')
-      const composer = isMeant ? findComposerFor(event) : null
+      const isMeant = isWriting || isCorrecting || (isOnRow && event.key === 'Enter' && !event.altKey)
+      const isForOther = isElsewhere && (isOnRow || isCorrecting)
+      const composer = isMeant && !isForOther ? findComposerFor(event) : null
       if (!composer || !isHalfWritten(composer)) return false
       if (isWriting) write(event, composer)
       else focusComposerField(composer.element)

@@ -18,6 +18,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
+import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
 import { closest, isInSideConversation, isInTerminal, isLayerInvolved } from './places'
@@ -95,7 +96,8 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('blur', selectionKeys.forget, { signal })
   window.addEventListener('pointerdown', redirect.rememberPlace, capture)
   window.addEventListener('focusin', redirect.rememberPlace, capture)
-  window.addEventListener('paste', (event) => mayReachChat() && redirect.redirectPaste(event), { signal })
+  window.addEventListener('paste', pasteAtFocus, capture)
+  window.addEventListener('paste', (event) => isChatInFront() && redirect.redirectPaste(event), { signal })
   for (const type of ['mouseup', 'auxclick'] as const) window.addEventListener(type, keepFromPasting, { signal })
   window.addEventListener('beforeinput', keepFromUndoing, capture)
   refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
@@ -125,6 +127,16 @@ function keepFromPasting(event: MouseEvent): void {
   if (event.button === 1 && !hasUse) event.preventDefault()
 }
 
+/** Firefox pastes where the cursor was last, as into an open file, although a button or another chat has the focus by now. */
+function pasteAtFocus(event: ClipboardEvent): void {
+  const { activeElement, body } = document
+  const { target, clipboardData, isTrusted } = event
+  const isAtFocus = activeElement === body ? !isTextEntryTarget(target) : activeElement?.contains(target as Node)
+  if (isAtFocus || !isTrusted || !clipboardData) return
+  finish(event)
+  activeElement?.dispatchEvent(createPasteEvent(clipboardData))
+}
+
 /**
  * Chromium undoes what was typed last, wherever the focus is by now. In an empty search field or a list of sessions that took words
  * out of the message. Whoever has the focus nowhere means the editor, and whoever has pressed into a chat its message.
@@ -149,9 +161,14 @@ function runTerminalAction(event: KeyboardEvent): boolean {
   return terminalActions.some((id) => matchesShortcut(event, bindingOf(id)) && (event.repeat || run(id, event)))
 }
 
-/** Typing and pasting go to the chat only while it is in front. Selected text has a use for keys of its own. */
+/** Typing and pasting go to the chat only while it is in front. */
+function isChatInFront(): boolean {
+  return !useUIStore.getState().isMobile && !isShortcutGuardActive()
+}
+
+/** Selected text has a use for keys of its own. */
 function mayReachChat(): boolean {
-  return !useUIStore.getState().isMobile && !isShortcutGuardActive() && !getSelectionOffer()?.isOffered()
+  return isChatInFront() && !getSelectionOffer()?.isOffered()
 }
 
 function followHeldKeys(signal: AbortSignal): ReadonlySet<string> {
