@@ -339,6 +339,32 @@ test('the next new session begins with a first message whose worktree could not 
   expect((await agent.client.session.get({ sessionID: session })).location.directory).not.toBe(project)
 })
 
+test('after a first message that came back from its worktree, the next new session goes on with what was half written meanwhile', async ({
+  page,
+  expectedErrors,
+  workspace,
+}) => {
+  expectedErrors.push(/Message send failed/)
+  const endSetup = await holdSetup(workspace, 'exit 3')
+  const chat = await openChat(page, await workspace.agent.createSession({ title: 'Elsewhere' }))
+  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
+  await begin()
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Light the lamp')
+  await page.getByText('Elsewhere').first().click()
+  await begin()
+  await chat.expectEmpty()
+  await chat.field.pressSequentially('Sweep the pier')
+  await endSetup()
+  const notice = page.getByRole('listitem').filter({ hasText: 'The message was not sent' })
+  await notice.getByRole('button', { name: 'Open' }).click()
+  await expect(chat.field).toHaveText('Light the lamp')
+  await chat.field.press('Enter')
+  await shownSession(page)
+  await begin()
+  await expect(chat.field).toHaveText('Sweep the pier')
+})
+
 for (const place of ['a project', 'a chat']) {
   test(`a first message for ${place} that is sent again after its answer was lost makes no second session`, async ({
     page,
