@@ -310,7 +310,8 @@ test('the next new session begins with a first message whose worktree could not 
   expectedErrors,
   workspace,
 }) => {
-  expectedErrors.push(/Message send failed/)
+  // A minute that passes at once leaves the server no time to answer.
+  expectedErrors.push(/Message send failed/, /WebSocket/)
   const { agent, project } = workspace
   const endSetup = await holdSetup(workspace, 'exit 3')
   const elsewhere = await agent.createSession({ title: 'Elsewhere' })
