@@ -310,7 +310,8 @@ test('the next new session begins with a first message whose worktree could not 
   expectedErrors,
   workspace,
 }) => {
-  expectedErrors.push(/Message send failed/)
+  // A minute that passes at once leaves the server no time to answer.
+  expectedErrors.push(/Message send failed/, /WebSocket/)
   const { agent, project } = workspace
   const endSetup = await holdSetup(workspace, 'exit 3')
   const elsewhere = await agent.createSession({ title: 'Elsewhere' })
@@ -337,6 +338,32 @@ test('the next new session begins with a first message whose worktree could not 
   const session = await shownSession(page)
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Light the lamp'])
   expect((await agent.client.session.get({ sessionID: session })).location.directory).not.toBe(project)
+})
+
+test('after a first message that came back from its worktree, the next new session goes on with what was half written meanwhile', async ({
+  page,
+  expectedErrors,
+  workspace,
+}) => {
+  expectedErrors.push(/Message send failed/)
+  const endSetup = await holdSetup(workspace, 'exit 3')
+  const chat = await openChat(page, await workspace.agent.createSession({ title: 'Elsewhere' }))
+  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
+  await begin()
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await chat.send('Light the lamp')
+  await page.getByText('Elsewhere').first().click()
+  await begin()
+  await chat.expectEmpty()
+  await chat.field.pressSequentially('Sweep the pier')
+  await endSetup()
+  const notice = page.getByRole('listitem').filter({ hasText: 'The message was not sent' })
+  await notice.getByRole('button', { name: 'Open' }).click()
+  await expect(chat.field).toHaveText('Light the lamp')
+  await chat.field.press('Enter')
+  await shownSession(page)
+  await begin()
+  await expect(chat.field).toHaveText('Sweep the pier')
 })
 
 for (const place of ['a project', 'a chat']) {

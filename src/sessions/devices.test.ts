@@ -203,6 +203,31 @@ test('a late answer of the server does not take back the name just given', async
   expect(names()).toEqual(['Storage'])
 })
 
+test('the first folder of all keeps the name that it gets while it is being saved', async () => {
+  const empty = await openLonelyServer()
+  const page = await openDeviceWindow(desk, empty.address)
+  await page.act(async () => {
+    await page.loadFoldersFromServer()
+    const { createFolder, renameFolder, getFoldersForScope } = page.useSessionFoldersStore.getState()
+    const folder = createFolder('/first', 'New folder')
+    const { fetch } = globalThis
+    await new Promise<void>((resolve) => {
+      vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+        const isSaving = String(address).endsWith('/session-folders') && init?.method === 'POST'
+        if (isSaving) renameFolder('/first', folder.id, 'Storage')
+        const answer = await fetch(address, init)
+        if (isSaving) resolve()
+        return answer
+      })
+    })
+    vi.mocked(globalThis.fetch).mockRestore()
+    // The server tells its windows of every change.
+    await page.reloadFoldersFromServer()
+    expect(getFoldersForScope('/first')).toMatchObject([{ name: 'Storage' }])
+  })
+  await empty.close()
+})
+
 test('folders that never reached the server do so with the next visit', async () => {
   const offline = await openDeviceWindow(desk, 'http://127.0.0.1:9')
   await offline.act(async () => {

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { CreatedWorktree, GitBranches, ProjectRepository } from '../../../src/contract/git'
+import type { CreatedWorktree, GitBranches, ProjectRepository, WorktreeBootstrap } from '../../../src/contract/git'
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { requireCheckout } from '../checkout'
@@ -201,6 +201,18 @@ test('a worktree that goes unasked stays while a session works in it', async () 
   }
   expect([await remove({ onlyIfIdle: true }), asked.filter((path) => path.endsWith('/interrupt'))]).toEqual([409, []])
   expect([await remove({}), asked.filter((path) => path.endsWith('/interrupt')).length]).toEqual([200, 1])
+})
+
+test('whoever waits for the setup of a worktree that is removed hears that it is gone, and of no failure', async () => {
+  const { path } = (await create({ branchName: 'idea', setupCommands: ['sleep 60'] })).body
+  const removal = room.call('DELETE', '/api/git/worktrees', { directory: room.project }, { directory: path, deleteLocalBranch: true })
+  const told: unknown[] = []
+  do {
+    const { body } = await room.call<{ bootstrap: WorktreeBootstrap | null }>('GET', '/api/git/worktrees/bootstrap', { directory: path })
+    told.push(body.bootstrap && `${body.bootstrap.status}, ${body.bootstrap.setup}`)
+  } while (told.at(-1) !== null)
+  expect(new Set(told)).toEqual(new Set(['ready, running', null]))
+  expect((await removal).status).toBe(200)
 })
 
 test('with a worktree go the sessions that the user was told of, unless they work elsewhere by now', async () => {

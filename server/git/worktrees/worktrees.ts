@@ -67,6 +67,8 @@ type RemovalOptions = Pick<RemoveWorktreeRequest, 'deleteLocalBranch' | 'deleteO
 export class Worktrees implements WorktreeKeeper {
   /** By folder, the checkouts and setups that are under way. */
   readonly #setups = new Map<string, { stop: AbortController; ended: Promise<void> }>()
+  /** By folder, how far those were that are being removed: to stop a setup is no failure for whoever waits for it. */
+  readonly #leaving = new Map<string, WorktreeBootstrap>()
   /** By repository and request. */
   readonly #creations = new Map<string, Promise<CreatedWorktree>>()
 
@@ -127,7 +129,7 @@ export class Worktrees implements WorktreeKeeper {
   bootstrapOf(folder: string): WorktreeBootstrap | null {
     const path = this.book.findAround(folder) ?? folder
     if (!existsSync(path)) return null
-    return this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
+    return this.#leaving.get(path) ?? this.book.find(path) ?? { status: 'ready', setup: 'none', lifecycleVersion: 0 }
   }
 
   madeFor(folder: string): string | undefined {
@@ -326,6 +328,8 @@ export class Worktrees implements WorktreeKeeper {
         throw new HttpFailure(409, 'A session is at work in this worktree, so it stays.', { code: 'CHANGED' })
       }
       const setup = this.#setups.get(path)
+      const bootstrap = this.book.find(path)
+      if (setup && bootstrap) this.#leaving.set(path, bootstrap)
       setup?.stop.abort()
       await Promise.all([setup?.ended, this.#interrupt(atWork), this.services.terminals.closeBelow(path)])
       // Only now that nothing writes in it any more.
@@ -341,7 +345,7 @@ export class Worktrees implements WorktreeKeeper {
         await tryGit(main!.path, ['branch', '--delete', '--force', '--', ownBranch])
       }
       return isFolderGone
-    })
+    }).finally(() => this.#leaving.delete(path))
   }
 
   /** An agent that is away has no session at work. */

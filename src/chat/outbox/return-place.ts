@@ -3,13 +3,13 @@ import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { setCurrentSession } from '../../sessions/current-session'
 import { chatsProjectId, isInChatDirectory } from '../../sessions/directories/chat-directories'
-import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { openInChat } from '../../shell/show-chat'
 import { isForgottenSession } from '../../sync/forget-session'
 import { findSession } from '../../sync/session-family'
 import type { ComposerTarget } from '../composer/composer-types'
 import type { ReturnPlace } from '../sending/action-failure'
+import { openFormerDraft } from './return-to-draft'
 
 function isInFolder({ target, directoryOverride }: NewSessionDraft, directory: string): boolean {
   return target === 'chat' ? isInChatDirectory(directory) : normalizePath(directoryOverride) === normalizePath(directory)
@@ -38,7 +38,7 @@ export function findReturnPlace({
   }
   const isChat = identity.directory === chatsProjectId || (isGone && isInChatDirectory(identity.directory))
   const place = isChat ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
-  const open = () => void openInChat(() => openNewSessionDraft(place))
+  const open = () => void openInChat(() => openFormerDraft(place))
   const isSeen = (draft: NewSessionDraft) => {
     return draft.open && (isChat ? draft.target === 'chat' : isInFolder(draft, contextTarget.directory))
   }

@@ -2,6 +2,7 @@ export const worktree = {
   'worktree.bootstrap.toast.failed': 'The worktree could not be set up',
   'worktree.bootstrap.toast.failedDescription': 'Its checkout or its setup commands failed.',
   'worktree.bootstrap.toast.timeoutDescription': 'Setting it up took too long.',
+  'worktree.bootstrap.toast.removed': 'The worktree was removed. Choose another one, or go on without it.',
 
   'worktree.quick.noProject': 'No active project',
   'worktree.quick.noProjectDescription': 'Choose a project first.',

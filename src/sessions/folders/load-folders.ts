@@ -58,7 +58,7 @@ function joinServerFolders(told: FolderState, isCurrent: boolean, hasJoined: boo
   const folders = useSessionFoldersStore.getState()
   const held = describeHeldFolders(folders)
   // The time in the storage is that of all windows of this browser.
-  const isNewer = isCurrent && (hasJoined ? !hasUnsavedFolders() : told.updatedAt >= held.updatedAt)
+  const isNewer = isCurrent && !hasUnsavedFolders() && (hasJoined || told.updatedAt >= held.updatedAt)
   const joined = isNewer ? joinFolderStates(told, held) : joinFolderStates(held, told)
 
   const isSame = isSameContent(joined.foldersMap, held.foldersMap) && isSameContent(joined.collapsedFolderIds, held.collapsedFolderIds)

@@ -5,6 +5,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { normalizePath, parentDirectory } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isTransientNetworkError } from '../../runtime/opencode/errors'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { describeFailure } from '../../sessions/describe-failure'
 import { notify } from '../notify'
@@ -66,7 +67,7 @@ function meets({ status, setup }: WorktreeBootstrap, requirement: BootstrapRequi
 /** Follows the server's state, entry by entry, until the worktree is removed or made again, or takes too long. */
 async function* followBootstrap(directory: string, pace: Pace): AsyncGenerator<WorktreeBootstrap> {
   const { checkoutTimeoutMs = checkoutTimeout, pollIntervalMs = pollInterval } = pace
-  const runtimeKey = getRuntimeKey()
+  const runtime = captureRuntime()
   // A folder of which nothing is known yet takes whatever version the server names first.
   let version = getWorktreeBootstrapState(directory)?.lifecycleVersion || null
   const deadline = Date.now() + checkoutTimeoutMs
@@ -75,7 +76,8 @@ async function* followBootstrap(directory: string, pace: Pace): AsyncGenerator<W
       if (isTransientNetworkError(error)) return undefined
       throw error
     })
-    if (runtimeKey !== getRuntimeKey() || read === null) return
+    runtime.assertCurrent()
+    if (read === null) return
     if (read) {
       version ??= read.lifecycleVersion
       if (read.lifecycleVersion !== version) return
@@ -104,7 +106,7 @@ export async function waitForWorktreeBootstrap(directory: string, requirement: B
     if (meets(bootstrap, requirement)) return
     if (bootstrap.status === 'failed') throw new Error(bootstrap.error || translateNow('worktree.bootstrap.toast.failedDescription'))
   }
-  throw new Error('Worktree bootstrap wait was cancelled')
+  throw new Error(translateNow('worktree.bootstrap.toast.removed'))
 }
 
 export type BootstrapWatch = Pace & {

@@ -148,7 +148,11 @@ test('a wait ends with what it waited for, or says why it never comes', async ()
   expect(getWorktreeBootstrapState('/a/')).toMatchObject({ setup: 'running' })
   await waitForWorktreeBootstrap('/a', 'setup', quick)
   answers['/api/git/worktrees/bootstrap'] = [{ bootstrap: null }]
-  await expect(waitForWorktreeBootstrap('/a', 'setup', quick)).rejects.toThrow('Worktree bootstrap wait was cancelled')
+  await expect(waitForWorktreeBootstrap('/a', 'setup', quick)).rejects.toThrow('The worktree was removed')
+  answers['/api/git/worktrees/bootstrap'] = [bootstrap('pending', 'none')]
+  const waiting = waitForWorktreeBootstrap('/b', 'setup', quick)
+  setRuntimeEndpoint({ apiBaseUrl: 'http://server.invalid', runtimeKey: 'host:other' })
+  await expect(waiting).rejects.toMatchObject({ code: 'server-changed' })
 })
 
 test('the state of a worktree shows wherever the worktree does', () => {
