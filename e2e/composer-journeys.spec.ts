@@ -443,6 +443,15 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await chat.field.press('Enter')
   const sent = [`Look at this: ${log}`, log, `Look at this: ${log} What is it? `, ` What is it? Look at this: ${log}`, `Mind this${log}!`]
   await expect.poll(() => readPromptTexts(agent, session)).toEqual(sent)
+
+  // Whoever writes on has it as a file, also with a character that a Mac writes by Option.
+  await agent.idle(session)
+  await chat.expectEmpty()
+  await pasteLog()
+  await page.evaluate(() => Reflect.set(window, '__MORVALEN_PLATFORM__', 'darwin'))
+  await page.keyboard.press('Alt+[')
+  await expect(chat.field).toHaveText('pasted-text.txt [')
+  await expect(chat.attachments).toHaveCount(1)
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {

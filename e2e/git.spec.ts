@@ -252,7 +252,21 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await page.getByRole('button', { name: 'Commit all 3 files' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await gitStatus(project)).toBe('')
-  await expect(panels.getByRole('button', { name: 'Git' })).toHaveText('Git')
+  const count = panels.getByRole('button', { name: 'Git' })
+  await expect(count).toHaveText('Git')
+
+  // So does what is written in a file, and what the agent takes back.
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'a.txt' }).dblclick()
+  await page.getByRole('textbox', { name: 'a.txt', exact: true }).click()
+  await page.keyboard.type('More ')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect(count).toHaveText(/^1/)
+  await chatOf(page).send('/show edit ')
+  await expect(count).toHaveText(/^3/)
+  await expect(page.getByText('Amounts are now rounded')).toBeVisible()
+  await chatOf(page).send('/undo ')
+  await expect(count).toHaveText(/^1/)
 })
 
 test('from right to left the tooltip of a file keeps the dot where it is in its name', async ({ page, workspace: { project } }) => {

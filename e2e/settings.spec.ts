@@ -49,18 +49,20 @@ test('a setting is found by the words people use, changed, and the same in the n
   await expect(settingsOf(other).getByRole('switch', { name: 'Check spelling' })).toBeFocused()
 })
 
-test('what is typed for a new snippet, before its page is there, goes into no search', async ({ page }) => {
+test('what is typed for a new snippet, before its page is there, is its name', async ({ page }) => {
   let goOn = () => {}
   const arrival = new Promise<void>((resolve) => (goOn = resolve))
   await page.route('**/assets/snippet-page.*.js', (route) => arrival.then(() => route.continue()))
   await openWindow(page)
   await page.getByRole('region', { name: 'Composer' }).getByRole('textbox').pressSequentially('#')
   await page.getByRole('option', { name: 'New snippet' }).click()
+  await page.keyboard.type('be ')
   const settings = settingsOf(page)
   await expect(settings.locator(':focus')).toHaveCount(1)
   await page.keyboard.type('brief')
   goOn()
   await expect(settings.getByRole('textbox', { name: 'Name', exact: true })).toBeFocused()
+  await expect(settings.getByRole('textbox', { name: 'Name', exact: true })).toHaveValue('be brief')
   await expect(settings.getByRole('combobox', { name: 'Search settings' })).toHaveValue('')
 })
 

@@ -19,7 +19,7 @@ export const modifierKeys: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Ca
 const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
 const isWriting = (event: KeyboardEvent) => ([...event.key].length === 1 || event.key === 'Backspace') && !hasModifier(event)
 
-type Opening = { since: number; giveUp?: () => void; isToWrite: boolean }
+type Opening = { since: number; giveUp?: () => void; isToWrite: boolean; isField: boolean }
 
 /** What can be seen and has not taken the focus by then never will. */
 const longestWaitForFocus = 5_000
@@ -36,13 +36,14 @@ let layerBefore: Element | null = null
  * Keeps the keys for something that opens, until it has the focus or the answered function is called.
  * `giveUp`: for what can't be seen yet. Escape, or a press on the page, calls it off.
  * `isToWrite`: Escape is a key like others there, as in the editors of a terminal, once something has been typed.
+ * `isField`: of what has the focus already. Whoever begins otherwise than by writing, or presses Escape, means that.
  */
-export function keepKeysAhead(giveUp?: () => void, { isToWrite = false } = {}): () => void {
+export function keepKeysAhead(giveUp?: () => void, { isToWrite = false, isField = false } = {}): () => void {
   if (openings.size === 0) {
     focusedBefore = document.activeElement
     layerBefore = layerOf(focusedBefore)
   }
-  const opening = { since: performance.now(), giveUp, isToWrite }
+  const opening = { since: performance.now(), giveUp, isToWrite, isField }
   openings.add(opening)
   return () => {
     openings.delete(opening)
@@ -116,6 +117,7 @@ function keep(event: KeyboardEvent): void {
   if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
   if (!event.isTrusted || modifierKeys.has(event.key)) return
   if (!isWaiting()) return forget()
+  if (isForWhatIsThere(event)) return void callOffKeysAhead()
   event.stopImmediatePropagation()
   // Only the browser may read the clipboard unasked, and it does so where the focus is.
   if (isPasteKey(event)) return offerPasteField()
@@ -123,6 +125,11 @@ function keep(event: KeyboardEvent): void {
   // An input method, such as the keyboard on a phone's screen, writes where the focus is, whatever becomes of the key.
   if (isImeComposing(event)) return (document.activeElement as HTMLElement | null)?.blur()
   if (event.key !== 'Escape' || isEscapeWritten() || !callOffKeysAhead()) keys.push(event)
+}
+
+function isForWhatIsThere(event: KeyboardEvent): boolean {
+  const isMeant = event.key === 'Escape' || (keys.length === 0 && !isWriting(event) && !isPasteKey(event))
+  return isMeant && [...openings].some(({ isField }) => isField)
 }
 
 /** Whoever presses it a third time in a row wants to get away. */

@@ -1,5 +1,6 @@
 import { type FocusEvent, type KeyboardEvent, useEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { operatingSystem } from '../../runtime/platform'
 import { eventKeyForShortcut } from '../../shell/shortcuts/event-keys'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
@@ -33,7 +34,10 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
   const handleKeyDown = (event: KeyboardEvent) => {
     if (isImeComposing(event)) return
     const { key } = event
-    const command = (event.ctrlKey || event.metaKey) && eventKeyForShortcut(event.nativeEvent).toLowerCase()
+    // What Windows reports as Control with Alt, and a Mac as Alt alone, writes further characters, such as "@".
+    const isAltGraph = event.getModifierState('AltGraph')
+    const isAlt = event.altKey && !isAltGraph && operatingSystem() !== 'darwin'
+    const command = !isAltGraph && (event.ctrlKey || event.metaKey) && eventKeyForShortcut(event.nativeEvent).toLowerCase()
     // The message has the focus by the time that the browser pastes the next text.
     if (command === 'v') return onChoose('inline', true)
     const isInline = document.activeElement === inlineRef.current
@@ -43,7 +47,7 @@ export function LargeTextPasteOffer({ takeFocus, onChoose, onTypeThrough }: Larg
     else if (command === 'z') {
       onChoose('inline', true)
       document.activeElement?.dispatchEvent(new window.KeyboardEvent('keydown', event.nativeEvent))
-    } else if ([...key].length === 1 && command === false && !event.altKey) onTypeThrough(key)
+    } else if ([...key].length === 1 && command === false && !isAlt) onTypeThrough(key)
     else return
     event.preventDefault()
     event.stopPropagation()

@@ -1,7 +1,7 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { createFakeServer, heldAnswer } from '../../runtime/opencode/test-server'
-import { tellFollowers } from '../../sync/events/event-followers'
+import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-followers'
 import { mcpStatusKey, useMcpStatusStore } from './mcp-status-store'
 
 let states: Record<string, string>
@@ -71,4 +71,14 @@ test('a change at the server concerns only folders that somebody looks at', asyn
   await expect.poll(() => stateOf('docs')).toBe('needs_auth')
   expect(Object.keys(store().byDirectory)).toEqual(['/shop'])
   expect(server.calls()).toHaveLength(2)
+})
+
+test('what could not be read while OpenCode was away is read when it is back', async () => {
+  server.answers['GET /api/mcp'] = () => Response.json({ message: 'Away' }, { status: 503 })
+  await store().refresh({ directory: '/shop' })
+  expect(store().getErrorForDirectory('/shop')).not.toBeNull()
+  server.answers['GET /api/mcp'] = list
+  tellStreamFollowers({ type: 'connected', runtimeKey: 'local', eventsMissed: false })
+  await vi.waitFor(() => expect(stateOf('files')).toBe('connected'))
+  expect(store().getErrorForDirectory('/shop')).toBeNull()
 })

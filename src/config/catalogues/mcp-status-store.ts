@@ -4,7 +4,7 @@ import { normalizeCandidatePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { followEvent } from '../../sync/events/event-followers'
+import { followEvent, followStream } from '../../sync/events/event-followers'
 import { keepIfSame, withoutKeys } from '../../sync/same-content'
 import { resolveRefreshDirectory } from '../default-directory'
 import { explainFailure } from '../../sessions/describe-failure'
@@ -63,8 +63,10 @@ const nothingKnown: Fields = {
 const none = {}
 const freshChecks = new Map<string, Promise<void>>()
 
+const keyWithoutFolder = '__global__'
+
 export function mcpStatusKey(directory: Directory | undefined): string {
-  return normalizeCandidatePath(directory) ?? '__global__'
+  return normalizeCandidatePath(directory) ?? keyWithoutFolder
 }
 
 function placeOf(given: Directory | undefined): { directory: string | null; key: string } {
@@ -193,4 +195,12 @@ registerRuntimeReset('caches', () => {
 // Without a folder it concerns them all: then what the window shows counts.
 followEvent('mcp.status.changed', (_change, directory) => {
   void useMcpStatusStore.getState().refreshIfHeld(directory || resolveRefreshDirectory())
+})
+
+// What could not be read while OpenCode was away.
+followStream(({ type }) => {
+  if (type !== 'connected') return
+  const { lastErrorKeys, refresh } = useMcpStatusStore.getState()
+  for (const [key, error] of Object.entries(lastErrorKeys))
+    if (error !== null) void refresh({ directory: key === keyWithoutFolder ? null : key, silent: true })
 })

@@ -90,7 +90,7 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
     const { bytes, isUnsaved } = store.getState()
     if (!bytes || !isUnsaved) return true
     try {
-      const saved = await getFilesApi()!.uploadFile!(path, bytes, { directory, overwrite: true, ...(!overwrite && { expected: version }) })
+      const saved = await getFilesApi()!.uploadFile!(path, bytes, { overwrite: true, ...(!overwrite && { expected: version }) })
       version = saved.version
       if (store.getState().bytes === bytes) {
         store.setState({ isUnsaved: false, obstacle: null, message: undefined })

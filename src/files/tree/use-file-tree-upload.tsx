@@ -57,7 +57,7 @@ export function useFileTreeUpload({ root, refreshDirectory }: UploadOptions): Fi
       if (!canBeUploaded(file)) return { reason: t('sidebarFilesTree.toast.unusableName') }
       try {
         runtime.assertCurrent()
-        await uploadFile(joinPath(folder, file.name), file, { directory: root, overwrite })
+        await uploadFile(joinPath(folder, file.name), file, { overwrite })
         return 'uploaded'
       } catch (error) {
         const isTaken = !overwrite && isFileSystemError(error) && error.reason === 'already-exists'

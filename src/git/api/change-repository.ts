@@ -1,8 +1,8 @@
 import type { z } from 'zod'
 import { gitSuccessSchema } from '../../contract/git'
 import type { GitAuthor } from '../../contract/git-changes'
-import { randomId } from '../../lib/random-id'
 import { callServer, ServerCallError } from '../../runtime/call-server'
+import { changingWindow } from '../../runtime/changing-window'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { createQuestion } from '../../ui/dialogs/question'
 
@@ -20,9 +20,6 @@ export function onGitMutation(listener: (directory: string) => void): () => void
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
-
-/** The server tells all windows of a change. This one reads again by itself what it has changed. */
-export const changingWindow = randomId()
 
 /**
  * Every call that changes a repository goes through here: `path` lies below /api/git. The store then reads the state again by

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { changingWindow } from '../../runtime/changing-window'
 import { dispatchAppEvent } from '../../sync/events/app-event-stream'
-import { changingWindow } from '../api/change-repository'
+import { tellStreamFollowers } from '../../sync/events/event-followers'
 import { createGitCommit } from '../api/changes-api'
 import { fetchBranches, fetchStatus, watchStatus } from './git-state'
 import { useGitStore } from './git-store'
@@ -44,6 +45,15 @@ test.each([
   dispatchAppEvent({ type: 'morvalen:repository-changed', properties: { directory, by } })
   await vi.advanceTimersByTimeAsync(1_000)
   expect(ask.mock.calls.length > 0).toBe(isAsked)
+  forget()
+})
+
+test('after an outage of which nobody has told anything, git is asked about the folder on screen', async () => {
+  const ask = vi.fn(() => new Promise(() => {}))
+  vi.stubGlobal('fetch', ask)
+  const forget = watchStatus('/left-alone', { showsLines: false })
+  tellStreamFollowers({ type: 'connected', runtimeKey: 'local', eventsMissed: true })
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled())
   forget()
 })
 

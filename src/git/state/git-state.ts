@@ -4,14 +4,16 @@ import { compareNames } from '../../lib/compare-names'
 import { normalizePath } from '../../lib/paths'
 import { pause } from '../../lib/pause'
 import { ServerCallError } from '../../runtime/call-server'
+import { changingWindow } from '../../runtime/changing-window'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { explainFailure } from '../../sessions/describe-failure'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
 import { onGitRefreshHint, requestGitRefresh } from '../../sync/events/git-refresh'
 import { untilPainted } from '../../ui/after-paint'
 import { getGitBranches } from '../api/branches-api'
-import { changingWindow, onGitMutation } from '../api/change-repository'
+import { onGitMutation } from '../api/change-repository'
 import { getChangedLines } from '../api/changes-api'
 import { getGitStatus } from '../api/repository-api'
 import { moveFiles, type MoveDirection } from '../changes/moved-files'
@@ -250,6 +252,11 @@ subscribeAppEvents((event) => {
   if (event.type !== 'repository-changed' || event.by === changingWindow) return
   const isShown = [...watchers].some(([directory, { length }]) => length > 0 && isConcerned(directory, event.directory))
   if (isShown) requestGitRefresh({ directory: event.directory })
+})
+
+// While the server was out of reach nobody told of changes, and nothing could be read.
+followStream((change) => {
+  if (change.type === 'connected' && change.eventsMissed) for (const directory of watchers.keys()) void readWatched(directory)
 })
 
 registerRuntimeReset('caches', () => {

@@ -1,6 +1,6 @@
 import type { FileVersion } from '../../contract/files'
 import { translateNow } from '../../i18n/translate-now'
-import { isPathWithin, parentDirectory, relativePath } from '../../lib/paths'
+import { isPathWithin, relativePath } from '../../lib/paths'
 import { isFileSystemError } from '../../runtime/files/files-api'
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { describeFailure } from '../../sessions/describe-failure'
@@ -90,8 +90,7 @@ async function writeContent(path: string, content: string, expected: FileVersion
   const { readFile, writeFile } = getFilesApi() ?? {}
   if (!writeFile) throw new Error(translateNow('filesView.toast.savingNotSupported'))
   try {
-    // The window may have gone on to another folder, and from an isolated space to the machine.
-    const { success, version } = await writeFile(path, content, { directory: parentDirectory(path) ?? undefined, expected })
+    const { success, version } = await writeFile(path, content, { expected })
     if (!success) throw new Error(translateNow('filesView.toast.writeFileFailed'))
     return version
   } catch (error) {

@@ -105,7 +105,7 @@ describe('a request', () => {
     await files.writeFile('/a', 'ü'.repeat(1_000_001), { expected: { size: 3, mtimeMs: 4.5 } })
     expect([sent[0]?.url.pathname, sentQuery()]).toEqual([
       '/api/fs/upload',
-      { path: '/a', overwrite: 'true', expected: '3,4.5', directory: '/work' },
+      { path: '/a', overwrite: 'true', expected: '3,4.5', directory: '/', changedBy: expect.any(String) },
     ])
     expect(sent[0]?.init.body).toHaveProperty('size', 2_000_002)
   })

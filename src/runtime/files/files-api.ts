@@ -7,8 +7,9 @@ import {
   readFileReason,
   readFileTag,
 } from '../../contract/files'
-import { normalizePath, pathBaseName } from '../../lib/paths'
+import { normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
 import { readRefusal, ServerCallError } from '../call-server'
+import { changingWindow } from '../changing-window'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { asRecord, readJson, readRecord } from './json-answers'
 import { decodeUtf8, encodeText } from './long-texts'
@@ -70,7 +71,7 @@ export type FileReadOptions = FileAccessOptions & {
  * `expected`: the version that was read. When the file on disk is another one by now nothing is written, and the call fails with the
  * reason "changed" or "not-found".
  */
-export type FileWriteOptions = { directory?: string; expected?: FileVersion }
+export type FileWriteOptions = { expected?: FileVersion }
 type SearchOptions = { directory: string; query: string; includeHidden?: boolean; respectGitignore?: boolean }
 export type NameSearchOptions = SearchOptions & { maxResults?: number }
 export type ContentSearchOptions = SearchOptions & { regex?: boolean; limit?: number; signal?: AbortSignal }
@@ -136,10 +137,10 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
     return runtimeFetch(path, { ...options, directory: directory || getDirectory() })
   }
 
-  async function post(path: string, body: object, directory?: string): Promise<Record<string, unknown>> {
+  async function post(path: string, body: object, options?: RuntimeFetchOptions): Promise<Record<string, unknown>> {
     const response = await request(path, {
+      ...options,
       method: 'POST',
-      directory,
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify(body),
     })
@@ -147,12 +148,21 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
     return readRecord(response)
   }
 
-  const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, directory, expected } = {}) => {
+  /** Git sees the change, and the other windows are told of it by its folder. */
+  const change = (call: string, path: string, body: object) =>
+    post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow }, directory: parentDirectory(path) })
+
+  const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, expected } = {}) => {
     const file = normalizePath(path)
     const response = await request('/api/fs/upload', {
       method: 'POST',
-      query: { path: file, overwrite: overwrite || undefined, expected: expected && `${expected.size},${expected.mtimeMs}` },
-      directory,
+      query: {
+        path: file,
+        overwrite: overwrite || undefined,
+        expected: expected && `${expected.size},${expected.mtimeMs}`,
+        changedBy: changingWindow,
+      },
+      directory: parentDirectory(file),
       headers: { 'Content-Type': 'application/octet-stream' },
       body: bytes,
     })
@@ -234,14 +244,14 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       })
     },
 
-    async writeFile(path, content, { directory, expected } = {}) {
+    async writeFile(path, content, { expected } = {}) {
       const file = normalizePath(path)
       if (content.length > longestInJson) {
         const bytes = await encodeText(content)
         // What is longer could not be read again, and the call below is refused.
-        if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { directory, expected, overwrite: true })
+        if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { expected, overwrite: true })
       }
-      return changeResult(await post('/api/fs/write', { path: file, content, expected }, directory), file)
+      return changeResult(await change('write', file, { path: file, content, expected }), file)
     },
 
     uploadFile,
@@ -254,13 +264,13 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
     },
 
     async delete(path, { state } = {}) {
-      const answer = await post('/api/fs/delete', { path: normalizePath(path), state })
+      const answer = await change('delete', path, { path: normalizePath(path), state })
       return { success: answer.success === true }
     },
 
     // The server gets both paths as the user typed them.
     async rename(oldPath, newPath) {
-      return changeResult(await post('/api/fs/rename', { oldPath, newPath }), newPath)
+      return changeResult(await change('rename', newPath, { oldPath, newPath }), newPath)
     },
 
     async revealPath(path) {

@@ -6,7 +6,6 @@ import type { FilePart, MessageRecord, SessionRecord } from '../../runtime/openc
 import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ChildStore } from '../../sync/directories/child-store'
-import { requestGitRefresh } from '../../sync/events/git-refresh'
 import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
 import { listFamilyIds } from '../../sync/session-family'
@@ -100,7 +99,6 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   } finally {
     releaseQueue()
   }
-  requestGitRefresh({ directory })
   await refreshSession(sessionId, place)
 }
 
@@ -206,7 +204,6 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
   const prompt = findReturnedPrompt(sessionId, place)
   await clear(sessionId, place)
   withdraw(prompt, sessionId, place)
-  requestGitRefresh({ directory: place.directory })
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */

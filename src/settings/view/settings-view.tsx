@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { type SettingsPageSlug, useSettingsPages } from '../../shell/settings-pages'
@@ -51,7 +52,8 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
     (slug: SettingsPageSlug | 'home', itemId: string | null = null) =>
       leaveForms(() => {
         useUIStore.getState().setSettingsPage(slug)
-        setTarget(itemId)
+        // The next key may be for the row already.
+        flushSync(() => setTarget(itemId))
         if (slug === 'home' || !itemId) return
         void bringOntoPage(slug, itemId)
         if (hasOneColumn && findSettingsPage(slug)?.kind === 'split') openDetail(slug)

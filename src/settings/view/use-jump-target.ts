@@ -1,4 +1,5 @@
 import { type RefObject, useEffect } from 'react'
+import { keepKeysAhead } from '../../ui/keys-ahead'
 import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** Pages come with a file of their own, and some read from the server before they are drawn. */
@@ -6,8 +7,8 @@ const patience = 10_000
 const highlightTime = 1_600
 
 /**
- * Scrolls to the row with this id as soon as it is there, and marks it for a moment. Whoever scrolls or presses a key meanwhile
- * has gone on and is left alone.
+ * Scrolls to the row with this id as soon as it is there, and marks it for a moment. What is written until then is for its field.
+ * Whoever scrolls or presses another key meanwhile has gone on and is left alone.
  */
 export function useJumpTarget(view: RefObject<HTMLElement | null>, target: string | null, onEnd: () => void): void {
   useEffect(() => {
@@ -19,23 +20,33 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
       controller.abort()
       onEnd()
     }
+    let letKeysGo = () => {}
+    // From the settings themselves, which take the focus first when they open, it is still on its way.
+    const keepKeys = () => {
+      if (!root.contains(document.activeElement) || isTextEntryTarget(document.activeElement)) return
+      letKeysGo()
+      letKeysGo = keepKeysAhead(end, { isField: true })
+    }
     const look = () => {
       const row = root.querySelector<HTMLElement>(`[data-settings-item="${CSS.escape(target)}"]`)
       if (!row) return
-      end()
       row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
       row.setAttribute('data-settings-search-highlight', 'true')
       setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
       const control = row.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')
       // On a phone a field would bring up the keyboard, which covers half the page.
       if (!(isTextEntryTarget(control) && matchMedia('(pointer: coarse)').matches)) control?.focus({ preventScroll: true })
+      end()
     }
     const observer = new MutationObserver(look)
     const timer = setTimeout(end, patience)
     signal.addEventListener('abort', () => {
       observer.disconnect()
       clearTimeout(timer)
+      letKeysGo()
     })
+    keepKeys()
+    root.addEventListener('focusin', keepKeys, { signal })
     for (const type of ['wheel', 'touchmove', 'pointerdown', 'keydown'])
       root.addEventListener(type, end, { capture: true, passive: true, signal })
     observer.observe(root, { childList: true, subtree: true })

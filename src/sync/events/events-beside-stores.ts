@@ -107,6 +107,9 @@ followSessionActivity({
   },
 })
 
+// Whichever window has asked for it.
+followEvent('session.revert.written', (_revert, directory) => requestGitRefresh({ directory }))
+
 followEvent('morvalen.notification', (notice, directory) => void handleServerNotice(notice, directory))
 
 followEvent('morvalen.page-waiting', (page, directory) => {

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { explainFailure } from '../../../../sessions/describe-failure'
+import { followStream } from '../../../../sync/events/event-followers'
 
 type WhyFailed = (directory: string | null) => unknown
 
@@ -18,10 +19,15 @@ export function useListLoad(load: (directory: string | null) => Promise<boolean>
     }
   }, [load, directory, attempt])
   const known = answer?.directory === directory ? answer : null
-  const error = known?.isLoaded === false ? whyFailed?.(directory) : undefined
+  const hasFailed = known?.isLoaded === false
+  // The server may only have been away.
+  useEffect(() => {
+    return hasFailed ? followStream(({ type }) => type === 'connected' && setAttempt((count) => count + 1)) : undefined
+  }, [hasFailed])
+  const error = hasFailed ? whyFailed?.(directory) : undefined
   return {
     isLoading: known === null,
-    hasFailed: known?.isLoaded === false,
+    hasFailed,
     problem: error === undefined ? null : explainFailure(error),
     onRetry() {
       setAnswer(null)
