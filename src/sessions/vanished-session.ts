@@ -4,8 +4,10 @@ import type { SessionRecord } from '../runtime/opencode/records'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { notify } from './notify'
 import { getDirectoryForSession } from './directories/session-directory'
-import { finishSessionDeletion } from './operations/session-removal'
 import { useSessionUiStore } from './session-ui-store'
+import { lateModule } from '../ui/late-module'
+
+export const sessionRemoval = lateModule(() => import('./operations/session-removal'))
 
 /**
  * Asks OpenCode for a session that no list names. One that was deleted unheard is "gone": the window says so and leaves it.
@@ -17,12 +19,13 @@ export async function lookUpUnlistedSession(sessionId: string): Promise<SessionR
     const session = await opencodeClient.getSession(sessionId)
     return runtime.isCurrent() ? session : null
   } catch (error) {
+    const removal = await sessionRemoval.load()
     // Not any 404: that of a proxy on the way says nothing about the session.
     if (!runtime.isCurrent() || !(error instanceof OpenCodeApiError) || error.tag !== 'SessionNotFoundError') return null
     const directory = getDirectoryForSession(sessionId)
     // Where its folder is known, whoever saves what was being written there says it.
     if (!directory && useSessionUiStore.getState().currentSessionId === sessionId) notify('info', 'chat.toast.sessionGone')
-    finishSessionDeletion(sessionId, directory, runtime.runtimeKey)
+    removal?.finishSessionDeletion(sessionId, directory, runtime.runtimeKey)
     return 'gone'
   }
 }
