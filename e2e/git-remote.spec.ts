@@ -150,6 +150,12 @@ test('a fork gets the news of its original, and its branches go where git was to
   await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
   const latest = await git(theirs, 'rev-parse', 'main')
   await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(latest)
+
+  await git(project, 'config', '--unset', 'remote.pushDefault')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await page.getByRole('button', { name: 'Branch: main' }).click()
+  await page.getByRole('option', { name: 'upstream/main' }).click()
+  await expect(sync(page)).toHaveText('Sync→ upstream/main')
 })
 
 test('a push is found again by another window, and after a restart its end is told', async ({

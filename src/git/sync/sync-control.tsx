@@ -75,12 +75,15 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   }
   const icon = action === 'publish' ? 'upload-2' : 'refresh'
   const name = t(action === 'publish' ? 'gitView.publish.title' : 'gitView.sync.sync')
-  const goal = action === 'publish' && remotes.length > 1 && targets?.to.remote
+  // Nobody expects the commits of a branch under another name.
+  const isRenamed = action === 'sync' && targets !== null && targets.to.branch !== current
+  const goal = isRenamed ? placeOf(targets.to) : action === 'publish' && remotes.length > 1 && targets?.to.remote
   const isAsking = !targets && !problem
   const distance = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')
   const isDisabled = isBusy || problem !== undefined
   return (
-    <div className="flex shrink-0">
+    // The other name needs a row of its own where there is no room for it.
+    <div className={mergeClassNames('flex shrink-0', isRenamed && '@max-[30rem]:order-last @max-[30rem]:basis-full @max-[30rem]:pb-1')}>
       {/* A finger doesn't hover: there the reason shows when it is tapped. */}
       <Tooltip open={isTold || undefined}>
         <TooltipTrigger asChild>
@@ -103,7 +106,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
               {isAsking && '…'}
             </span>
             {goal && (
-              <span className="max-w-32 truncate @max-lg:hidden">
+              <span className={mergeClassNames('max-w-32 truncate', !isRenamed && '@max-lg:hidden')}>
                 <span className="inline-block rtl:-scale-x-100">→</span> <bdi>{goal}</bdi>
               </span>
             )}
