@@ -17,6 +17,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { Spinner } from '../../ui/spinner'
+import { mergeBesideChanges } from '../merging/merge-beside-changes'
 import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
@@ -141,7 +142,7 @@ function useTooltip({ status, plan }: Pick<ControlProps, 'status' | 'plan'>): st
   const { t } = useI18n()
   const { current, tracking } = status
   const { action, targets, problem, ahead, behind } = plan
-  if (problem === 'uncommitted') return t('gitView.sync.commitOrStashTooltip')
+  if (problem === 'uncommitted') return joinSentences([t('gitView.sync.commitOrStashTooltip'), targets && t('gitView.sync.mergeInMenu')])
   if (problem) return t(`gitView.publish.${problem}`)
   if (action === 'publish') {
     return targets
@@ -201,6 +202,15 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
             <span className="block truncate text-meta text-muted-foreground">
               {t(hasUncommittedChanges(status) ? 'gitView.sync.pullBlocked' : 'gitView.sync.pullRebase')}
             </span>
+          </span>
+        </DropdownMenuItem>
+      )}
+      {problem === 'uncommitted' && targets && (
+        <DropdownMenuItem onClick={() => void mergeBesideChanges(directory, current, targets.from ?? targets.to)}>
+          <Icon name="git-merge" />
+          <span className="min-w-0">
+            <span className="block truncate">{t('gitView.sync.mergeBeside', { from: placeOf(targets.from ?? targets.to) })}</span>
+            <span className="block text-meta text-muted-foreground">{t('gitView.sync.mergeBesideHint')}</span>
           </span>
         </DropdownMenuItem>
       )}
