@@ -63,6 +63,42 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   await expect(notice(page).getByText(/^origin\/main has only what “main” was before/)).toBeVisible()
 })
 
+test('the commits of others come in beside what is being edited, here or in a terminal', async ({ page, workspace }) => {
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const theirs = join(home, 'theirs')
+  await git(home, 'clone', remote, 'theirs')
+  await writeFile(join(project, 'README.md'), 'half a thought\n')
+  const syncWithNews = async (file: string) => {
+    await commit(theirs, file, 'theirs\n')
+    await git(theirs, 'push')
+    await sync(page).click()
+    await expect(notice(page)).toContainText('nothing was merged')
+  }
+
+  await syncWithNews('first.txt')
+  await notice(page).getByRole('button', { name: 'Merge and go on' }).click()
+  await expect(notice(page)).toHaveText('“main” is already up to date')
+  await syncWithNews('second.txt')
+  await git(project, 'pull')
+  await expect(notice(page)).toHaveText('')
+  await expect(sync(page)).toHaveText('Sync')
+
+  await commit(theirs, 'third.txt', 'theirs\n')
+  await git(theirs, 'push')
+  await git(project, 'fetch')
+  await expect(sync(page)).toHaveText('Sync↓1')
+  await page.getByRole('button', { name: 'More for remotes' }).click()
+  await page.getByRole('menuitem', { name: 'Merge origin/main' }).click()
+  await expect(sync(page)).toHaveText('Sync')
+  expect([await git(project, 'rev-parse', 'main'), await git(project, 'status', '--porcelain')]).toEqual([
+    await git(theirs, 'rev-parse', 'main'),
+    'M README.md',
+  ])
+})
+
 test('a branch that was begun from another one gets a place of its own', async ({ page, workspace }) => {
   const { project } = workspace
   const remote = await openGit(page, workspace)
@@ -150,6 +186,12 @@ test('a fork gets the news of its original, and its branches go where git was to
   await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
   const latest = await git(theirs, 'rev-parse', 'main')
   await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(latest)
+
+  await git(project, 'config', '--unset', 'remote.pushDefault')
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+  await page.getByRole('button', { name: 'Branch: main' }).click()
+  await page.getByRole('option', { name: 'upstream/main' }).click()
+  await expect(sync(page)).toHaveText('Sync→ upstream/main')
 })
 
 test('a push is found again by another window, and after a restart its end is told', async ({

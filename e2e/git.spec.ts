@@ -85,6 +85,17 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await question.getByRole('button', { name: 'Discard', exact: true }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await expect.poll(() => gitStatus(project)).toBe('')
+
+  await writeFile(join(project, 'windows.txt'), 'one\r\n')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Windows')
+  await writeFile(join(project, '.git/info/attributes'), '*.txt text\n')
+  await writeFile(join(project, 'windows.txt'), 'one\r\ntwo\r\n')
+  await changes(page).getByRole('button', { name: 'windows.txt', exact: true }).hover()
+  await changes(page).getByRole('button', { name: 'Discard changes to windows.txt' }).click()
+  await question.getByRole('button', { name: 'Discard', exact: true }).click()
+  await expect(page.getByText('windows.txt is still listed')).toBeVisible()
+  expect(await readFile(join(project, 'windows.txt'), 'utf8')).toBe('one\r\n')
 })
 
 test('whoever discards or commits the last file goes on in the panel, and their next words go to the agent', async ({

@@ -251,7 +251,7 @@ function enterNetworkCalls(http: Hono, services: Services, { checkoutOf, ownChec
       throw error
     })
     if (!checkout) return answerJson({ operation: null })
-    return answerJson({ operation: (await opening).currentTransfer(checkout) })
+    return answerJson({ operation: await (await opening).currentTransfer(checkout) })
   })
   http.get(`${path}/:id`, async (context) => answerJson((await opening).read(context.req.param('id'))))
   http.delete(`${path}/:id`, async (context) => {

@@ -26,7 +26,7 @@ import { requireFitting } from '../identities/choose-identity'
 import { clone, refuseUsedDestination, takeBackHalf } from './clone'
 import { describeRemotes, type Credentials } from './remote-credentials'
 import { hostOf, requireRemote } from './remotes'
-import { cancelled, findOutcome, transfer, unknownOutcome, type TransferEnd } from './transfer'
+import { cancelled, findOutcome, isMended, transfer, unknownOutcome, type TransferEnd } from './transfer'
 
 const planLifetime = 10 * 60_000
 /** A transfer is executed right after its plan. A window that comes back much later must not push what nobody thinks of any more. */
@@ -118,11 +118,15 @@ export class NetworkOperations {
     return operation
   }
 
-  /** What runs in a checkout, or how the last one failed. */
-  currentTransfer({ root }: Checkout): Transfer | null {
-    const last = this.#transfersOf(root).findLast(({ operation }) => operation.state !== 'planned')
+  /** What runs in a checkout, or how the last one failed, until that is closed or mended. */
+  async currentTransfer(checkout: Checkout): Promise<Transfer | null> {
+    const last = this.#transfersOf(checkout.root).findLast(({ operation }) => operation.state !== 'planned')
     const isOver = !last || last.plan.isClosed || ['succeeded', 'cancelled'].includes(last.operation.state)
-    return isOver ? null : last.operation
+    if (isOver) return null
+    const { operation } = last
+    if (!hasOperationEnded(operation) || !(await isMended(checkout, operation))) return operation
+    await this.close(operation.operationId)
+    return null
   }
 
   async close(id: string): Promise<void> {

@@ -236,6 +236,29 @@ test.each(['--no-ff', '--ff-only'])('what left a branch for another one comes ba
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
 })
 
+test('a failure is told until somebody has put it right', async () => {
+  share()
+  const hook = join(remote, 'hooks/pre-receive')
+  writeFileSync(hook, '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  commit(room.project, 'a.txt', 'mine\n')
+  await run('sync')
+  expect(await current()).toMatchObject({ state: 'failed', error: { code: 'FAILED' } })
+  chmodSync(hook, 0o644)
+  git(room.project, 'push')
+  expect(await current()).toBeNull()
+
+  git(theirs, 'pull')
+  theyPush('b.txt', 'theirs\n')
+  commit(room.project, 'c.txt', 'mine\n')
+  room.put({ 'project/a.txt': 'half a thought\n' })
+  for (const operation of ['sync', 'pull'] as const) {
+    await run(operation)
+    expect(await current()).toMatchObject({ target: { operation }, error: { code: 'UNCOMMITTED_CHANGES' } })
+  }
+  git(room.project, 'merge', 'origin/main')
+  expect(await current()).toBeNull()
+})
+
 test('a sync merges into nothing that is not committed, and sets commits on top where git is told to', async () => {
   share()
   const their = theyPush('b.txt', 'theirs\n')

@@ -365,6 +365,31 @@ const interrupted = failure(
   'The server was stopped before this had finished. Start it again: it goes on where it was cut off.',
 ).end
 
+const holds = async (root: string, branch: string, commit: string) =>
+  (await tryAskGit(root, ['merge-base', '--is-ancestor', commit, branch])).isFine
+
+/** These say that the branch lacks commits of the remote. A push inside a sync fails of others, too. */
+const codesOfMerges: readonly (TransferErrorCode | undefined)[] = [
+  'UNCOMMITTED_CHANGES',
+  'NO_IDENTITY',
+  'PROGRAMS_UNSEEN',
+  'REJECTED',
+  'REWRITTEN',
+  'BUILT_UPON',
+  'REPLACED',
+]
+
+/** Whether somebody has brought the commits in since, as in a terminal. The remote isn't asked. */
+export async function isMended({ root }: Checkout, { target, completedSteps, error }: Transfer): Promise<boolean> {
+  if ((target.operation !== 'pull' && target.operation !== 'sync') || !completedSteps.includes('fetch')) return false
+  const [branch, from] = [`refs/heads/${target.branch}`, trackingRef(target.from)]
+  if (!(await holds(root, branch, from))) return false
+  if (target.operation === 'pull') return true
+  // Where both are one place, nothing was left to push.
+  if (isSamePlace(target.from, target.to) && (await holds(root, from, branch))) return true
+  return codesOfMerges.includes(error?.code) && holds(root, branch, trackingRef(target.to))
+}
+
 /** Looks at what stands, here and at the remote. */
 export async function findOutcome(place: Place, target: TransferTarget, completedSteps: readonly string[]): Promise<TransferEnd> {
   const { root, ownData } = place.checkout
@@ -378,8 +403,7 @@ export async function findOutcome(place: Place, target: TransferTarget, complete
   const unfinished = findUnfinishedWork(ownData)
   if (unfinished === 'merge' && (await findUnmergedFiles(root)).length > 0) return conflicted(target.from)
   if (unfinished) return failure('INTERRUPTED', `The server was stopped in the middle of a ${unfinished}. Go on with it, or abort it.`).end
-  const isMerged = (await tryAskGit(root, ['merge-base', '--is-ancestor', trackingRef(target.from), `refs/heads/${target.branch}`])).isFine
-  if (!isMerged) return interrupted
+  if (!(await holds(root, `refs/heads/${target.branch}`, trackingRef(target.from)))) return interrupted
   if (target.operation === 'pull') return { state: 'succeeded' }
   const commit = await findCommit(root, `refs/heads/${target.branch}`)
   return commit ? outcomeOfPush(place, { ...target, commit }) : interrupted

@@ -100,10 +100,20 @@ export async function revertFiles(directory: string, files: readonly ChangedFile
     return revertGitChanges(directory, { paths, scope: 'working', state }).finally(end)
   }
   try {
-    await askBeforeLoss({ describe, readState, act, ask: (question) => askBesideSessions(directory, question) })
+    const isGone = await askBeforeLoss({ describe, readState, act, ask: (question) => askBesideSessions(directory, question) })
+    if (isGone) await tellUnsettled(directory, chosen)
   } catch (error) {
     toast.failure(translateNow('gitView.changes.revertFailed'), error)
   }
+}
+
+/** Git goes on listing files that were committed with other line ends than it is told to keep. Nothing discards that. */
+async function tellUnsettled(directory: string, paths: ReadonlySet<string>): Promise<void> {
+  const left = (await readChangedFiles(directory)).filter(({ path, working_dir: working }) => working === 'M' && paths.has(path))
+  if (left.length === 0) return
+  toast.warning(translateNow('gitView.changes.unsettled', { count: left.length, path: left[0]!.path }), {
+    description: translateNow('gitView.changes.unsettledReason'),
+  })
 }
 
 /** As the last change has left them. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { hasOperationEnded, type Transfer, type TransferErrorCode } from '../../contract/git-network'
+import { hasOperationEnded, type RemoteBranch, type Transfer, type TransferErrorCode } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { Button } from '../../ui/button'
@@ -7,6 +7,7 @@ import { IconButton } from '../../ui/icon-button'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { askToTrustHostsOf } from '../identities/trust-host'
+import { mergeBesideChanges } from '../merging/merge-beside-changes'
 import { useGitStore } from '../state/git-store'
 import { publishElsewhere, replaceOnRemote, syncBranch } from '../sync/run-sync'
 import { writableOf } from '../sync/sync-plan'
@@ -134,6 +135,7 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
       )}
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
       {advice && <p>{t(`gitView.transfer.advice.${isPartRefused ? 'partRefused' : needsFork ? 'needsFork' : advice}`)}</p>}
+      {advice === 'UNCOMMITTED_CHANGES' && <p>{t('gitView.transfer.advice.mergeBeside')}</p>}
     </PanelNotice>
   )
 }
@@ -156,11 +158,17 @@ function OtherRemote({ directory, transfer: { target, error } }: { directory: st
 
 function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
+  const [isBeginning, setBeginning] = useState(false)
   const { target, error } = transfer
   const isForUser = error?.code === 'BRANCH_GONE' || error?.code === 'BUILT_UPON' || error?.code === 'REPLACED'
   if (isForUser || target.operation === 'delete') return null
   const trustAndTry = async () => {
     if (await askToTrustHostsOf(directory, target)) await runTransfer(directory, target)
+  }
+  const mergeAndGoOn = async (branch: string, from: RemoteBranch) => {
+    const hasHappened = await mergeBesideChanges(directory, branch, from, () => void runTransfer(directory, target))
+    // A conflict has a notice of its own.
+    if (hasHappened) closeShownTransfer(directory)
   }
   const [label, act] =
     error?.code === 'REWRITTEN'
@@ -169,9 +177,18 @@ function WayOut({ directory, transfer }: { directory: string; transfer: Transfer
         ? ([t('gitView.transfer.checkHost'), trustAndTry] as const)
         : error?.code === 'REJECTED' && 'to' in target
           ? ([t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const)
-          : ([t('common.tryAgain'), () => runTransfer(directory, target)] as const)
+          : error?.code === 'UNCOMMITTED_CHANGES' && 'from' in target && 'branch' in target
+            ? ([t('gitView.transfer.mergeBeside'), () => mergeAndGoOn(target.branch, target.from)] as const)
+            : ([t('common.tryAgain'), () => runTransfer(directory, target)] as const)
+  const begin = async () => {
+    setBeginning(true)
+    await act()
+    setBeginning(false)
+  }
   return (
-    <Button size="xs" variant="outline" onClick={() => void act()}>
+    // It keeps the focus: a question may come first.
+    <Button size="xs" variant="outline" aria-disabled={isBeginning} onClick={() => !isBeginning && void begin()}>
+      {isBeginning && <Spinner />}
       {label}
     </Button>
   )

@@ -4,7 +4,7 @@ import { onReturnToWindow } from '../../ui/after-paint'
 import { findTransfer, loadRemotes, watchTransfers } from './run-transfer'
 import { useTransfersStore } from './transfers-store'
 
-/** What another window has begun shows after this time at the latest. The server answers it without git. */
+/** What another window has begun shows after this time at the latest. The server hardly needs git for it. */
 const lookingAgain = 3_000
 
 /** Keeps the remotes and what runs with them up to date for as long as somebody sees the folder. */

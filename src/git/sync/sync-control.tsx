@@ -17,6 +17,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { Spinner } from '../../ui/spinner'
+import { mergeBesideChanges } from '../merging/merge-beside-changes'
 import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
 import { useGitStore } from '../state/git-store'
@@ -75,12 +76,15 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   }
   const icon = action === 'publish' ? 'upload-2' : 'refresh'
   const name = t(action === 'publish' ? 'gitView.publish.title' : 'gitView.sync.sync')
-  const goal = action === 'publish' && remotes.length > 1 && targets?.to.remote
+  // Nobody expects the commits of a branch under another name.
+  const isRenamed = action === 'sync' && targets !== null && targets.to.branch !== current
+  const goal = isRenamed ? placeOf(targets.to) : action === 'publish' && remotes.length > 1 && targets?.to.remote
   const isAsking = !targets && !problem
   const distance = [behind > 0 && `↓${behind}`, ahead > 0 && `↑${ahead}`].filter(Boolean).join(' ')
   const isDisabled = isBusy || problem !== undefined
   return (
-    <div className="flex shrink-0">
+    // The other name needs a row of its own where there is no room for it.
+    <div className={mergeClassNames('flex shrink-0', isRenamed && '@max-[30rem]:order-last @max-[30rem]:basis-full @max-[30rem]:pb-1')}>
       {/* A finger doesn't hover: there the reason shows when it is tapped. */}
       <Tooltip open={isTold || undefined}>
         <TooltipTrigger asChild>
@@ -103,7 +107,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
               {isAsking && '…'}
             </span>
             {goal && (
-              <span className="max-w-32 truncate @max-lg:hidden">
+              <span className={mergeClassNames('max-w-32 truncate', !isRenamed && '@max-lg:hidden')}>
                 <span className="inline-block rtl:-scale-x-100">→</span> <bdi>{goal}</bdi>
               </span>
             )}
@@ -138,7 +142,7 @@ function useTooltip({ status, plan }: Pick<ControlProps, 'status' | 'plan'>): st
   const { t } = useI18n()
   const { current, tracking } = status
   const { action, targets, problem, ahead, behind } = plan
-  if (problem === 'uncommitted') return t('gitView.sync.commitOrStashTooltip')
+  if (problem === 'uncommitted') return joinSentences([t('gitView.sync.commitOrStashTooltip'), targets && t('gitView.sync.mergeInMenu')])
   if (problem) return t(`gitView.publish.${problem}`)
   if (action === 'publish') {
     return targets
@@ -198,6 +202,15 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
             <span className="block truncate text-meta text-muted-foreground">
               {t(hasUncommittedChanges(status) ? 'gitView.sync.pullBlocked' : 'gitView.sync.pullRebase')}
             </span>
+          </span>
+        </DropdownMenuItem>
+      )}
+      {problem === 'uncommitted' && targets && (
+        <DropdownMenuItem onClick={() => void mergeBesideChanges(directory, current, targets.from ?? targets.to)}>
+          <Icon name="git-merge" />
+          <span className="min-w-0">
+            <span className="block truncate">{t('gitView.sync.mergeBeside', { from: placeOf(targets.from ?? targets.to) })}</span>
+            <span className="block text-meta text-muted-foreground">{t('gitView.sync.mergeBesideHint')}</span>
           </span>
         </DropdownMenuItem>
       )}

@@ -8,6 +8,7 @@ export const gitNetwork = {
   'gitView.sync.pushes': 'Sends {count} commits to {to}.',
   'gitView.sync.asks': '“{branch}” follows {tracking}. Asks where its commits go.',
   'gitView.sync.commitOrStashTooltip': 'Commit or stash your changes first: new commits from the remote would mix with them.',
+  'gitView.sync.mergeInMenu': 'To merge all the same, open the menu beside this button.',
   'gitView.sync.pushSingle': 'Push 1 commit to {to}',
   'gitView.sync.push': 'Push {count} commits to {to}',
   'gitView.sync.nothingToPush': 'Nothing to push to {to}',
@@ -16,6 +17,8 @@ export const gitNetwork = {
   'gitView.sync.pull': 'Pull from {from}',
   'gitView.sync.pullRebase': 'Your own commits go on top',
   'gitView.sync.pullBlocked': 'Commit or stash your changes first',
+  'gitView.sync.mergeBeside': 'Merge {from}',
+  'gitView.sync.mergeBesideHint': 'Your changes stay as they are. If some are in the way, you are asked first',
   'gitView.sync.chooseTargets': 'Sync with another branch…',
   'gitView.sync.fetchFromRemote': 'Fetch from {name}',
   'gitView.sync.otherHost.title': 'Push to another server?',
@@ -94,6 +97,7 @@ export const gitNetwork = {
   'gitView.transfer.close': 'Close',
   'gitView.transfer.checkHost': 'Check its key…',
   'gitView.transfer.syncInstead': 'Sync',
+  'gitView.transfer.mergeBeside': 'Merge and go on',
   'gitView.transfer.replace': 'Replace…',
   'gitView.transfer.replaceTitle': 'Replace {to}?',
   'gitView.transfer.replaceMessage':
@@ -116,6 +120,7 @@ export const gitNetwork = {
     'This machine doesn’t trust the certificate of that server. If it is your own, name its certificate to git: git config --global http.sslCAInfo <file>',
   'gitView.transfer.advice.UNREACHABLE': 'Is the network there, and the address right?',
   'gitView.transfer.advice.UNCOMMITTED_CHANGES': 'Commit or stash your changes, then try again.',
+  'gitView.transfer.advice.mergeBeside': 'Or merge now: your changes stay as they are. If some are in the way, you are asked first.',
   'gitView.transfer.advice.REJECTED': 'Sync gets them, and then pushes yours.',
   'gitView.transfer.advice.REWRITTEN':
     'Bringing these commits back in would publish them twice. Replace them on the server, or merge them if you want them back.',

@@ -81,6 +81,9 @@ export const gitView = {
   'gitView.changes.revertDirectoryAria': 'Discard all changes in {path}',
   'gitView.changes.revertDirectoryDialogTitle': 'Discard all changes in {path}?',
   'gitView.changes.revertFailed': 'The changes could not be discarded',
+  'gitView.changes.unsettled': '{count, plural, one {{path} is still listed} other {# files are still listed}}',
+  'gitView.changes.unsettledReason':
+    'What is left are probably line ends: git is told to keep others than were committed, as by .gitattributes. Commit that once, and it is settled.',
   'gitView.changes.solvedTitle': 'There are still conflict marks',
   'gitView.changes.solvedMessage': '{path} still holds lines like “<<<<<<<”. Mark it as resolved anyway?',
   'gitView.changes.solvedConfirm': 'Mark as resolved',
