@@ -7,13 +7,13 @@ import { adoptAuthoritativeSessionDirectory } from './current-session'
 import { getDirectoryForSession } from './directories/session-directory'
 import { useGlobalSessions } from './lists/global-sessions'
 import { findListedSessions, reloadSessions } from './lists/load-sessions'
+import { leaveDeletedSession } from './operations/leave-session'
 import { followMovedSession } from './operations/move-session'
 import './lists/pinned-sessions'
 import './drafts/prompt-history-store'
 import './session-switch'
 import { useSessionUiStore } from './session-ui-store'
 import { originalOfFolder } from './spaces/session-spaces'
-import { sessionRemoval } from './vanished-session'
 
 // What the live copy of OpenCode's data asks of this room. Every page imports this file once.
 
@@ -41,4 +41,4 @@ enterNeighbour('isProjectWorktree', (directory) => {
 })
 
 // Another window or the agent itself may delete the session on screen.
-followEvent('session.deleted', async ({ sessionID }) => (await sessionRemoval.load())?.leaveDeletedSession(sessionID))
+followEvent('session.deleted', ({ sessionID }) => leaveDeletedSession(sessionID))

@@ -7,7 +7,7 @@ import { getDirectoryForSession } from './directories/session-directory'
 import { useSessionUiStore } from './session-ui-store'
 import { lateModule } from '../ui/late-module'
 
-export const sessionRemoval = lateModule(() => import('./operations/session-removal'))
+const sessionRemoval = lateModule(() => import('./operations/session-removal'))
 
 /**
  * Asks OpenCode for a session that no list names. One that was deleted unheard is "gone": the window says so and leaves it.

@@ -31,7 +31,7 @@ const requests = '[data-request-dock]'
 const notesPanel = '[data-notes-panel]'
 
 /** Enter opens one there, and in some letters lead to names, or begin a comment. */
-const rows = '[role="tree"], diffs-container, [data-row-main]'
+const rows = '[role="tree"], diffs-container, [data-row-main], [data-move-file]'
 
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
@@ -81,7 +81,7 @@ export function createChatInputRedirect() {
   /** Rows have a use for letters, too, and give way only to a half-written message. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
-    const composer = isTaken && !closest(event.target, rows) ? null : findComposer()
+    const composer = isTaken && (isElsewhere || !closest(event.target, rows)) ? null : findComposer()
     return composer && isTaken && !isHalfWritten(composer) ? null : composer
   }
 
@@ -129,11 +129,11 @@ export function createChatInputRedirect() {
       else if (isOwnField(target)) ownField = target
       const message = closest(target, composerFieldSelector)
       const isInField = !message && isTextEntryTarget(target)
-      isElsewhere ||= isInField
       // What is pressed in a menu or dialog that the mouse has opened says nothing of the message. Nor does what is written in another
       // field, or closes it. Characters that no field gets may be for the message.
       const isInLayer = closest(target, openLayers) !== null && closest(target, requests) === null
-      const isWriting = ([...key].length === 1 && !isShortcut) || (isInField && (key === 'Enter' || key === 'Backspace'))
+      isElsewhere ||= isInField && !isInLayer
+      const isWriting = ([...key].length === 1 && !isShortcut) || key === 'Backspace' || (isInField && key === 'Enter')
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
     },

@@ -29,7 +29,7 @@ async function openWindow(listed: { id: string; directory: string }[] | null) {
   return {
     ...(await import('./restore-session')),
     ...(await import('../current-session')),
-    ...(await import('./session-removal')),
+    ...(await import('./leave-session')),
     switchTo,
     request,
     remembered: () => readPersistedSession()?.sessionId,

@@ -3,11 +3,8 @@ import { forgetDeletedSession } from '../../sync/forget-session'
 import { getMessageLoader } from '../../sync/messages/message-loader'
 import { withoutKeys } from '../../sync/same-content'
 import { findSessionRecord, listChildStores, removeSessionsFromChildStores } from '../lists/child-store-sessions'
-import { setCurrentSession, setWorktreeMetadata } from '../current-session'
 import { useGlobalSessions } from '../lists/global-sessions'
-import { forgetPersistedSession } from '../session-memory'
-import { useSessionUiStore } from '../session-ui-store'
-import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
+import { closeIfCurrent, leaveDeletedSession } from './leave-session'
 import { stopRuns } from './stop-runs'
 
 // What happens in this window when the server has deleted or archived sessions.
@@ -34,12 +31,6 @@ export function finishSessionDeletion(sessionId: string, directory: string | nul
   leaveDeletedSession(sessionId)
 }
 
-/** Also for sessions that were deleted elsewhere. */
-export function leaveDeletedSession(sessionId: string): void {
-  closeIfCurrent(sessionId)
-  setWorktreeMetadata(sessionId, null)
-}
-
 /** Moves sessions from the folders' lists to the archive. */
 export function applyArchivedSessions(archived: readonly { id: string; archivedAt: number }[]): void {
   // On a slow way this comes so late that their queues have gone on since their runs were stopped.
@@ -60,15 +51,4 @@ export function applyArchivedSessions(archived: readonly { id: string; archivedA
 function dropHistory(sessionId: string, removed: readonly { directory: string }[], own: string | null): void {
   const directories = new Set([...removed.map(({ directory }) => directory), ...(own ? [own] : [])])
   for (const directory of directories) getMessageLoader()?.evictSessionHistory({ directory, sessionID: sessionId })
-}
-
-function closeIfCurrent(sessionId: string): void {
-  if (useSessionUiStore.getState().currentSessionId === sessionId) closeCurrentSession()
-}
-
-export function closeCurrentSession(): void {
-  const { currentSessionId, currentSessionDirectory } = useSessionUiStore.getState()
-  // It may come back from the archive, and the user is elsewhere by then.
-  forgetPersistedSession(currentSessionId)
-  setCurrentSession(null, findProjectAfterWorktree(currentSessionDirectory)?.path)
 }
