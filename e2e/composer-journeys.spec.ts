@@ -121,6 +121,16 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
     if (await chat.queue.isVisible()) await chat.field.press('Enter')
     expect((await readPromptTexts(agent, session)).slice(1)).toEqual(['First in line\n\nSteer at once', 'Later, please'])
   }).toPass()
+  // Stopped was the answer that it corrects.
+  const answered = page.getByRole('blockquote')
+  await expect(answered).toHaveText([/Steer at once/, /Later, please/])
+
+  // Somebody who stops it for good leaves the last prompt without an answer.
+  await agent.idle(session)
+  await agent.show(session, 'stream seconds=120 rate=2')
+  await agent.client.session.prompt({ sessionID: session, text: 'Never mind', delivery: 'steer' })
+  await agent.client.session.interrupt({ sessionID: session })
+  await expect(page.getByRole('status').getByText('Stopped before it was finished')).toBeVisible()
 })
 
 test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({

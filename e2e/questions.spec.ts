@@ -122,7 +122,10 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   await expect(composerOf(page)).toBeFocused()
 })
 
-test('forms wait their turn, and a web search is allowed by one press', async ({ page, workspace }) => {
+test('forms wait their turn, a web search is allowed by one press, and a message that is sent at once answers what is asked', async ({
+  page,
+  workspace,
+}) => {
   await page.route('https://*/favicon.ico', (route) => route.fulfill({ status: 204 }))
   const { agent } = workspace
   const sessionID = await agent.createSession()
@@ -144,6 +147,15 @@ test('forms wait their turn, and a web search is allowed by one press', async ({
   await consent.getByRole('button', { name: 'Allow' }).click()
   await agent.idle(sessionID)
   await expect(consent).toBeHidden()
+
+  await agent.show(sessionID, 'question')
+  const questions = page.getByRole('dialog', { name: 'Questions' })
+  await expect(questions).toBeVisible()
+  const chat = chatOf(page)
+  await chat.send('No, list the files instead')
+  await chat.queue.getByRole('button', { name: 'Send now' }).click()
+  await expect(questions).toBeHidden()
+  await expect(page.getByRole('blockquote')).toHaveText('No, list the files instead')
 })
 
 test('an answer that is still being written when somebody else dismisses the form becomes no message, and can be copied', async ({

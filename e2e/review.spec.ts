@@ -272,6 +272,8 @@ test('a double click stages one part, and the view goes on although text is sele
   const { x, y } = (await stage.boundingBox())!
   await page.mouse.click(x + 8, y + 8)
   await expect(list.getByText('five', { exact: true })).toBeHidden()
+  // This scrolls, and presses nothing.
+  await page.keyboard.press('Space')
   // The next part stands there now.
   needChromium(page, 'other browsers count the clicks of a test by the clock')
   await page.mouse.move(x + 8, y + 8)

@@ -294,11 +294,13 @@ function ScrollArea({ scroller, hasRoomBelow = false, isSettling = false, onKeyD
   return (
     <ScrollableOverlay
       ref={scroller}
+      // A click on text brings the keys here, which scroll.
+      tabIndex={-1}
       disableHorizontal
       preventOverscroll
       observeMutations={false}
       outerClassName="min-h-0 min-w-0 flex-1"
-      className="bg-[var(--panel-ground,var(--surface-background))] will-change-scroll [overflow-anchor:none]"
+      className="bg-[var(--panel-ground,var(--surface-background))] outline-none will-change-scroll [overflow-anchor:none]"
     >
       <div
         onKeyDown={onKeyDown}

@@ -36,7 +36,7 @@ export function createStopPrompt() {
     const isSecond = armed?.sessionId === sessionId && Date.now() < armed.expiresAt
     if (!isSecond) return arm(sessionId)
     clear()
-    abortSessionRun(sessionId)
+    abortSessionRun(sessionId, { isByUser: true })
   }
 
   return { press, clear }

@@ -45,7 +45,7 @@ function stopRun(): boolean {
   const { currentSessionId } = useSessionUiStore.getState()
   const status = currentSessionId && getSessionStatusType(currentSessionId)
   if (!currentSessionId || !status || status === 'idle') return false
-  abortSessionRun(currentSessionId)
+  abortSessionRun(currentSessionId, { isByUser: true })
   return true
 }
 

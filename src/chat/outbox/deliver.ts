@@ -146,13 +146,16 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     queueTarget,
   } = target
   const isFilled = hasContent(content)
-  if (queueTarget && answersRequests) {
-    // The agent goes on by itself once its questions are dismissed: the message follows that turn.
-    const dismissed = await Promise.all([dismissOpenPermissionsOnSend(queueTarget.sessionId), cancelOpenFormsOnSend(queueTarget.sessionId)])
-    if (dismissed.includes(true) && !delivery) {
-      entry.change({ road: 'queue' })
-      return isFilled ? queue(entry) : undefined
-    }
+  /** Answers whether there was any. */
+  const dismissRequests = async () => {
+    if (!queueTarget || !answersRequests) return false
+    const { sessionId: asking } = queueTarget
+    return (await Promise.all([dismissOpenPermissionsOnSend(asking), cancelOpenFormsOnSend(asking)])).includes(true)
+  }
+  // The agent goes on by itself once its questions are dismissed: the message follows that turn.
+  if (!delivery && (await dismissRequests())) {
+    entry.change({ road: 'queue' })
+    return isFilled ? queue(entry) : undefined
   }
 
   const placed = await awaitFolder(entry.message)
@@ -184,6 +187,8 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
+  // Only now that nothing of it waits in the queue: an agent that ends its turn without an answer would be sent it from there.
+  if (delivery) await dismissRequests()
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,

@@ -22,7 +22,7 @@ import { estimateHeight, PatchDiff, RepositoryFileDiff } from './file-diff'
 import { NestedRepositoryChanges } from './nested-repository-changes'
 import { type ComparedPoint, readFileDiff } from './diff-source'
 import { isImageFile } from '../../lib/file-kinds'
-import { rememberFocus } from './remember-focus'
+import { pressBesideText, rememberFocus } from './remember-focus'
 import { shownPathOf, type RepositoryScope, type ReviewFile } from './review-files'
 
 /** What the files of a list have in common. */
@@ -164,6 +164,7 @@ const FileTools = memo(function FileTools(props: FileToolsProps) {
           label={t(scope === 'staged' ? 'diffView.actions.unstageFile' : 'diffView.actions.stageFile')}
           className="size-6 pointer-coarse:size-touch"
           iconClassName="size-3.5"
+          onMouseDown={pressBesideText}
           // After the first press of a double click the next file stands there.
           onClick={(event) => !findFirstHalf(event) && moveFile(props, scope, event.currentTarget)}
         />

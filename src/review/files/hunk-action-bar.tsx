@@ -5,6 +5,7 @@ import type { IconName } from '../../ui/icons/icon-sprite'
 import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
+import { pressBesideText } from './remember-focus'
 
 type HunkActionBarProps = {
   index: number
@@ -28,7 +29,12 @@ export function listHunkActions(isStaged: boolean): HunkAction[] {
 export function HunkActionBar({ index, isStaged, busy, onAction }: HunkActionBarProps) {
   const { t } = useI18n()
   return (
-    <span data-hunk-actions={index} aria-busy={busy !== undefined} className="flex select-none rounded-md border bg-elevated">
+    <span
+      data-hunk-actions={index}
+      aria-busy={busy !== undefined}
+      className="flex select-none rounded-md border bg-elevated"
+      onMouseDown={pressBesideText}
+    >
       {listHunkActions(isStaged).map((action) => {
         const { icon, label, className } = hunkActionLooks[action]
         if (busy === action) return <Spinner key={action} className="m-0.75 size-3.5" />

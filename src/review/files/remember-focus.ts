@@ -1,4 +1,6 @@
+import type { MouseEvent } from 'react'
 import { pause } from '../../lib/pause'
+import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** Only the last press says where to go on. */
 let lastPress = 0
@@ -41,4 +43,14 @@ export function rememberFocus(inside: Element | null, selector: string): () => P
       await pause(50)
     }
   }
+}
+
+/**
+ * For `onMouseDown` of these buttons. Whoever writes goes on with that, and the keys of all others scroll, as after a press on the text:
+ * the button that comes next would take a blank for another press.
+ */
+export function pressBesideText(event: MouseEvent): void {
+  event.preventDefault()
+  if (isTextEntryTarget(document.activeElement)) return
+  event.currentTarget.parentElement?.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
 }

@@ -179,8 +179,9 @@ export function createSessionOperations(core: ClientCore) {
       await runOpenCodeOperation('session.compact', () => clientFor(directory).session.compact({ sessionID }))
     },
 
-    async abortSession(sessionID: string, directory?: Directory): Promise<true> {
-      await runOpenCodeOperation('session.interrupt', () => clientFor(directory).session.interrupt({ sessionID }))
+    /** `resume`: the agent goes on with what was sent into its turn and is still unread. */
+    async abortSession(sessionID: string, directory?: Directory, { resume = false } = {}): Promise<true> {
+      await runOpenCodeOperation('session.interrupt', () => clientFor(directory).session.interrupt({ sessionID, resume }))
       return true
     },
 

@@ -73,7 +73,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         variant="secondary"
         label={t('chat.chatInput.actions.stopGeneratingAria')}
         className={`${look} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
-        onClick={() => abortSessionRun(sessionId)}
+        onClick={() => abortSessionRun(sessionId, { isByUser: true })}
       >
         <span className="size-2.5 rounded-[2px] bg-current" />
       </FooterButton>

@@ -93,7 +93,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
     command,
     delivery,
     isWorkUnknown: sessionId !== null && isPlain && !queuedOnly && !request.isAtOnce && getSessionStatusType(sessionId) === undefined,
-    answersRequests: isPlain && !queuedOnly && !composer.keepsRequests,
+    answersRequests: isPlain && (!queuedOnly || delivery === 'steer') && !composer.keepsRequests,
     wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
   })
 }

@@ -10,6 +10,7 @@ import { useRecordedSessionError } from '../../../sync/activity/session-errors'
 import { getMessageLoader } from '../../../sync/messages/message-loader'
 import { useSessionMessagesSelector, useSessionRecord } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
+import { MessageErrorNotice } from '../../messages/assistant/message-error-notice'
 import { ErrorDetails } from '../../messages/parts/error-details'
 import { LongErrorText } from '../../messages/parts/long-error-text'
 import { findSessionTrouble, readOutcomeFacts, summarizeLastMessage } from './session-trouble'
@@ -38,6 +39,15 @@ function IdleSessionCard({ sessionId, directory }: SessionErrorCardProps & { ses
   const trouble = findSessionTrouble({ recorded, last, outcome: useSessionOutcomeFacts(sessionId, directory) })
   const isConfirmed = useConfirmedSilence(sessionId, directory ?? '', trouble?.kind === 'unanswered' ? trouble.since : null)
   if (!trouble || (trouble.kind === 'unanswered' && !isConfirmed)) return null
+
+  // Nobody has to be told why: somebody pressed Stop, or OpenCode was ended.
+  if (trouble.kind === 'interrupted' && !trouble.error && !trouble.text) {
+    return (
+      <div role="status" className="chat-message-column pt-2">
+        <MessageErrorNotice error={{ kind: 'stopped', text: t('chat.message.error.aborted') }} />
+      </div>
+    )
+  }
 
   const { error, text: told } = trouble.kind === 'unanswered' ? { error: null, text: null } : trouble
   const reason = error?.message || told || t('chat.sessionError.noDetails')

@@ -19,7 +19,12 @@ export function ChatNoticeBanner({ sessionId, directory, parentId }: ChatNoticeB
         {parentId && !pinned && <LinkButton onClick={() => openSession(parentId, directory)}>{t('chat.notice.openParent')}</LinkButton>}
       </p>
       {isBusy && (
-        <IconButton icon="stop" label={t('chat.notice.stop')} iconClassName="text-error" onClick={() => abortSessionRun(sessionId)} />
+        <IconButton
+          icon="stop"
+          label={t('chat.notice.stop')}
+          iconClassName="text-error"
+          onClick={() => abortSessionRun(sessionId, { isByUser: true })}
+        />
       )}
     </div>
   )
