@@ -176,9 +176,12 @@ test('without a network messages wait in their order, and can be taken back', as
   await chat.ready()
   // Without a worker there is only what the page has fetched by then.
   await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await chat.drop(['photo.png'])
+  await expect(chat.attachments).toHaveCount(1)
   await way.cut()
   await chat.send('First')
   await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('First')
+  await expect(page.getByRole('article', { name: 'Waiting' }).getByRole('img', { name: 'photo.png' })).toBeVisible()
   await chat.send('Second')
   await chat.send('Third')
   await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
