@@ -176,9 +176,12 @@ test('without a network messages wait in their order, and can be taken back', as
   await chat.ready()
   // Without a worker there is only what the page has fetched by then.
   await page.waitForFunction(() => performance.getEntriesByType('resource').some(({ name }) => name.includes('/assets/parts.')))
+  await chat.drop(['photo.png'])
+  await expect(chat.attachments).toHaveCount(1)
   await way.cut()
   await chat.send('First')
   await expect(page.getByRole('article', { name: 'Waiting' })).toContainText('First')
+  await expect(page.getByRole('article', { name: 'Waiting' }).getByRole('img', { name: 'photo.png' })).toBeVisible()
   await chat.send('Second')
   await chat.send('Third')
   await expect(chat.queue.getByRole('listitem')).toHaveText([/Second/, /Third/])
@@ -502,4 +505,32 @@ test('a side question is in sight after a reload, whether it was still being wri
   await asked
   await openWindow(page, session)
   await expect(chat.field).toHaveText('/btw Why so?')
+})
+
+test('a message that is stopped on its way comes back, and what of it arrives all the same is stopped there', async ({
+  page,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  // Whether it has arrived is asked until that is sure.
+  expectedErrors.push(/status of 404/)
+  const session = await agent.createSession({ title: 'On the way' })
+  const chat = await openChat(page, session)
+  const leaving = page.waitForRequest(/\/prompt$/)
+  await page.route(/\/prompt$/, () => {})
+  await chat.drop(['photo.png'])
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.send('run sleep 60')
+  const { id, text } = (await leaving).postDataJSON() as { id: string; text: string }
+  await expect(page.getByText('Instant is working').first()).toBeVisible()
+  await chat.card.getByRole('button', { name: 'Stop' }).click()
+  await expect(chat.field).toHaveText('run sleep 60')
+  await expect(chat.attachments).toHaveCount(1)
+  await expect(chat.prompts).toHaveCount(0)
+  await expect(chat.card.getByRole('button', { name: 'Send', exact: true })).toBeVisible()
+
+  await agent.client.session.prompt({ sessionID: session, id, text })
+  await expect(chat.prompts).toHaveText([/run sleep 60/])
+  await agent.idle(session)
+  expect((await agent.client.session.get({ sessionID: session })).outcome).toBe('interrupted')
 })

@@ -9,6 +9,7 @@ export type ErrorCode =
   | 'agent-silent'
   | 'session-not-created'
   | 'taken-elsewhere'
+  | 'stopped'
 
 export function withCode<Failure extends Error>(error: Failure, code: ErrorCode): Failure {
   return Object.assign(error, { code })

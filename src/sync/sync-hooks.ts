@@ -125,8 +125,8 @@ export function useSessionStatusReady(directory: Directory, sessionID: Id): bool
 }
 
 /** In whatever folder the session works. */
-export function useSessionBusy(sessionID: Id, isWatched = true): boolean {
-  return useSessionStatusStore(({ activeSessionIds }) => isWatched && Boolean(sessionID) && activeSessionIds.has(sessionID!))
+export function useSessionBusy(sessionID: Id): boolean {
+  return useSessionStatusStore(({ activeSessionIds }) => activeSessionIds.has(sessionID ?? ''))
 }
 
 // ---- messages

@@ -23,6 +23,7 @@ import { mergeQueuedSend } from '../sending/merge-queued'
 import { fingerprintOfPrepared, keepExisting, prepareMessage } from '../sending/prepare-message'
 import { showMissingModel } from '../../kit/pickers/models/missing-model'
 import { askFirstSideQuestion } from '../side/first-question'
+import { hasErrorCode } from '../../lib/error-code'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
 import { trimLineBreaks } from '../../lib/prompt/read-notation'
 import { beginGoal } from './begin-goal'
@@ -117,6 +118,7 @@ function showAttemptFailure(error: unknown, { role, providerID, modelID, index =
 function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlace | undefined, runKey?: string): void {
   // A message that waited behind one that failed comes back with it, and that one has been told of.
   if (error instanceof LeftBehindError) return
+  if (hasErrorCode(error, 'stopped')) return say(translateNow('chat.outbox.takenBack'))
   // A file that can't be converted tells so itself, once it is back in the composer.
   if (error instanceof UnattachedFileError) return error.cause ? showUnattachedFile(error) : undefined
   if (error instanceof NoModelError) return showMissingModel()

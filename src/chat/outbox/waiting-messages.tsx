@@ -1,12 +1,15 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { formatList } from '../../i18n/format-list'
 import { useI18n } from '../../i18n/i18n-provider'
 import { splitSlashInput } from '../../lib/slash-input'
+import type { PartRecord } from '../../runtime/opencode/records'
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { mergeClassNames } from '../../ui/class-names'
 import { LinkButton } from '../../ui/link-button'
 import { say } from '../../ui/say'
 import { hasContent } from '../composer/content/composer-content'
+import { MessageFileAttachments } from '../messages/attachments/message-file-attachments'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { queuedMessagePreview } from '../strips/queued-message-preview'
 import { listLoading } from './loading-parts'
@@ -39,6 +42,7 @@ function WaitingMessage({ message: { id, state, content, taken } }: { message: O
     const timer = setTimeout(() => setDue(true), noticeDelay)
     return () => clearTimeout(timer)
   }, [])
+  const files = useMemo(() => content.attachments.map(toFilePart), [content.attachments])
   const names = content.attachments.map(({ filename }) => filename)
   const text = hasContent(content) ? content.text : taken.map(queuedMessagePreview).join('\n')
   const loading = listLoading(content)
@@ -50,19 +54,23 @@ function WaitingMessage({ message: { id, state, content, taken } }: { message: O
   if (!isDue && !splitSlashInput(content.text)) return null
   return (
     <div role="article" aria-label={t('chat.outbox.waiting')} className="chat-message-column flex flex-col items-end pt-2 pb-4">
-      <p
-        dir="auto"
-        className={mergeClassNames(
-          'mv-prompt line-clamp-6 max-w-[85%] rounded-[14px] rounded-ee-sm bg-chat-user-message px-3.5 py-2.5 opacity-60',
-          'wrap-anywhere whitespace-pre-wrap',
+      <div className="mv-prompt flex max-w-[85%] flex-col gap-1.5 rounded-[14px] rounded-ee-sm bg-chat-user-message px-3.5 py-2.5 opacity-60">
+        <MessageFileAttachments files={files} className="py-0.5" />
+        {text.trim() && (
+          <p dir="auto" className="line-clamp-6 wrap-anywhere whitespace-pre-wrap">
+            {renderAttachmentReferences(text.slice(0, 2000), names, id)}
+          </p>
         )}
-      >
-        {text.trim() ? renderAttachmentReferences(text.slice(0, 2000), names, id) : formatList(names)}
-      </p>
+      </div>
       <span className={mergeClassNames('mt-1 flex gap-2 text-meta text-muted-foreground', !isDue && 'invisible')}>
         {reason}
         {state === 'waiting' && <LinkButton onClick={() => takeBackMessage(id)}>{t('chat.outbox.takeBack')}</LinkButton>}
       </span>
     </div>
   )
+}
+
+function toFilePart({ id, filename, mimeType, dataUrl: url }: AttachedFile): PartRecord {
+  // Of a picture that is still being converted there is only the name.
+  return { id, sessionID: '', messageID: '', type: 'file', mime: url ? mimeType : 'application/octet-stream', url, filename }
 }

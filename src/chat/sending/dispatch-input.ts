@@ -174,7 +174,7 @@ function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Pr
     appendSubmissions,
     ready: input.knowledgeSync,
     onOptimisticInsert: input.onShown,
-    send: (messageId, context) => {
+    send: (messageId, context, signal) => {
       begin(messageId, context)
       return opencodeClient.sendMessage({
         runtimeKey,
@@ -188,6 +188,7 @@ function sendPrompt(input: SessionInput, given: ContextItem[], begin: Begin): Pr
         delivery,
         messageId,
         skills,
+        signal,
       })
     },
   })

@@ -37,6 +37,8 @@ export type PromptRequest = SendTarget & {
   skills?: readonly string[]
   messageId?: string
   metadata?: Record<string, unknown>
+  /** Breaks off the upload. */
+  signal?: AbortSignal
 }
 
 export type CommandRequest = SendTarget & {
@@ -88,11 +90,11 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
     })
   }
 
-  async function postPrompt(target: SendTarget, prompt: SentPrompt, skills: { id: string }[] | undefined): Promise<void> {
+  async function postPrompt(target: PromptRequest, prompt: SentPrompt, skills: { id: string }[] | undefined): Promise<void> {
     await markLongAddresses(prompt.files, async (files) => {
       assertRuntimeUnchanged(target.runtimeKey)
       const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills, delivery: target.delivery }
-      await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input))
+      await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input, { signal: target.signal }))
     })
   }
 

@@ -9,6 +9,7 @@ import { OpenCodeApiError } from '../../runtime/opencode/errors'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { runtimeFetch } from '../../runtime/request'
 import { useUIStore } from '../../shell/ui-store'
+import { recoverDirectory } from '../../sync/session-recovery'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { installTestNetwork, openTestServer, type TestServer, type TestWindow } from '../../sync/test-window'
 import { useComposerInputStore } from '../drafts/composer-input-store'
@@ -86,6 +87,9 @@ test('a prompt shows at once and stands there once, whatever the server then say
     async send(messageId, context) {
       isSent = true
       expect(readTranscript(page, session)).toEqual(['synthetic: A note', 'user: Hello'])
+      // The agent can't know of it yet, however long that takes.
+      await recoverDirectory({ directory: session.directory, store: storeOf(session), isStale: () => false })
+      expect(storeOf(session).getState().session_status[session.id]?.type).toBe('busy')
       await opencodeClient.sendMessage({ id: session.id, text: 'Hello', messageId, context })
     },
   })

@@ -1,4 +1,5 @@
 import { definedOnly } from '../../lib/defined-only'
+import { withCode } from '../../lib/error-code'
 import { createMessageId } from '../../lib/message-id'
 import { pause } from '../../lib/pause'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -15,6 +16,8 @@ import { getMessageLoader, type MessageLoader } from '../../sync/messages/messag
 import { findRevertPoint } from '../../sync/messages/message-order'
 import { mergeMessagePage, removeMessages } from '../../sync/messages/page-merge'
 import { copySessionFields, findSessionRecord, openChildStore, putSessionRecord } from '../lists/child-store-sessions'
+import { useSessionUiStore } from '../session-ui-store'
+import { abortSessionRun } from './abort-session-run'
 import { recordRejectedSend } from './rejected-sends'
 
 export type OptimisticSendRequest = {
@@ -32,8 +35,8 @@ export type OptimisticSendRequest = {
   /** Records the prompt in the history of what was sent. */
   appendSubmissions?(): void
   onOptimisticInsert?(): void
-  /** Sends the prompt under this id, and the context under the ids it carries. */
-  send(messageID: string, context: ContextItem[]): Promise<unknown>
+  /** Sends the prompt under this id, and the context under the ids it carries. `stopped`: the user has stopped the session meanwhile. */
+  send(messageID: string, context: ContextItem[], stopped: AbortSignal): Promise<unknown>
 }
 
 type SentMessage = { message: MessageRecord; parts: PartRecord[] }
@@ -62,19 +65,24 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
   const { messages, context, messageID } = createMessages(request, timeOfNextMessage(store, sessionId))
   for (const { message, parts } of messages) loader.optimisticAdd({ ...target, message, parts })
   request.onOptimisticInsert?.()
-  const takeBackStatus = markBusy(store, sessionId)
+  const hold = holdBusy(store, sessionId, () => loader.isSending(target))
+  const { stopped, stopFollowing } = followStop(sessionId)
 
   try {
     await ready
     assertRuntimeUnchanged(runtimeKey)
-    await request.send(messageID, context)
+    await request.send(messageID, context, stopped)
   } catch (error) {
     const ids = messages.map(({ message }) => message.id)
     const isAmbiguous = isUnconfirmed(error)
     const status = statusOf(error)
     // OpenCode's own answer ends a request. One that only the way there has given up may still arrive.
     const neededAnswers = isTransientNetworkError(error) || status === 502 ? 3 : 1
-    if (isAmbiguous && (await adoptDeliveredMessages({ ...target, runtimeKey, store, loader }, ids, neededAnswers))) return
+    if (isAmbiguous && (await adoptDeliveredMessages({ ...target, runtimeKey, store, loader }, ids, neededAnswers))) {
+      // The agent has begun all the same.
+      if (stopped.aborted) abortSessionRun(sessionId)
+      return
+    }
 
     const reason = error instanceof Error ? error.message : String(error)
     const checks = { ambiguous: isAmbiguous, confirmationChecked: isAmbiguous }
@@ -85,8 +93,13 @@ export async function sendPromptOptimistic(request: OptimisticSendRequest): Prom
     if (runtimeKey !== getRuntimeKey()) throw error
     for (const id of ids) loader.optimisticRemove({ ...target, messageID: id })
     if (reverted) restoreRevertedMessages(store, sessionId, reverted)
-    takeBackStatus()
-    throw error
+    hold.takeBack()
+    if (!stopped.aborted || !(error instanceof Error)) throw error
+    stopOnArrival(store, sessionId, messageID)
+    throw withCode(error, 'stopped')
+  } finally {
+    hold.release()
+    stopFollowing()
   }
 }
 
@@ -128,17 +141,52 @@ function timeOfNextMessage(store: ChildStore, sessionId: string): number {
   return Math.max(Date.now(), (newest?.time.created ?? 0) + 1)
 }
 
-/** The answered function takes it back, unless the session has reported since. */
-function markBusy(store: ChildStore, sessionId: string): () => void {
-  const before = store.getState().session_status[sessionId]
+/**
+ * The session is at work until `release`, although the server calls it idle while the message is on its way: on a poor line that is a
+ * minute for a photo. `takeBack` undoes it, unless the session has reported since.
+ */
+function holdBusy(store: ChildStore, sessionId: string, isSending: () => boolean): { release(): void; takeBack(): void } {
   const busy: SessionStatus = { type: 'busy' }
+  const readStatus = () => store.getState().session_status[sessionId] ?? { type: 'idle' }
   const setStatus = (status: SessionStatus) => {
     store.setState(({ session_status }) => ({ session_status: { ...session_status, [sessionId]: status } }))
   }
+  let before = readStatus()
   setStatus(busy)
-  return () => {
-    if (store.getState().session_status[sessionId] === busy) setStatus(before ?? { type: 'idle' })
+  const release = store.subscribe((state) => {
+    if (readStatus().type !== 'idle' || !isSending() || !findSessionRecord(state, sessionId)) return
+    before = readStatus()
+    setStatus(busy)
+  })
+  return {
+    release,
+    takeBack() {
+      release()
+      if (readStatus() === busy) setStatus(before)
+    },
   }
+}
+
+/** Whoever stops the session while its message is on its way wants neither. */
+function followStop(sessionId: string): { stopped: AbortSignal; stopFollowing(): void } {
+  const controller = new AbortController()
+  const stopFollowing = useSessionUiStore.subscribe(({ sessionAbortFlags }) => {
+    if (sessionAbortFlags.get(sessionId)?.acknowledged === false) controller.abort()
+  })
+  return { stopped: controller.signal, stopFollowing }
+}
+
+/** In milliseconds. */
+const longestDelay = 60_000
+
+/** What the network has taken in of a request still gets there after that was broken off, and it may be the rest of the message. */
+function stopOnArrival(store: ChildStore, sessionId: string, messageID: string): void {
+  const stopWaiting = store.subscribe(({ message }) => {
+    if (!message[sessionId]?.some(({ id }) => id === messageID)) return
+    stopWaiting()
+    abortSessionRun(sessionId)
+  })
+  setTimeout(stopWaiting, longestDelay)
 }
 
 // ---- a prompt takes the place of the messages that were reverted

@@ -3,7 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../../sessions/sending/revert-marker'
-import { useSessionBusy } from '../../../sync/sync-hooks'
+import { useSessionBusy, useSessionStatus } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import type { Composer } from '../composer-types'
@@ -27,7 +27,8 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const { t } = useI18n()
   const { target } = composer
   const sessionId = target.side?.isActive ? target.side.sessionId : target.sessionId
-  const canAbort = useSessionBusy(sessionId)
+  const isSending = useSessionStatus(sessionId, target.directory)?.type === 'busy'
+  const canAbort = useSessionBusy(sessionId) || isSending
   const isTextAwaited = useIsTextAwaited(target)
   const hasContent = useHasContent(target) || isTextAwaited
   const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
