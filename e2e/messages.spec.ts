@@ -1,6 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { openChat, pressOnMessage, readPrompts } from './composer'
 import { allowClipboard } from './engine'
 import { expect, openWindow, test } from './workspace'
 
@@ -217,6 +218,40 @@ test('a long prompt opens downwards, and its attachments open large', async ({ p
   expect((await prompt.boundingBox())!.y).toBeCloseTo(closed.y, 0)
   await prompt.getByRole('button', { name: 'Copy message' }).click()
   await expect.poll(() => clipboard(page)).toMatch(/^See \[notes\.txt\]\nand more.*The end$/s)
+})
+
+test('a photo and a long log are fetched when somebody looks at them, and come back whole with their prompt', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const lengths: number[] = []
+  page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => void lengths.push(payload.length)))
+  const chat = await openChat(page, session)
+  // Behind its end a picture may hold anything.
+  const photo = Buffer.concat([await readFile('public/pwa-192.png'), Buffer.alloc(100_000)]).toString('base64')
+  const log = Buffer.from('The tide turned.\n'.repeat(5_000)).toString('base64')
+  const files = [
+    { name: 'harbor.png', uri: `data:image/png;base64,${photo}` },
+    { name: 'tides.txt', uri: `data:text/plain;base64,${log}` },
+  ]
+  await agent.client.session.prompt({ sessionID: session, text: 'What is this?', files })
+  await expect(chat.prompts.getByRole('img', { name: 'harbor.png' })).toHaveJSProperty('naturalWidth', 192)
+  expect(Math.max(...lengths)).toBeLessThan(30_000)
+  await chat.prompts.getByRole('button', { name: 'tides.txt' }).click()
+  await expect(page.getByRole('dialog')).toContainText('The tide turned.')
+  await page.keyboard.press('Escape')
+  await agent.idle(session)
+
+  await pressOnMessage(chat.prompts, 'Revert to this message')
+  await expect(chat.attachments.getByRole('img', { name: 'harbor.png' })).toBeVisible()
+  await chat.send('/redo ')
+  await expect(chat.prompts).toHaveCount(1)
+  await expect(chat.attachments).toHaveCount(0)
+  await pressOnMessage(chat.prompts, 'Revert to this message')
+  await expect(chat.attachments).toHaveCount(2)
+  await chat.send('And now?')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ text: 'And now?', files: [{ data: photo }, { data: log }] }])
 })
 
 test('words of an answer stay in their line while it grows', async ({ page, workspace: { agent } }) => {

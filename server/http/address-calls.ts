@@ -1,5 +1,6 @@
 import { portTunnelPath } from '../../src/contract/browser-control'
 import { extensionCallbackPath, extensionFilesPath } from '../../src/contract/extensions'
+import { sentFilePath } from '../../src/contract/opencode'
 import { proxiedStreamPath } from '../../src/contract/realtime-proxy'
 import { terminalSocketPath, terminalTokenScope } from '../../src/contract/terminal'
 
@@ -8,7 +9,7 @@ import { terminalSocketPath, terminalTokenScope } from '../../src/contract/termi
  * in the query speaks for the caller. Web sockets need no line here: each of them may carry one.
  */
 const streams = new Set(['/api/event', proxiedStreamPath])
-const pictures = new Set(['/api/fs/raw', '/api/source-control/picture', '/api/linear/picture'])
+const pictures = new Set(['/api/fs/raw', '/api/source-control/picture', '/api/linear/picture', sentFilePath])
 
 export function mayCarryUrlToken(path: string): boolean {
   return streams.has(path) || needsSignature(path)

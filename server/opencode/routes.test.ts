@@ -262,6 +262,50 @@ describe('what the server adds', () => {
   })
 })
 
+it('tells windows only where the long files of a prompt lie, and hands these out as they were sent', async () => {
+  const content = Buffer.alloc(100_000, 'picture ')
+  const files = [
+    { name: 'photo.jpg', mime: 'image/jpeg', data: content.toString('base64'), source: { type: 'inline' } },
+    { name: 'page.html', mime: 'text/html', data: content.toString('base64'), source: { type: 'inline' } },
+    { name: 'dot.png', mime: 'image/png', data: 'AAAA', source: { type: 'inline' } },
+  ]
+  const waiting = {
+    id: 'msg_2',
+    sessionID: 'ses_1',
+    type: 'user',
+    payload: { text: 'Look', files },
+    time: { created: 2 },
+    delivery: 'steer',
+  }
+  openCode.answer('GET /api/session/ses_1/inbox', { data: [waiting] })
+  openCode.answer('GET /api/session/ses_1/message', { data: [{ id: 'msg_1', type: 'user', text: 'Look', files }], cursor: {} })
+  openCode.answer('GET /api/session/ses_1/message/msg_1', { data: { id: 'msg_1', type: 'user', text: 'Look', files } })
+  openCode.answer('GET /api/session/ses_1', { data: { id: 'ses_1' } })
+  openCode.answer('POST /api/session/ses_1/prompt', { data: waiting })
+
+  const events = (await send('/api/event')).body!.pipeThrough(new TextDecoderStream()).getReader()
+  await events.read()
+  openCode.send('session.inbox.enqueued', { sessionID: 'ses_1', inboxID: 'msg_2', item: waiting })
+  const event = JSON.parse((await events.read()).value!.replace('data: ', ''))
+  await events.cancel()
+  const page = await (await send('/api/session/ses_1/message', { headers: { 'x-morvalen-part-shells': '1' } })).json()
+  const answer = await (await sendBody('POST', '/api/session/ses_1/prompt', { text: 'Look', files: [] })).json()
+  const told = [event.data.item.payload, page.data[0], page.data[1], answer.data.payload]
+  for (const prompt of told) {
+    expect(prompt.files).toMatchObject([{ name: 'photo.jpg', data: '' }, { name: 'page.html', data: '' }, files[2]])
+    const [photo, document] = await Promise.all([send(prompt.files[0].address), send(prompt.files[1].address)])
+    expect([photo.headers.get('content-type'), Buffer.from(await photo.arrayBuffer()).equals(content)]).toEqual(['image/jpeg', true])
+    // It must not open as a page of this server.
+    expect([document.headers.get('content-type'), document.headers.get('content-security-policy')]).toEqual([
+      'application/octet-stream',
+      'sandbox',
+    ])
+  }
+  const whole = await (await send('/api/session/ses_1/message')).json()
+  expect(whole.data[1].files).toEqual(files)
+  expect((await send(page.data[1].files[0].address.replace('file=0', 'file=3'))).status).toBe(404)
+})
+
 describe('what OpenCode lacks', () => {
   it('makes a folder a repository, but none outside the known ones', async () => {
     const folder = join(server.services.workspace.chatsRoot, 'new')

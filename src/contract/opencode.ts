@@ -64,6 +64,15 @@ export const bulkyTools: ReadonlySet<string> = new Set([
 export const leftOutOutputKey = 'morvalenOutput'
 export type LeftOutOutput = { chars: number }
 
+// ---- files of prompts
+
+/**
+ * GET a file of a prompt as it was sent. Message pages without long outputs, events and the answer to a prompt hold no long files:
+ * there `data` is empty, and `address` leads here. Its last parameter says how many bytes the file has.
+ */
+export const sentFilePath = '/api/morvalen/sent-file'
+export type LeftOutFile = { data: ''; address: string }
+
 // ---- message stream
 
 /** The web socket's path; its query holds `mv_url_token`, `bundles` if wanted and, after a first connection, `lastEventId`. */

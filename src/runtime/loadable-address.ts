@@ -1,10 +1,11 @@
 import { urlTokenParameter } from '../contract/url-token'
 import { runtimeState } from './endpoint-state'
+import { isVSCodeWebView } from './platform'
 import { runtimeFetch } from './request'
 import { registerRuntimeReset } from './switch-reset'
 
-// Pictures, players and fonts load their files themselves, and can neither go through the relay nor send headers along. There the
-// application fetches the file, and they get it from the browser's memory.
+// Pictures, players and fonts load their files themselves, and can neither go through the relay nor send headers along, nor reach the
+// server from within an editor. There the application fetches the file, and they get it from the browser's memory.
 
 const mostBytes = 256 * 1024 * 1024
 
@@ -14,7 +15,7 @@ const held = new Map<string, Held>()
 
 export function canElementsLoad(): boolean {
   const { relayTunnel, headers } = runtimeState()
-  return relayTunnel === null && Object.keys(headers).length === 0
+  return relayTunnel === null && Object.keys(headers).length === 0 && !isVSCodeWebView()
 }
 
 /** The address under which an element finds what the server has at `address`. Rejects when it can't be fetched. */

@@ -1,4 +1,4 @@
-import type { SessionInfo } from '@opencode/client'
+import type { SessionInboxInfo, SessionInfo } from '@opencode/client'
 import { z } from 'zod'
 import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
@@ -7,6 +7,8 @@ import type { Routes, Services } from '../../services'
 import { readIfKnown, sessionPath } from '../ask-opencode'
 import type { Proxy } from '../proxy'
 import { assertReceiver, MissingAgentError, MissingProviderError } from './receivers'
+import { leaveFilesOutOfInbox } from './sent-files'
+import { changeAnswer } from './session-calls'
 
 const modelSwitch = z.looseObject({ model: z.looseObject({ providerID: z.string(), id: z.string() }) })
 const prompt = z.looseObject({ text: z.string() })
@@ -46,6 +48,13 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
     }
   }
 
+  /** Whoever has just sent a photo must not wait until it is back. */
+  async function send(request: Request, body?: string): Promise<Response> {
+    return changeAnswer(await proxy.passOn(request, body), (answer: { data?: SessionInboxInfo }) => {
+      return { ...answer, data: answer.data && leaveFilesOutOfInbox(answer.data) }
+    })
+  }
+
   function routeBefore<Body>(call: string, schema: z.ZodType<Body>, textOf: (body: Body) => string): void {
     http.post(`/api/session/:id/${call}`, async ({ req }) => {
       const id = req.param('id')!
@@ -53,11 +62,11 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Servic
         // Only the model was chosen since the last prompt, whose agent may have been lent.
         await routing.returnAgent(id)
         await assertPresent(id)
-        return proxy.passOn(req.raw)
+        return send(req.raw)
       }
       const body = await readBody(req.raw, schema)
       await routing.routePrompt(id, textOf(body))
-      return proxy.passOn(req.raw, JSON.stringify(body))
+      return send(req.raw, JSON.stringify(body))
     })
   }
   routeBefore('prompt', prompt, ({ text }) => text)

@@ -1,15 +1,17 @@
 import type { SessionInboxInfo, SessionInfo, SessionMessageInfo, SessionMessagesResponse, SessionsResponse } from '@opencode/client'
 import { z } from 'zod'
-import { partShellsHeader, type SessionAdditions } from '../../../src/contract/opencode'
+import { partShellsHeader, sentFilePath, type SessionAdditions } from '../../../src/contract/opencode'
 import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
+import { HttpFailure } from '../../http/failure'
 import type { Routes, Services } from '../../services'
 import { metadataOfFork } from '../../sessions/fork-metadata'
-import { sessionPath } from '../ask-opencode'
+import { readIfKnown, sessionPath } from '../ask-opencode'
 import { sessionImportPath } from '../experimental-calls'
 import { isJson, type Proxy } from '../proxy'
 import { leaveOutOutputs } from './part-shells'
 import { ProjectRoots } from './project-roots'
+import { answerSentFile, leaveFilesOutOfInbox, leaveFilesOutOfMessage } from './sent-files'
 
 const newSession = z.looseObject({ metadata: z.record(z.string(), z.unknown()).optional() })
 
@@ -94,14 +96,33 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, activi
     return data.flatMap((item) => messageOfInboxItem(item) ?? []).reverse()
   }
 
+  http.get('/api/session/:id/inbox', async ({ req }) =>
+    changeAnswer(await proxy.passOn(req.raw), (body: { data: SessionInboxInfo[] }) => ({
+      ...body,
+      data: body.data.map(leaveFilesOutOfInbox),
+    })),
+  )
+
   http.get('/api/session/:id/message', async ({ req }) => {
     const isNewest = req.query('cursor') === undefined && req.query('order') !== 'asc'
     const [answer, waiting] = await Promise.all([proxy.passOn(req.raw), isNewest ? listWaiting(req.param('id')) : []])
     return changeAnswer(answer, (page: SessionMessagesResponse) => {
       const listed = new Set(page.data.map(({ id }) => id))
       const messages = [...waiting.filter(({ id }) => !listed.has(id)), ...page.data.map(addResultsToMessage)]
-      return { ...page, data: req.header(partShellsHeader) === '1' ? leaveOutOutputs(messages) : messages }
+      if (req.header(partShellsHeader) !== '1') return { ...page, data: messages }
+      return { ...page, data: leaveOutOutputs(messages).map((message) => leaveFilesOutOfMessage(message, req.param('id'))) }
     })
+  })
+
+  http.get(sentFilePath, async ({ req }) => {
+    const { session = '', message = '', file } = req.query()
+    // In this order, since a message moves from the inbox into the transcript.
+    const waiting = (await listWaiting(session)).find(({ id }) => id === message)
+    const path = `${sessionPath(session)}/message/${encodeURIComponent(message)}`
+    const sent = waiting ?? (await readIfKnown<SessionMessageInfo>(openCode, path))
+    const found = sent?.type === 'user' ? sent.files?.[Number(file)] : undefined
+    if (!found) throw new HttpFailure(404, 'The session no longer has this file.')
+    return answerSentFile(found)
   })
 
   http.get('/api/session/:id/message/:messageId', async ({ req }) =>
@@ -115,7 +136,7 @@ function messageOfInboxItem({ id, time, ...item }: SessionInboxInfo): SessionMes
 }
 
 /** Failures pass as they are. */
-async function changeAnswer<Body>(answer: Response, change: (body: Body) => unknown): Promise<Response> {
+export async function changeAnswer<Body>(answer: Response, change: (body: Body) => unknown): Promise<Response> {
   if (!answer.ok || !isJson(answer)) return answer
   const body = JSON.stringify(await change((await answer.json()) as Body))
   const headers = new Headers(answer.headers)

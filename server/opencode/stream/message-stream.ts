@@ -5,6 +5,7 @@ import { WebSocket } from 'ws'
 import { type ServerEvents, streamClosed, type StreamFrame } from '../../../src/contract/opencode'
 import { spaceDirectory } from '../../../src/contract/space-folders'
 import type { OpenCodeLink } from '../link/open-code-link'
+import { leaveFilesOutOfEvent } from '../sessions/sent-files'
 import { asPieceOfText, FrameBundle, type PieceOfText } from './frame-bundle'
 import { FrameLog } from './frame-log'
 
@@ -63,7 +64,7 @@ export function createMessageStream(openCode: Pick<OpenCodeLink, 'onEvent' | 'on
   const stream = new Stream()
   const addResult = createResultAdder()
   openCode.onEvent((event, json) => {
-    const completed = addResult(event)
+    const completed = leaveFilesOutOfEvent(addResult(event))
     stream.send((completed === event && json) || JSON.stringify(completed), { piece: asPieceOfText(event) })
   })
   openCode.onGap((spaceId) => {

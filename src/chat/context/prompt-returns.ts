@@ -1,10 +1,13 @@
+import type { AttachedFile } from '../../sessions/attachments/attached-file'
+import { dataUrlByteSize } from '../../sessions/attachments/data-url'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { registerPromptReturns } from '../../sessions/sending/revert-and-fork'
-import type { MessageRecord } from '../../runtime/opencode/records'
+import type { FilePart, MessageRecord } from '../../runtime/opencode/records'
 import { isSameContent } from '../../sync/same-content'
 import { changeComposerText, getComposerText } from '../composer/content/composer-texts'
 import { takeHandoffs } from '../composer/content/handoffs'
+import { restoreAttachments } from '../composer/content/stored-attachments'
 import { contextDraftFromPayload } from './context-drafts'
 import { readContextPayload } from './context-payload'
 
@@ -12,6 +15,8 @@ import { readContextPayload } from './context-payload'
 // restored.
 
 registerPromptReturns({
+  restoreFiles: (files, { identity }) => restoreAttachments(files, identity),
+
   restoreComments(messages, { contextTarget }) {
     for (const draft of readDrafts(messages)) useContextDraftsStore.getState().addDraft(contextTarget, draft)
   },
@@ -21,7 +26,10 @@ registerPromptReturns({
     const input = useComposerInputStore.getState()
     takeHandoffs(identity)
     const attached = selectAttachedFiles(input, identity)
-    const kept = attached.filter(({ dataUrl }) => !files.some(({ url }) => url === dataUrl))
+    // One of the two may only say where the file lies.
+    const isOf = ({ dataUrl, filename, size }: AttachedFile, { url, filename: name }: FilePart) =>
+      url === dataUrl || (size > 0 && size === dataUrlByteSize(url) && filename === name)
+    const kept = attached.filter((file) => !files.some((returned) => isOf(file, returned)))
     const held = getComposerText(identity).text
     const before = held === text || !held.trim() ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
     if (before === null) return

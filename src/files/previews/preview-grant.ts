@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
-import { isVSCodeWebView } from '../../runtime/platform'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { describeFailure } from '../../sessions/describe-failure'
 
@@ -27,7 +26,7 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
   const key = JSON.stringify([path, directory, revision, isStill])
   const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
   // The frame asks for the page itself, and for all that lies beside it.
-  const isReachable = canElementsLoad() && !isVSCodeWebView()
+  const isReachable = canElementsLoad()
   useEffect(() => {
     if (!isReachable) return undefined
     const left = new AbortController()

@@ -1,7 +1,7 @@
 import type { AttachedFile } from './attached-file'
-import { createAttachmentRecords, nameOnceConverted } from './attachment-records'
 import type { DraftIdentity } from '../drafts/composer-drafts'
 import { newAttachmentId, useComposerInputStore } from '../drafts/composer-input-store'
+import { lateModule, loadAnyway } from '../../ui/late-module'
 
 // A file belongs to the message that it was chosen for, whatever the window shows when it is ready, and also when the message
 // has been sent by then. Until it can be sent a chip stands for it.
@@ -21,6 +21,13 @@ export class UnattachedFileError extends Error {
 }
 
 const attempts = 3
+
+const lateConverters = lateModule(() => import('./attachment-records'))
+
+/** A photo that models can't read goes out as one that they can. */
+export function nameOnceConverted({ name }: { name: string }): string {
+  return name.replace(/\.hei[cf]$/i, '.jpg')
+}
 
 /** What becomes of each chip, wherever it is by then. Nothing comes of a file that can't be attached. */
 const conversions = new WeakMap<AttachedFile, Promise<AttachedFile[]>>()
@@ -99,12 +106,13 @@ async function convert(
 }
 
 /** Two windows that convert the same chip make the same records of it. */
-async function createRecords({ id: chipId, file }: AttachedFile, takenNames: readonly string[]): Promise<AttachedFile[]> {
+async function createRecords(chip: AttachedFile, takenNames: readonly string[]): Promise<AttachedFile[]> {
   try {
-    const records = (await createAttachmentRecords(file, takenNames)) ?? []
-    return records.map((record, index) => ({ ...record, id: `${chipId}.${index}` }))
+    const { createAttachmentRecords, takeSentFile } = await loadAnyway(lateConverters)
+    const records = chip.dataUrl ? [await takeSentFile(chip)] : ((await createAttachmentRecords(chip.file, takenNames)) ?? [])
+    return records.map((record, index) => ({ ...record, id: `${chip.id}.${index}` }))
   } catch (error) {
-    console.warn(`Could not attach ${file.name}:`, error)
+    console.warn(`Could not attach ${chip.filename}:`, error)
     return []
   }
 }

@@ -3,7 +3,7 @@ export type AttachedFile = {
   id: string
   /** Empty where only the address counts. */
   file: File
-  /** Only a chip so far: `file` is what the user chose, and there is nothing to send yet. */
+  /** Only a chip so far, with nothing to send: `file` is what the user chose, or `dataUrl` says where the file of an earlier prompt lies. */
   isConverting?: boolean
   /** What is sent: a data: or file: address. */
   dataUrl: string

@@ -1,6 +1,8 @@
 import type { AttachedFile } from './attached-file'
 import { attachmentBaseMimeType, attachmentExtension, isOfficeDocumentName } from '../../lib/prompt/attachment-types'
+import { readSentFile } from '../../runtime/opencode/sent-files'
 import { newAttachmentId } from '../drafts/composer-input-store'
+import { nameOnceConverted } from './add-attached-file'
 import { readFileAsDataUrl } from './data-url'
 
 // Turns a file into what models can read. A file that is not accepted gives nothing; the converters load when first needed.
@@ -31,11 +33,6 @@ async function looksLikeText(file: File): Promise<boolean> {
   const bytes = new Uint8Array(await file.slice(0, 4096).arrayBuffer())
   const controls = bytes.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
   return !controls.includes(0) && (bytes.length === 0 || controls.length / bytes.length <= 0.3)
-}
-
-/** A photo that models can't read goes out as one that they can. */
-export function nameOnceConverted({ name }: { name: string }): string {
-  return name.replace(/\.hei[cf]$/i, '.jpg')
 }
 
 export async function prepareAttachmentFile(file: File): Promise<PreparedFile | undefined> {
@@ -91,4 +88,11 @@ export async function createAttachmentRecords(input: File, takenNames: readonly 
     records.push({ id: newAttachmentId(), file, dataUrl, mimeType, filename: file.name, size: file.size, source: 'local', ...ofDocument })
   }
   return records
+}
+
+/** A file of an earlier prompt goes out again as it was. */
+export async function takeSentFile({ isConverting: _isConverting, ...chip }: AttachedFile): Promise<AttachedFile> {
+  const { dataUrl, filename, mimeType } = chip
+  const file = new File([await readSentFile(dataUrl)], filename, { type: mimeType })
+  return { ...chip, file, size: file.size, dataUrl: await readFileAsDataUrl(file, mimeType) }
 }

@@ -1,5 +1,7 @@
+import { isOnlyOnServer } from '../../runtime/opencode/sent-files'
+
 /** The file as a base64 data: address of the given type, whatever the browser takes it for. */
-export function readFileAsDataUrl(file: File, mimeType: string): Promise<string> {
+export function readFileAsDataUrl(file: Blob, mimeType: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => {
@@ -13,8 +15,9 @@ export function readFileAsDataUrl(file: File, mimeType: string): Promise<string>
   })
 }
 
-/** The size of what a base64 data: address holds; 0 for every other address. */
+/** The size of what a base64 data: address holds, and of a file of a prompt that only the server has; 0 for every other address. */
 export function dataUrlByteSize(url: string): number {
+  if (isOnlyOnServer(url)) return Number(url.split('=').at(-1))
   const comma = url.indexOf(',')
   if (!url.startsWith('data:') || comma < 0 || !url.slice(0, comma).toLowerCase().endsWith(';base64')) return 0
   const payload = url.slice(comma + 1)

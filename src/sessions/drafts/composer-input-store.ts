@@ -3,6 +3,7 @@ import type { ActiveEditorFile } from '../../runtime/apis'
 import { isSameContent } from '../../sync/same-content'
 import type { AttachedFile } from '../attachments/attached-file'
 import { type DraftIdentity, draftKey } from './composer-drafts'
+import { isOnlyOnServer } from '../../runtime/opencode/sent-files'
 import { dataUrlByteSize } from '../attachments/data-url'
 
 /** A text that another part of the window puts into a composer. It comes behind what the user has written there. */
@@ -124,7 +125,7 @@ export function newAttachmentId(): string {
   return `${Date.now()}-${Math.random().toString(36).slice(2)}`
 }
 
-/** An attachment that refers to something that is stored already. */
+/** An attachment that refers to something that is stored already. A chip stands for what the server alone has: see `finishChips`. */
 export function toRestoredAttachment({ url, mimeType, filename }: RestoredFile): AttachedFile {
   return {
     id: `restored-${newAttachmentId()}`,
@@ -135,6 +136,7 @@ export function toRestoredAttachment({ url, mimeType, filename }: RestoredFile):
     size: dataUrlByteSize(url),
     source: 'local',
     serverPath: url,
+    ...(isOnlyOnServer(url) && { isConverting: true }),
   }
 }
 

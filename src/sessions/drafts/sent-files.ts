@@ -23,7 +23,7 @@ export function findSentFiles(attachments: readonly HistoryAttachment[]): FilePa
   const { message = {}, part = {} } = openChildStore(directory)?.getState() ?? {}
   const held = pick((message[sessionId] ?? []).flatMap(({ id, role }) => (role === 'user' ? [part[id] ?? []] : [])))
   if (held.length === attachments.length) return held
-  return opencodeClient.getSessionMessages(sessionId, { limit: searchedMessages }, directory).then(
+  return opencodeClient.getSessionMessages(sessionId, { limit: searchedMessages, partShells: true }, directory).then(
     ({ items }) => pick(items.flatMap(({ info, parts }) => (info.role === 'user' ? [parts] : []))),
     () => held,
   )

@@ -238,7 +238,9 @@ async function adoptDeliveredMessages(target: SendTarget, ids: string[], neededA
   for (const delay of deliveryChecks) {
     if (delay > 0) await pause(delay)
     if (runtimeKey !== getRuntimeKey()) return false
-    const page = await opencodeClient.getSessionMessages(sessionID, { limit: checkedMessages }, directory).catch(() => null)
+    const page = await opencodeClient
+      .getSessionMessages(sessionID, { limit: checkedMessages, partShells: true }, directory)
+      .catch(() => null)
     if (runtimeKey !== getRuntimeKey()) return false
     const delivered = page?.items.filter(({ info }) => ids.includes(info.id)) ?? []
     if (!delivered.some(({ info }) => info.role === 'user' && info.id === ids.at(-1))) {

@@ -10,7 +10,8 @@ import { getMessageLoader } from '../../sync/messages/message-loader'
 import { findMessageIndex } from '../../sync/messages/message-order'
 import { listFamilyIds } from '../../sync/session-family'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
-import { toRestoredAttachment, useComposerInputStore } from '../drafts/composer-input-store'
+import type { AttachedFile } from '../attachments/attached-file'
+import { toRestoredAttachment } from '../drafts/composer-input-store'
 import { type ContentPlace, findChatOf } from '../drafts/content-place'
 import { handToChat } from '../drafts/hand-to-chat'
 import { finishForkGoal } from '../metadata/fork-metadata'
@@ -29,6 +30,7 @@ const tailSize = 30
 
 /** What becomes of a prompt in the composers: entered by the room that has them. */
 export type PromptReturns = {
+  restoreFiles(files: AttachedFile[], place: ContentPlace): void
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
   restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
   /** The prompt stands in the transcript again. What its composer still holds of it would be sent twice. */
@@ -178,7 +180,7 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
 function restorePrompt(sessionId: string, { text, files, messages }: ReturnedPrompt, directory: string): void {
   const chat = findChatOf(sessionId, directory)
   const restored = files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
-  useComposerInputStore.getState().addAttachedFiles(chat.identity, restored.map(toRestoredAttachment))
+  promptReturns?.restoreFiles(restored.map(toRestoredAttachment), chat)
   if (text || restored.length > 0) handToChat(chat, { text, hidden: text ? readHiddenTexts(messages) : [] })
 }
 

@@ -11,7 +11,7 @@ import type {
 import type { ChildStoreState } from '../directories/child-store'
 import type { EventProperties } from './event-followers'
 import { findMessageIndex, findRevertPoint, sortedSearch } from '../messages/message-order'
-import { mergeUpdatedPart } from '../messages/merge-parts'
+import { keepOwnFile, mergeUpdatedPart } from '../messages/merge-parts'
 import { applyMessagePatch, applySessionPatch, applyToolTransition } from './record-patches'
 import { isSameContent, keepIfSame, withoutKeys } from '../same-content'
 import { keepLoose, streamedText, takeDelta, withoutStreamedText, withoutTextsOfMessage, withStreamedText } from './streamed-text'
@@ -343,8 +343,15 @@ function updatePart(state: ChildStoreState, { sessionID, part: told, startedAt }
 }
 
 function replaceParts(state: ChildStoreState, properties: Properties<'message.parts.replaced'>): Result {
-  const { sessionID, messageID, parts } = properties
-  if (isSameContent(state.part[messageID], parts)) return false
+  const { sessionID, messageID } = properties
+  const held = state.part[messageID]
+  const parts = properties.parts.map((part) =>
+    keepOwnFile(
+      held?.find(({ id }) => id === part.id),
+      part,
+    ),
+  )
+  if (isSameContent(held, parts)) return false
   state.part[messageID] = parts
   if (isHeld(state, sessionID, messageID)) return true
   return { changed: true, materialization: { reason: 'missing-owning-message', sessionID, messageID } }

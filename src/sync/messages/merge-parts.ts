@@ -1,4 +1,5 @@
 import type { MessageRecord, PartRecord, ReasoningPart, TextPart, ToolPart, ToolState } from '../../runtime/opencode/records'
+import { isOnlyOnServer } from '../../runtime/opencode/sent-files'
 import { getCompactedOutputInfo } from '../../runtime/opencode/tool-calls/finished-tool-output'
 import { keepIfSame } from '../same-content'
 import {
@@ -93,7 +94,14 @@ function isToldIn({ type, text }: TextPart | ReasoningPart, parts: readonly Part
   return parts.some((part) => part.type === type && part.text !== '' && (part.text.startsWith(text) || text.startsWith(part.text)))
 }
 
-function mergeWholePart(held: PartRecord, read: PartRecord, isCutOff: boolean): PartRecord {
+/** What this window has sent itself it need not fetch. */
+export function keepOwnFile(held: PartRecord | undefined, told: PartRecord): PartRecord {
+  if (told.type !== 'file' || !isOnlyOnServer(told.url) || held?.type !== 'file' || held.mime !== told.mime) return told
+  return held.url.startsWith('data:') ? { ...told, url: held.url } : told
+}
+
+function mergeWholePart(held: PartRecord, told: PartRecord, isCutOff: boolean): PartRecord {
+  let read = keepOwnFile(held, told)
   if (held.type === 'tool' && read.type === 'tool') return mergeTools(held, read)
   const [heldText, readText] = [streamedText(held), streamedText(read)]
   if (readText !== null && (heldText === null || heldText.startsWith(readText))) return held

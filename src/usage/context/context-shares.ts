@@ -1,5 +1,6 @@
 import type { MessageRecord, MessageWithParts, PartRecord } from '../../runtime/opencode/records'
 import { getCompactedOutputInfo } from '../../runtime/opencode/tool-calls/finished-tool-output'
+import { dataUrlByteSize } from '../../sessions/attachments/data-url'
 
 // Who fills a session's context. OpenCode only tells the sum, so the shares are estimated from the length of the texts.
 
@@ -31,7 +32,7 @@ function measureCall(part: Extract<PartRecord, { type: 'tool' }>): number {
 
 /** What a picture takes has nothing to do with the length of its data. */
 function measureFile({ mime, url }: Extract<PartRecord, { type: 'file' }>): number {
-  return mime.startsWith('text/') && url.startsWith('data:') ? Math.round(url.length * 0.75) : 0
+  return mime.startsWith('text/') ? dataUrlByteSize(url) : 0
 }
 
 /** Records are replaced, never changed: each is measured once, also while an answer streams into another one. */

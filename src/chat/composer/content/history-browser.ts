@@ -10,6 +10,7 @@ import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { changeComposerText, getComposerText, writtenText } from './composer-texts'
 import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
+import { restoreAttachments } from './stored-attachments'
 
 /**
  * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written. Files that
@@ -38,7 +39,7 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   const attach = (files: FilePart[]) => {
     if (!recall || getComposerText(identity).recall !== recall) return
     const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
-    input.addAttachedFiles(identity, restored.map(toRecalledFile))
+    restoreAttachments(restored.map(toRecalledFile), identity)
     followRecalledFiles(identity)
   }
   if (Array.isArray(sent)) attach(sent)

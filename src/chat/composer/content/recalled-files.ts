@@ -1,3 +1,4 @@
+import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
@@ -34,6 +35,8 @@ function settleRecalledFiles(identity: DraftIdentity): boolean {
   const { text, recall } = getComposerText(identity)
   if (text === recall?.shown) return false
   replaceRecalledFiles(identity, (file) => (recall ? [toOwnFile(file)] : []))
+  // What was still on its way went to a chip that is gone.
+  void finishChips(selectAttachedFiles(useComposerInputStore.getState(), identity))
   return true
 }
 

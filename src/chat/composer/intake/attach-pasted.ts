@@ -1,6 +1,5 @@
 import { translateNow } from '../../../i18n/translate-now'
-import { attachFiles } from '../../../sessions/attachments/add-attached-file'
-import { nameOnceConverted } from '../../../sessions/attachments/attachment-records'
+import { attachFiles, nameOnceConverted } from '../../../sessions/attachments/add-attached-file'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { toast } from '../../../ui/toast'

@@ -1,17 +1,27 @@
 import { useEffect, useMemo, useState } from 'react'
+import { sentFilePath } from '../../../contract/opencode'
+import { isOnlyOnServer } from '../../../runtime/opencode/sent-files'
 import { canElementsLoad, loadableAddress } from '../../../runtime/loadable-address'
 import { signedAsset } from '../../../runtime/signed-asset'
 import { ensureRealtimeAuthToken, hasFreshUrlToken } from '../../../runtime/url-token'
 import { fileUrlPath } from '../message-parts'
 import type { SentFile } from './sent-files'
 
-/** No browser opens a picture of the agent's machine, but this server does. */
-const isOnServer = ({ isImage, url }: SentFile) => isImage && url.startsWith('file://')
+/** No browser opens a picture of the agent's machine, but this server does. It also keeps the large ones that came with prompts. */
+const isOnServer = ({ isImage, url }: SentFile) => isImage && (url.startsWith('file://') || isOnlyOnServer(url))
 /** By the time of another message the file may hold another picture, which the browser only sees at another address. */
-const addressOf = ({ url, messageID }: SentFile) => signedAsset('/api/fs/raw', { path: fileUrlPath(url), content: messageID })
+const addressOf = ({ url, messageID }: SentFile) =>
+  isOnlyOnServer(url)
+    ? signedAsset(sentFilePath, new URLSearchParams(url.slice(sentFilePath.length)))
+    : signedAsset('/api/fs/raw', { path: fileUrlPath(url), content: messageID })
 
-/** The files with addresses under which their pictures can be shown. `renewAddresses`: for when one fails, since they run out. */
-export function useLoadableFiles(files: SentFile[]): { files: SentFile[]; renewAddresses(): void } {
+type LoadableFiles = { files: SentFile[]; isAwaited(file: SentFile): boolean; renewAddresses(): void }
+
+/**
+ * The files with addresses under which their pictures can be shown. `isAwaited`: there is none yet. `renewAddresses`: for when one
+ * fails, since they run out.
+ */
+export function useLoadableFiles(files: SentFile[]): LoadableFiles {
   const [loaded, setLoaded] = useState<{ of: SentFile[]; files: SentFile[] } | null>(null)
   const [round, setRound] = useState(0)
   const known = useMemo(() => {
@@ -34,6 +44,6 @@ export function useLoadableFiles(files: SentFile[]): { files: SentFile[]; renewA
       isWanted = false
     }
   }, [files, mustLoad, round])
-  const shown = loaded?.of === files ? loaded.files : (known ?? files.filter((file) => !isOnServer(file)))
-  return { files: shown, renewAddresses: () => setRound((count) => count + 1) }
+  const shown = loaded?.of === files ? loaded.files : known
+  return { files: shown ?? files, isAwaited: (file) => !shown && isOnServer(file), renewAddresses: () => setRound((count) => count + 1) }
 }

@@ -8,6 +8,7 @@ import { mergeClassNames } from '../../../ui/class-names'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { ScrollShadow } from '../../../ui/scrolling/scroll-shadow'
+import { toast } from '../../../ui/toast'
 import { useFileOpener } from '../../tools/open-tool-file'
 import { isWebAddress } from '../../tools/outputs/web-link'
 import type { ShowToolPopup } from '../../tools/popup'
@@ -27,14 +28,17 @@ type MessageFileAttachmentsProps = {
 export function MessageFileAttachments({ files: parts, onShowPopup, className = 'mt-2' }: MessageFileAttachmentsProps) {
   const { t } = useI18n()
   const { openFile } = useFileOpener()
-  const { files, renewAddresses } = useLoadableFiles(useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t]))
+  const sent = useMemo(() => listSentFiles(parts, t('chat.message.unnamedFile')), [parts, t])
+  const { files, isAwaited, renewAddresses } = useLoadableFiles(sent)
+  // One after the other: many photos at once would take all the connections that a browser has to its server.
+  const [settled, setSettled] = useState(0)
   if (files.length === 0) return null
   const images = files.filter(({ isImage, url }) => isImage && url)
   const others = files.filter(({ isImage }) => !isImage)
 
   /** Nothing where there is no way to show the file. */
   const openerOf = (file: SentFile): (() => void) | undefined => {
-    if (!file.url) return undefined
+    if (!file.url || isAwaited(file)) return undefined
     const { extensionId } = file
     if (extensionId !== undefined) return () => void openExtensionLink(file.url, extensionId)
     if (file.linkIcon) return () => openWebLink(file.url)
@@ -42,7 +46,8 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
     if (isWebAddress(file.url)) return () => openWebLink(file.url)
     const path = file.url.startsWith('file://') ? fileUrlPath(file.url) : ''
     if (isDrawioFile(path) || isExcalidrawFile(path)) return openFile && (() => openFile(path))
-    return onShowPopup && isShowableText(file) ? () => onShowPopup(filePopup(file)) : undefined
+    if (!onShowPopup || !isShowableText(file)) return undefined
+    return () => void filePopup(file).then(onShowPopup, (error: unknown) => toast.failure(t('chat.message.fileNotRead'), error))
   }
 
   return (
@@ -56,8 +61,15 @@ export function MessageFileAttachments({ files: parts, onShowPopup, className = 
       )}
       {images.length > 0 && (
         <ScrollShadow orientation="horizontal" size={32} className="flex gap-1.5 overflow-x-auto">
-          {images.map((file) => (
-            <Thumbnail key={file.id} file={file} onOpen={openerOf(file)} onFailure={renewAddresses} />
+          {images.map((file, index) => (
+            <Thumbnail
+              key={file.id}
+              file={file}
+              isAwaited={isAwaited(file) || index > settled}
+              onOpen={openerOf(file)}
+              onSettled={() => setSettled((count) => Math.max(count, index + 1))}
+              onFailure={renewAddresses}
+            />
           ))}
         </ScrollShadow>
       )}
@@ -91,7 +103,10 @@ function FileChip({ file, onOpen }: FileViewProps) {
   )
 }
 
-function Thumbnail({ file, onOpen, onFailure }: FileViewProps & { onFailure(): void }) {
+type ThumbnailProps = FileViewProps & { isAwaited: boolean; onSettled(): void; onFailure(): void }
+
+/** One whose picture is awaited takes its room already. */
+function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailProps) {
   const [failed, setFailed] = useState('')
   if (failed === file.url) return null
   const classes = mergeClassNames(
@@ -100,17 +115,21 @@ function Thumbnail({ file, onOpen, onFailure }: FileViewProps & { onFailure(): v
   )
   return (
     <Frame file={file} onOpen={onOpen} className={classes}>
-      <img
-        src={file.url}
-        alt={file.name}
-        loading="lazy"
-        decoding="async"
-        className="size-full object-cover"
-        onError={() => {
-          setFailed(file.url)
-          onFailure()
-        }}
-      />
+      {!isAwaited && (
+        <img
+          src={file.url}
+          alt={file.name}
+          loading="lazy"
+          decoding="async"
+          className="size-full object-cover"
+          onLoad={onSettled}
+          onError={() => {
+            onSettled()
+            setFailed(file.url)
+            onFailure()
+          }}
+        />
+      )}
     </Frame>
   )
 }

@@ -2,6 +2,7 @@ import { dataUrlToBytes } from '../../../lib/data-url-bytes'
 import { formatFileSize } from '../../../i18n/file-size'
 import { getLanguageForPath } from '../../../lib/languages'
 import type { FilePart, PartRecord } from '../../../runtime/opencode/records'
+import { isOnlyOnServer, readSentFile } from '../../../runtime/opencode/sent-files'
 import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
 import type { IconName } from '../../../ui/icons/icon'
 import type { ToolOutputPopup } from '../../tools/popup'
@@ -25,14 +26,16 @@ function describeFile(part: FilePart, unnamed: string): SentFile {
   const { mime, url, filename } = part
   const linkKind = /^application\/vnd\.(?:github|morvalen)\.([\w-]+)-link$/.exec(mime)?.[1]
   const linkIcon = linkKind ? (linkKind.endsWith('issue') ? 'record-circle' : 'git-pull-request') : undefined
-  // The end of a data: address is content, not a name.
-  const path = filename || (url.startsWith('data:') ? '' : url)
+  // The end of such an address is no name.
+  const path = filename || (holdsContent(url) ? '' : url)
   const name = (linkKind && filename?.trim()) || path.split(/[/\\]/).at(-1) || path || unnamed
   const size = dataUrlByteSize(url) || undefined
   // Asking for a picture on the web would tell a stranger that somebody reads this, and whatever its address says.
-  const isImage = mime.startsWith('image/') && /^(?:$|data:|blob:|file:)/i.test(url)
+  const isImage = mime.startsWith('image/') && (holdsContent(url) || /^(?:$|blob:|file:)/i.test(url))
   return { ...part, name, size, linkIcon, isImage, tooltip: size ? `${name} (${formatFileSize(size)})` : name }
 }
+
+const holdsContent = (url: string) => /^data:/i.test(url) || isOnlyOnServer(url)
 
 /** `images` are all of the message: the viewer leafs through them. */
 export function imagePopup(images: readonly SentFile[], index: number): ToolOutputPopup {
@@ -44,12 +47,11 @@ export function imagePopup(images: readonly SentFile[], index: number): ToolOutp
 }
 
 export function isShowableText({ mime, url }: SentFile): boolean {
-  return url.startsWith('data:') && /^text\/|[/+](?:json|xml|yaml|toml|javascript|typescript|x-sh)\b/.test(mime)
+  return holdsContent(url) && /^text\/|[/+](?:json|xml|yaml|toml|javascript|typescript|x-sh)\b/.test(mime)
 }
 
-export function filePopup(file: SentFile): ToolOutputPopup {
-  const { name, url, mime } = file
-  const bytes = isShowableText(file) ? dataUrlToBytes(url) : null
-  if (!bytes) return { open: true, title: name, content: '', image: { url, mimeType: mime, filename: name } }
-  return { open: true, title: name, content: new TextDecoder().decode(bytes), language: getLanguageForPath(name) ?? undefined }
+/** For a text. Rejects when the server no longer has it. */
+export async function filePopup({ name, url }: SentFile): Promise<ToolOutputPopup> {
+  const content = isOnlyOnServer(url) ? await readSentFile(url) : new Blob([dataUrlToBytes(url) ?? ''])
+  return { open: true, title: name, content: await content.text(), language: getLanguageForPath(name) ?? undefined }
 }

@@ -4,6 +4,7 @@ export const messages = {
   'chat.message.time': 'Message time: {time}',
   'chat.message.duration': 'Took {duration}',
   'chat.message.unnamedFile': 'Unnamed file',
+  'chat.message.fileNotRead': 'The file could not be read',
   'chat.message.userText.showFullMessage': 'Show full message',
   'chat.message.userText.showLess': 'Show less',
   'chat.message.terminalContext': '{terminal}, lines {start}–{end}',

@@ -5,6 +5,7 @@ import type {
   SessionMessageInfo,
   SessionMessageShell,
 } from '@opencode/client'
+import type { LeftOutFile } from '../../../contract/opencode'
 import { definedOnly } from '../../../lib/defined-only'
 import type { MessageRecord, PartRecord } from '../records'
 import { convertToolCall } from './convert-tool-call'
@@ -100,8 +101,8 @@ export function convertUserContent(
 }
 
 /** An attachment that says neither what it holds nor where it lies is empty. */
-function attachmentUrl({ data, mime, source }: Partial<PromptFileAttachment>): string {
-  return !data && source?.type === 'uri' ? source.uri : `data:${mime};base64,${data ?? ''}`
+function attachmentUrl({ data, mime, source, address }: Partial<PromptFileAttachment & Pick<LeftOutFile, 'address'>>): string {
+  return address ?? (!data && source?.type === 'uri' ? source.uri : `data:${mime};base64,${data ?? ''}`)
 }
 
 /** `created` and `completed` are the message's: texts carry no times of their own. */
