@@ -14,6 +14,13 @@ it.each([
   ['  9. nine«»', 'Enter', '  9. nine\n  10. «»'],
   ['- a\n- «»', 'Enter', '- a\n«»'],
   ['plain«»', 'Enter', null],
+  ['a\n  - b\n  - -«» c', ' ', 'a\n  - b\n  - «» c'],
+  ['9) nine\n10) 10)«»', ' ', '9) nine\n10) «»'],
+  ['1. one\n2. 1.«»', ' ', '1. one\n1. «»'],
+  // A date, a sum and a list that only begins.
+  ['1. one\n2. 5.«»', ' ', null],
+  ['- one\n- 3 -«»', ' ', null],
+  ['one\n- -«»', ' ', null],
   ['a«»', '*', null],
 ])('aids typing in %j with %s', (marked, key, expected) => {
   const text = marked.replace(/[«»]/g, '')
