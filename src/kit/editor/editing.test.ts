@@ -38,12 +38,14 @@ it('names files apart from each other and from those that are there', () => {
   expect(uniqueAttachmentNames(files, ['IMAGE.png'])).toEqual(['image-2.png', 'image-3.png', 'a_1_.png', 'image.webp'])
 })
 
-it('keeps an insertion apart from words, but not from punctuation', () => {
-  expect([fitInsertion('[a]', 'see', 'here'), fitInsertion('[a]', '(', ').'), fitInsertion('[a]', '', '')]).toEqual([
-    ' [a] ',
-    '[a]',
-    '[a] ',
-  ])
+it.each([
+  ['see', 'here', ' [a] '],
+  ['(', ').', '[a]'],
+  ['', '', '[a] '],
+  ['```\ncode\n``` ', '', '\n[a] '],
+  ['see ```', '', ' [a] '],
+])('keeps an insertion apart from words and from the end of a code block, but not from punctuation: %j, %j', (before, after, fitting) => {
+  expect(fitInsertion('[a]', before, after)).toBe(fitting)
 })
 
 it('attaches only the pasted images that the saved comment still cites', async () => {
