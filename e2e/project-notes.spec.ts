@@ -114,9 +114,20 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
     .toEqual(['Buy rope', 'Mend the net', 'Feed the cat'])
   expect(await findBarriers(page)).toEqual([])
 
-  await rows.nth(0).hover()
-  await panel.getByRole('button', { name: 'Hand “Buy rope” to the agent' }).click()
-  await page.getByRole('menuitem', { name: 'In a new worktree…' }).click()
+  const handRope = async (where: string) => {
+    await rows.nth(0).hover()
+    await panel.getByRole('button', { name: 'Hand “Buy rope” to the agent' }).click()
+    await page.getByRole('menuitem', { name: where }).click()
+  }
+  await handRope('Into this session')
+  const { field: prompt } = chatOf(page)
+  await expect(prompt).toContainText('Buy rope')
+  await expect(prompt).toBeFocused()
+  // What is typed next is no part of the block that it came in.
+  await page.keyboard.type('First of all')
+  await expect(prompt.getByText('First of all', { exact: true })).toBeVisible()
+
+  await handRope('In a new worktree…')
   const dialog = page.getByRole('dialog', { name: 'Work on it in a new worktree' })
   await dialog.getByRole('button', { name: 'Start' }).click()
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Take care of this to-do: Buy rope')

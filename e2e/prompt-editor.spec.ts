@@ -268,6 +268,10 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await expect(page.getByText('No agents or files found')).toBeVisible()
   await page.keyboard.press('Enter')
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('with @zoe')
+  await page.keyboard.type('in #fff')
+  await expect(page.getByText('No snippets found')).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('in #fff')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {

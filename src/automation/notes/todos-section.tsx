@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { renderMagicPrompt } from '../../config/magic-prompts'
 import { longestTodo, type ProjectTodo } from '../../contract/project-context'
 import { useI18n } from '../../i18n/i18n-provider'
+import { fenceCode } from '../../lib/markdown-text'
 import { findMainChat } from '../../sessions/drafts/content-place'
 import { handToChat } from '../../sessions/drafts/hand-to-chat'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -146,8 +147,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
     const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
     if (!currentSessionId && !newSessionDraft.open) return void toast.error(t('rightSidebar.contextNotesTodo.toast.noActiveSession'))
     // The user writes around it what is to become of it.
-    const fence = text.includes('```') ? '````' : '```'
-    handToChat(findMainChat(), { text: `${fence}md\n${text}\n${fence}` })
+    handToChat(findMainChat(), { text: `${fenceCode(text, 'md')}\n` })
     showChat()
     toast.success(t('rightSidebar.contextNotesTodo.toast.sentToCurrentSession'))
   }

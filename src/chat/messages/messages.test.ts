@@ -84,6 +84,7 @@ test.each([
   ['See [a (1).png].', 'See [a (1).png](#morvalen-attachment:icon:a%20%281%29.png).'],
   ['@src/b.ts, not ab.ts or b.tsx', '[b.ts](#morvalen-attachment:icon:b.ts), not ab.ts or b.tsx'],
   ['`b.ts` [b.ts](http://x)\n```sh\necho $tidy b.ts', '`b.ts` [b.ts](http://x)\n```sh\necho $tidy b.ts'],
+  ['```\n$tidy\n``` [b.ts]\n````\n$tidy', '```\n$tidy\n``` [b.ts]\n````\n[tidy](#morvalen-skill:tidy)'],
 ])('the mentions in %j', (words, linked) => {
   const known = { skills: new Set(['tidy']), agent: { name: 'plan', token: '@plan' }, attachments: ['a (1).png', 'b.ts'] }
   expect(linkPromptMentions(words, known, () => 'icon')).toBe(linked)

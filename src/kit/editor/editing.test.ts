@@ -14,6 +14,13 @@ it.each([
   ['  9. nine«»', 'Enter', '  9. nine\n  10. «»'],
   ['- a\n- «»', 'Enter', '- a\n«»'],
   ['plain«»', 'Enter', null],
+  ['a\n  - b\n  - -«» c', ' ', 'a\n  - b\n  - «» c'],
+  ['9) nine\n10) 10)«»', ' ', '9) nine\n10) «»'],
+  ['1. one\n2. 1.«»', ' ', '1. one\n1. «»'],
+  // A date, a sum and a list that only begins.
+  ['1. one\n2. 5.«»', ' ', null],
+  ['- one\n- 3 -«»', ' ', null],
+  ['one\n- -«»', ' ', null],
   ['a«»', '*', null],
 ])('aids typing in %j with %s', (marked, key, expected) => {
   const text = marked.replace(/[«»]/g, '')
@@ -31,12 +38,14 @@ it('names files apart from each other and from those that are there', () => {
   expect(uniqueAttachmentNames(files, ['IMAGE.png'])).toEqual(['image-2.png', 'image-3.png', 'a_1_.png', 'image.webp'])
 })
 
-it('keeps an insertion apart from words, but not from punctuation', () => {
-  expect([fitInsertion('[a]', 'see', 'here'), fitInsertion('[a]', '(', ').'), fitInsertion('[a]', '', '')]).toEqual([
-    ' [a] ',
-    '[a]',
-    '[a] ',
-  ])
+it.each([
+  ['see', 'here', ' [a] '],
+  ['(', ').', '[a]'],
+  ['', '', '[a] '],
+  ['```\ncode\n``` ', '', '\n[a] '],
+  ['see ```', '', ' [a] '],
+])('keeps an insertion apart from words and from the end of a code block, but not from punctuation: %j, %j', (before, after, fitting) => {
+  expect(fitInsertion('[a]', before, after)).toBe(fitting)
 })
 
 it('attaches only the pasted images that the saved comment still cites', async () => {

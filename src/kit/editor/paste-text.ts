@@ -35,10 +35,15 @@ export function combinePastedText(pastedText: string, references: string): strin
   return !references || /\s/.test(pastedText.slice(-1)) ? pastedText + references : `${pastedText} ${references}`
 }
 
+/** What stands in one line with the end of a code block makes it go on. */
+const bareFence = /^ {0,3}(`{3,}|~{3,})[ \t]*$/
+
 /** Keeps an insertion apart from the words around it. At the end of the text it leaves room for the next word. */
 export function fitInsertion(insertion: string, before: string, after: string): string {
   if (!insertion) return ''
-  const lead = /[^\s([{]/.test(before.slice(-1)) && /\S/.test(insertion.charAt(0)) ? ' ' : ''
+  const isBehindFence = bareFence.test(before.slice(before.lastIndexOf('\n') + 1))
+  const blank = /[^\s([{]/.test(before.slice(-1)) && /\S/.test(insertion.charAt(0)) ? ' ' : ''
+  const lead = isBehindFence ? '\n' : blank
   const trail = /\S/.test(insertion.slice(-1)) && !/[\s.,;:!?)\]}]/.test(after.charAt(0)) ? ' ' : ''
   return lead + insertion + trail
 }

@@ -2,9 +2,10 @@ export type TypingReplacement = { from: number; to: number; insert: string; sele
 
 const wrappingKeys = new Set(['`', '*', '_', '~'])
 
-/** What a key does instead of typing itself: marks wrap a selection, and a new line goes on with a list. */
+/** What a key does instead of typing itself: marks wrap a selection, and a new line goes on with a list, whose mark is not typed twice. */
 export function composerTypingAid(text: string, key: string, start: number, end: number): TypingReplacement | null {
   if (key === 'Enter') return start === end ? continueList(text, start) : null
+  if (key === ' ') return start === end ? joinListMarks(text, start) : null
   if (start === end || !wrappingKeys.has(key)) return null
   const selected = text.slice(start, end)
   const isBlock = key === '`' && selected.trim().includes('\n')
@@ -28,4 +29,18 @@ function continueList(text: string, caret: number): TypingReplacement | null {
   const from = isEmpty ? lineStart : caret
   const insert = isEmpty ? '' : `\n${indent}${bullet ?? `${Number(number) + 1}${delimiter}`} `
   return { from, to: caret, insert, selectionStart: from + insert.length, selectionEnd: from + insert.length }
+}
+
+/** Whoever types the mark of each item does so behind the one that the new line came with: one of them stays. */
+function joinListMarks(text: string, caret: number): TypingReplacement | null {
+  const lineBreak = text.lastIndexOf('\n', caret - 1)
+  const given = lineBreak > 0 && continueList(text, lineBreak)?.insert
+  if (!given || !text.startsWith(given, lineBreak)) return null
+  const typed = text.slice(lineBreak + given.length, caret)
+  // Some number each item "1."
+  const itemBefore = text.slice(text.lastIndexOf('\n', lineBreak - 1) + 1, lineBreak).trimStart()
+  if (!typed || (typed !== given.trim() && !itemBefore.startsWith(`${typed} `))) return null
+  const from = lineBreak + given.trimEnd().length - given.trim().length
+  const behind = from + typed.length + 1
+  return { from, to: caret, insert: `${typed} `, selectionStart: behind, selectionEnd: behind }
 }

@@ -40,7 +40,7 @@ function findAll(text: string, pattern: RegExp): { start: number; end: number }[
 }
 
 /** Code and links, in which markdown would show another link as it is written. */
-const verbatim = /^ {0,3}(`{3,}|~{3,})[^]*?(?:^ {0,3}\1|(?![^]))|(`+)[^`\n]+\2|\[[^\]\n]*\]\([^)\n]*\)/gm
+const verbatim = /^ {0,3}(`{3,}|~{3,})[^]*?(?:^ {0,3}\1[`~]*[ \t]*$|(?![^]))|(`+)[^`\n]+\2|\[[^\]\n]*\]\([^)\n]*\)/gm
 
 /** The text with its mentions as the links of which the markdown renderer makes chips. */
 export function linkPromptMentions(text: string, known: KnownMentions, iconIdOf: (filename: string) => string): string {

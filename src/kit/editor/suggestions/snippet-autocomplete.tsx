@@ -57,7 +57,8 @@ export function SnippetAutocomplete({ searchQuery, onSnippetSelect, ...list }: S
       label={t('chat.snippetAutocomplete.label')}
       wantedHeight={240}
       rows={canCreate ? [addNew, ...rows] : rows}
-      firstChoice={canCreate && rows.length > 0 ? 1 : 0}
+      // A colour or a channel names no snippet: with nothing selected, Enter sends it as it is.
+      firstChoice={!canCreate ? 0 : rows.length > 0 ? 1 : query ? -1 : 0}
       note={rows.length === 0 && t('chat.snippetAutocomplete.empty')}
       footer={t('chat.snippetAutocomplete.footer')}
     />

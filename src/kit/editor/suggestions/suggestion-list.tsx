@@ -38,7 +38,7 @@ type Props = SuggestionListProps & {
   isSearching?: boolean
   /** One was chosen before there was any. */
   onEarlyChoice?(): void
-  /** The row that is selected whenever the query changes. */
+  /** The row that is selected whenever the query changes; -1 for none. */
   firstChoice?: number
   /** Below the rows: that there are none, or that more may come. */
   note?: ReactNode
@@ -83,15 +83,16 @@ export function SuggestionList(props: Props) {
     handleKeyDown(key) {
       const chooses = key === 'Enter' || key === 'Tab'
       if (key === 'Escape') onClose()
-      else if (rows.length === 0) {
-        // Words that only look like the beginning of a mention are sent as they are.
-        if (!isSearching) return key === 'Tab'
+      else if (rows.length === 0 && isSearching) {
         if (chooses) {
           earlyKey.current = { searchQuery, completes: key === 'Tab' }
           onEarlyChoice?.()
         }
+      } else if (rows.length === 0 || (chooses && !rows[selected])) {
+        // Words that only look like the beginning of a mention are sent as they are.
+        return key === 'Tab'
       } else if (chooses) rows[selected]?.choose(key === 'Tab')
-      else select((selected + (key === 'ArrowDown' ? 1 : -1) + rows.length) % rows.length)
+      else select((key === 'ArrowDown' ? selected + 1 : Math.max(selected, 0) - 1 + rows.length) % rows.length)
       return true
     },
   }))
