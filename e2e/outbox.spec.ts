@@ -222,6 +222,37 @@ test('a command shows at once, and once', async ({ page, workspace: { agent } })
   await expect(page.getByRole('article', { name: 'Waiting' })).toBeHidden()
 })
 
+test('Escape twice right after sending stops the agent before it has begun', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  const stop = async () => {
+    await chat.field.press('Escape')
+    await chat.field.press('Escape')
+  }
+  let makeSession!: () => void
+  const isBeingMade = new Promise<void>((resolve) => {
+    void page.route(/\/api\/session(\?|$)/, async (route) => {
+      if (route.request().method() === 'POST') await new Promise<void>((goOn) => resolve(void (makeSession = goOn)))
+      await route.continue()
+    })
+  })
+  await chat.send('run sleep 60')
+  await isBeingMade
+  await stop()
+  makeSession()
+  const session = await shownSession(page)
+  await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).outcome).toBe('interrupted')
+
+  const convert = await holdConversions(page)
+  await attachCapture(page, 'trip.har')
+  await chat.send('What went wrong here?')
+  await expect(page.getByRole('article', { name: 'Waiting' })).toBeVisible()
+  await stop()
+  await expect(chat.field).toHaveText('What went wrong here?')
+  convert()
+  await expect(chat.attachments).toHaveText([/trip\.har(?!.*Converting)/])
+  expect(await readPromptTexts(agent, session)).toEqual(['run sleep 60'])
+})
+
 test('a reload while a session is being made makes no second one', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
   // The session is there, and the page never hears of it.

@@ -18,13 +18,15 @@ import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { hideFloatingWorkStatus } from '../../shell/work-status-view'
 import { isImeComposing } from '../../ui/ime-composing'
+import { lateModule } from '../../ui/late-module'
 import { createPasteEvent } from '../../ui/paste-event'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { createChatInputRedirect } from './chat-input-redirect'
 import { closest, isInSideConversation, isInTerminal, isLayerInvolved } from './places'
 import { createSelectionKeys } from './selection-keys'
-import { createStopPrompt } from './stop-run'
 import { useWaitingChord } from './waiting-chord'
+
+const stopPrompt = lateModule(() => import('./stop-run').then(({ createStopPrompt }) => createStopPrompt()), { isUrgent: true })
 
 const bindingOf = (id: string) => getShortcutBinding(id, useUIStore.getState().shortcutOverrides)
 
@@ -51,7 +53,6 @@ export function listenToWindowKeys(): () => void {
   const { signal } = stopped
   const heldKeys = followHeldKeys(signal)
   const selectionKeys = createSelectionKeys(() => bindingOf('add_selection_to_chat'))
-  const stopPrompt = createStopPrompt()
   const redirect = createChatInputRedirect()
   // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
   const mayBeForChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && mayReachChat()
@@ -65,7 +66,7 @@ export function listenToWindowKeys(): () => void {
     if (event.repeat && isPress(event) && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
     // Under a dialog the selection waits: Escape closes what is in front.
     if (getSelectionOffer()?.isOffered() && !isShortcutGuardActive() && selectionKeys.take(event)) {
-      if (event.key === 'Escape') stopPrompt.clear()
+      if (event.key === 'Escape') stopPrompt.get()?.clear()
       return finish(event)
     }
     if (isInTerminal(event) && !isImeComposing(event) && runTerminalAction(event)) finish(event)
@@ -90,9 +91,14 @@ export function listenToWindowKeys(): () => void {
     after: [(event) => mayBeForChat(event) && redirect.redirectKey(event)],
   })
   window.addEventListener('keydown', leave, capture)
-  window.addEventListener('keydown', (event) => event.key === 'Escape' && stopPrompt.press(event, { isForLayer: forLayers.has(event) }), {
-    signal,
-  })
+  const stop = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    const take = (prompt = stopPrompt.get()) => prompt?.press(event, { isForLayer: forLayers.has(event) })
+    // Whoever has just opened the window and sent a message may press before it has arrived.
+    if (stopPrompt.get()) take()
+    else void stopPrompt.load().then(take)
+  }
+  window.addEventListener('keydown', stop, { signal })
   window.addEventListener('blur', selectionKeys.forget, { signal })
   window.addEventListener('pointerdown', redirect.rememberPlace, capture)
   window.addEventListener('focusin', redirect.rememberPlace, capture)
@@ -104,7 +110,7 @@ export function listenToWindowKeys(): () => void {
   return () => {
     stopped.abort()
     detachShortcuts()
-    stopPrompt.clear()
+    stopPrompt.get()?.clear()
   }
 }
 
