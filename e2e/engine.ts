@@ -29,9 +29,9 @@ export async function allowClipboard(context: BrowserContext): Promise<void> {
   if (isChromium(context)) await context.grantPermissions(['clipboard-read', 'clipboard-write'])
 }
 
-export async function drag(from: Locator, to: Locator): Promise<void> {
+export async function drag(from: Locator, to: Locator, { steps = 4 } = {}): Promise<void> {
   const page = from.page()
-  if (isChromium(page.context())) return from.dragTo(to, { steps: 4 })
+  if (isChromium(page.context())) return from.dragTo(to, { steps })
   // Other browsers carry nothing that a test drags with its mouse.
   const dataTransfer = await page.evaluateHandle(() => new DataTransfer())
   await from.dispatchEvent('dragstart', { dataTransfer })

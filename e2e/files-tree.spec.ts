@@ -4,7 +4,7 @@ import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promise
 import { join } from 'node:path'
 import { chatOf, openChat, readPrompts } from './composer'
 import { drag } from './engine'
-import { togglePanel } from './panels-and-settings'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, openWindow, test } from './workspace'
 
 // The tree beside the chat shows what is on the disk, whoever changes it.
@@ -185,11 +185,18 @@ test('dropped files are uploaded, and a dragged one is moved, each after a quest
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Harbor\n')
 
+  const { field } = chatOf(page)
+  // Swiftly, so that little is heard of it in the tree.
+  await drag(row(page, 'README.md'), field, { steps: 1 })
+  await expect(field).toContainText('README.md')
+
   await drag(row(page, 'added.txt'), row(page, 'docs'))
   expect(existsSync(join(project, 'added.txt'))).toBe(true)
   await question.getByRole('button', { name: 'Move' }).click()
   await expect(row(page, 'added.txt')).toBeHidden()
   expect(existsSync(join(project, 'docs/added.txt'))).toBe(true)
+  // A drag is no press: no file has been opened.
+  await expect(panelOf(page).getByRole('tab')).toHaveText(['Files'])
 })
 
 test('a file that is dragged into a message for another folder is still the same file', async ({ page, context, workspace }) => {

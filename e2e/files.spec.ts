@@ -588,6 +588,8 @@ test('a file opened for good has the focus, and what is selected in it goes into
   const close = async (name: string) => {
     const tab = page.getByRole('tab', { name })
     await tab.hover()
+    // A press that comes with the pointer is for the tab.
+    await page.waitForTimeout(350)
     await tab.getByRole('button').click()
     await expect(tab).toBeHidden()
   }
@@ -616,6 +618,10 @@ test('a file opened for good has the focus, and what is selected in it goes into
   for (const name of ['Hide the file tree', 'Sessions sidebar']) await page.getByRole('button', { name }).click()
   await page.keyboard.type('ne')
   await expect(editorOf(page, 'cranes.ts')).toContainText('// mine')
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  // Also after a look at something else.
+  await togglePanel(page, 'Git')
   await page.getByRole('tab', { name: 'boats.ts' }).click()
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
   await page.keyboard.press('ArrowDown')

@@ -148,6 +148,9 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await railButton(page, 'Notes').click()
   await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(0)
   expect((await sizeOf(page.getByRole('main'))).width).toBeGreaterThanOrEqual(360)
+  await page.reload()
+  await expect(field(page)).toBeVisible()
+  expect((await sizeOf(sidebar(page))).width).toBe(0)
   await panel(page, 'Right').getByRole('button', { name: 'Close panel' }).click()
   await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(272)
 

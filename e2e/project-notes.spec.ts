@@ -44,6 +44,13 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   // Whoever opens a note goes on at its end.
   await page.keyboard.type(' sharp')
   await expect(editor).toContainText('Low at noon sharp')
+  // So does whoever presses below its text.
+  await page.keyboard.press('Control+Home')
+  const { x, y, height } = (await panel.boundingBox())!
+  await page.mouse.click(x + 400, y + height - 20)
+  await page.keyboard.type('!')
+  await expect(editor).toContainText('Low at noon sharp!')
+  await page.keyboard.press('Backspace')
   await page.keyboard.press('Escape')
   await expect(panel.getByRole('button', { name: 'Tides', exact: true })).toBeFocused()
   await expect.poll(async () => (await call('GET')).notes[0].body).toBe('Tides\nHigh at six\nLow at noon sharp')

@@ -72,8 +72,17 @@ test.describe('a tab', () => {
   })
 
   test('closes by its control, the middle button and Delete, if at all', async ({ page }) => {
-    await tab(page, 'errors.ts').hover()
-    await page.getByRole('button', { name: 'Close errors.ts tab' }).click()
+    // The control comes up under the pointer: a press that arrives with it is for the tab, and so is the second one of two.
+    const close = page.getByRole('button', { name: 'Close errors.ts tab' })
+    await page.clock.install()
+    await page.clock.pauseAt(Date.now() + 60_000)
+    await close.dblclick()
+    await expect(tab(page, 'errors.ts')).toHaveAttribute('aria-selected', 'true')
+    await tab(page, 'upload.ts').click()
+    await close.hover()
+    await page.clock.runFor(300)
+    await close.click()
+    await page.clock.resume()
     await expect(tab(page, 'upload.ts')).toHaveAttribute('aria-selected', 'true')
     await tab(page, 'Terminal').click({ button: 'middle' })
     await tab(page, 'Notes').click({ button: 'middle' })

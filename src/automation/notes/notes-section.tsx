@@ -235,8 +235,9 @@ function OpenNote({ projectId, note, isGone, isVisible, onSaveAsNew, onClose }: 
   }
   return (
     <>
-      <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
-        <div data-open-note className="p-3">
+      <ScrollableOverlay outerClassName="min-h-0 grow [container-type:size]" disableHorizontal preventOverscroll>
+        {/* A press below the text is one at its end. */}
+        <div data-open-note className="[&_.cm-content]:min-h-[100cqh]! [&_.cm-content]:px-3! [&_.cm-content]:pt-3!">
           <NoteEditor
             value={state.text}
             ariaLabel={t('rightSidebar.contextNotesTodo.notes.editorLabel')}

@@ -1,4 +1,4 @@
-import { useRef, useState, type DragEvent } from 'react'
+import { useEffect, useRef, useState, type DragEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { draggedPathType, noteDraggedFile } from '../../kit/files/dragged-file'
 import { parentDirectory } from '../../lib/paths'
@@ -28,6 +28,15 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   const findOwn = ({ dataTransfer }: DragEvent) => {
     return dragged.current && dataTransfer.types.includes(dragged.current.type) ? dragged.current : null
   }
+  useEffect(() => {
+    // The place where a drag ends is wrong in some browsers, and others tell of no move in the element that it enters last.
+    const follow = ({ clientX, clientY }: globalThis.DragEvent) => {
+      if (dragged.current) dragged.current.isFar ||= Math.hypot(clientX - dragged.current.x, clientY - dragged.current.y) > slip
+    }
+    const types = ['dragenter', 'dragover'] as const
+    for (const type of types) window.addEventListener(type, follow, { capture: true })
+    return () => types.forEach((type) => window.removeEventListener(type, follow, { capture: true }))
+  }, [])
   /** What the pointer is above. Not every browser tells where it goes when it leaves something. */
   const entered = useRef<EventTarget | null>(null)
   const [shown, setShown] = useState<{ source: string | null; target: string | null }>({ source: null, target: null })
@@ -50,8 +59,6 @@ export function useTreeDrag({ scope, rows, actions, upload }: TreeDragOptions) {
   const followDrag = (event: DragEvent) => {
     const own = findOwn(event)
     if (!own && !event.dataTransfer.types.includes('Files')) return
-    // The place where a drag ends is wrong in some browsers.
-    if (own && event.type === 'dragover') own.isFar ||= Math.hypot(event.clientX - own.x, event.clientY - own.y) > slip
     // Also where nothing can be dropped: the browser would open the file in place of the application.
     event.preventDefault()
     const target = findTarget(event)

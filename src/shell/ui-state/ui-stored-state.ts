@@ -20,7 +20,7 @@ export type StoredUIState = UISettings &
   DeviceChoices &
   WorkStatusFields &
   ContextPanelFields &
-  Pick<WindowFields, 'isSidebarOpen' | 'sidebarWidth' | 'queuedMessagesExpanded'>
+  Pick<WindowFields, 'isSidebarOpen' | 'sidebarClosedFor' | 'sidebarWidth' | 'queuedMessagesExpanded'>
 
 type Stored = Record<string, unknown>
 type Reader<Value> = (value: unknown) => Value | undefined
@@ -46,6 +46,7 @@ const readModel: Reader<ModelChoice> = (value) =>
 /** One reader a field; no answer leaves the field's default. Settings are read as the settings record reads them. */
 const readers: { [Field in Exclude<keyof StoredUIState, keyof UISettings>]: Reader<StoredUIState[Field]> } = {
   isSidebarOpen: readFlag,
+  sidebarClosedFor: (value) => (value === 'left' || value === 'right' ? value : undefined),
   sidebarWidth: readNumber,
   queuedMessagesExpanded: readFlag,
   modelProviderOrder: readTexts,

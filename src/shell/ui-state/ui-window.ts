@@ -11,6 +11,8 @@ export type WindowFields = {
   isSidebarOpen: boolean
   /** Set while the window is so narrow that the sidebar lies over the chat: whether it stands beside it in a wider one. */
   isSidebarOpenWhenWide: boolean | null
+  /** The panel for which the sidebar was closed; it comes back with that panel's end. Outlives a change of the folder. */
+  sidebarClosedFor: 'left' | 'right' | null
   /** Pixels; 0: the sidebar's default width. */
   sidebarWidth: number
   /** The phone's sheet and the drop-down of the header. */
@@ -52,6 +54,7 @@ export type WindowFields = {
 const initialWindowFields: WindowFields = {
   isSidebarOpen: true,
   isSidebarOpenWhenWide: null,
+  sidebarClosedFor: null,
   sidebarWidth: 0,
   isSessionSwitcherOpen: false,
   isSessionDropdownOpen: false,

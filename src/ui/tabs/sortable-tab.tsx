@@ -6,6 +6,13 @@ import { keepFocus } from '../keep-focus'
 import { tabText, type SortableTabItem } from './sortable-tab-item'
 import { isPillLook, tabButtonClasses, type TabLook } from './sortable-tab-look'
 
+/** In milliseconds. A close control shows as the pointer arrives: a press that comes sooner was meant for the tab. */
+const aimingTime = 300
+/** When the pointer came to the tab that it is on. */
+let arrivedAt = 0
+/** Whether the last press of a close control closed something. */
+let hasClosed = false
+
 type TabButtonProps = {
   item: SortableTabItem
   isActive: boolean
@@ -42,6 +49,10 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
         tabButtonClasses(look),
         className,
       )}
+      onPointerEnter={({ timeStamp }) => {
+        // Where the control shows all the time, it can be aimed at from afar.
+        arrivedAt = isActive || isTouch ? 0 : timeStamp
+      }}
       onClick={() => onSelect(item.id)}
       onDoubleClick={() => onDoubleClick(item.id)}
       {...(onClose && middleClick(() => onClose(item.id)))}
@@ -94,6 +105,12 @@ function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: 
       // A finger reaches it beside itself, too.
       className="relative grid size-5 place-items-center rounded-sm hover:bg-hover active:bg-active pointer-coarse:after:absolute pointer-coarse:after:-inset-3"
       onClick={(event) => {
+        // A screen reader presses without a pointer.
+        const isAimed = event.detail === 0 || event.timeStamp - arrivedAt >= aimingTime
+        // Whoever closes several in a row rests in one place, and the next tab comes to them.
+        hasClosed = isAimed || (event.detail > 1 && hasClosed)
+        // Then the press goes on to the tab, and the second one of two at once does, too.
+        if (!hasClosed) return void (arrivedAt = event.timeStamp)
         event.stopPropagation()
         onClose(item.id)
       }}

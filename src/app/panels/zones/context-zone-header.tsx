@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useRef, type CSSProperties, type MouseEvent } from 'react'
+import { useCallback, useEffect, useMemo, useRef, type CSSProperties, type MouseEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
 import { askForFocus, askForFocusAfterPress } from '../../../shell/awaited-focus'
@@ -36,18 +36,18 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
   const { start, end } = useCoveredCorners()
   const style = { '--covered-start': `${start}px`, '--covered-end': `${end}px` } as CSSProperties
   const tabOf = (id: string) => tabs.find((tab) => tab.id === id)
+  /** Whether the last field that had the focus is that of a file. */
   const wasInFile = useRef(false)
+  useEffect(() => {
+    const follow = ({ target }: FocusEvent) => {
+      if (isTextEntryTarget(target)) wasInFile.current = (target as Element).closest('[data-open-file]') !== null
+    }
+    window.addEventListener('focusin', follow)
+    return () => window.removeEventListener('focusin', follow)
+  }, [])
 
   return (
-    <header
-      className="mv-zone-header"
-      data-single-tab={tabs.length === 1 || undefined}
-      style={style}
-      onPointerDownCapture={() => {
-        const { activeElement } = document
-        wasInFile.current = isTextEntryTarget(activeElement) && activeElement?.closest('[data-open-file]') !== null
-      }}
-    >
+    <header className="mv-zone-header" data-single-tab={tabs.length === 1 || undefined} style={style}>
       <SortableTabsStrip
         className="h-full grow"
         items={items}
@@ -55,7 +55,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         onSelect={(id) => {
           setActiveContextPanelTab(directory, id)
           const mode = tabOf(id)?.mode
-          // Whoever goes from one file to the next goes on writing.
+          // Whoever goes from one file to the next, or looks at another panel in between, goes on writing.
           if (mode === 'file' && wasInFile.current) askForFocus(mode)
           else askForFocusAfterPress(mode)
         }}

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
+import { contextPanelDirectoryKey, getZoneState } from '../../../shell/context-panel/context-panel'
 import { useContextSurfaceViews } from '../../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../../shell/layout-views'
 import { useUIStore } from '../../../shell/ui-store'
@@ -10,9 +10,6 @@ import { readZone } from './zone-view'
 
 const sides: readonly SideZone[] = ['left', 'right']
 
-/** The panel for which the sidebar was closed; it comes back with that panel's end. Outlives a change of the folder. */
-let sidebarClosedFor: SideZone | null = null
-
 /** Keeps room for the chat when a panel opens beside it, and gives back what made way. */
 export function SideZoneSpaceGuard() {
   const key = contextPanelDirectoryKey(usePanelDirectory())
@@ -20,12 +17,14 @@ export function SideZoneSpaceGuard() {
   return null
 }
 
+const sidebarClosedFor = () => useUIStore.getState().sidebarClosedFor
 const isSidebarFloating = () => useUIStore.getState().isSidebarOpenWhenWide !== null
 
 type Displacement = { side: SideZone; by: SideZone; tabId: string }
 
 /** Watches the panels of one folder. Answers how to stop. */
 function guardSideZones(key: string): () => void {
+  const { setSidebarClosedFor, contextPanelByDirectory } = useUIStore.getState()
   const isOpen = (side: SideZone) => readZone(key, side).isOpen
   const widthOf = (side: SideZone) => (isOpen(side) ? readZone(key, side).size : 0)
   let open: Record<SideZone, boolean> = { left: isOpen('left'), right: isOpen('right') }
@@ -39,7 +38,7 @@ function guardSideZones(key: string): () => void {
     isMovingSidebar = false
   }
   const giveSidebarBack = () => {
-    sidebarClosedFor = null
+    setSidebarClosedFor(null)
     // In a narrow window it would cover the chat. It comes back when there is room again.
     if (isSidebarFloating()) useUIStore.setState({ isSidebarOpenWhenWide: true })
     else showSidebar(true)
@@ -60,7 +59,7 @@ function guardSideZones(key: string): () => void {
     const tabId = displace && readZone(key, displace).activeTab?.id
     if (displace && tabId) displacement = { side: displace, by: opening, tabId }
     if (collapseSidebar) {
-      if (!isSidebarFloating()) sidebarClosedFor = opening
+      if (!isSidebarFloating()) setSidebarClosedFor(opening)
       showSidebar(false)
     }
     if (displace) closeContextZone(key, displace)
@@ -68,27 +67,28 @@ function guardSideZones(key: string): () => void {
 
   const handleClosed = (closed: SideZone) => {
     if (displacement?.side === closed) {
-      if (sidebarClosedFor === closed) sidebarClosedFor = displacement.by
+      if (sidebarClosedFor() === closed) setSidebarClosedFor(displacement.by)
       return
     }
     const displaced = displacement?.by === closed ? displacement : null
     if (displaced) displacement = null
-    if (sidebarClosedFor === closed) {
-      if (displaced) sidebarClosedFor = displaced.side
+    if (sidebarClosedFor() === closed) {
+      if (displaced) setSidebarClosedFor(displaced.side)
       else giveSidebarBack()
     }
     if (displaced) useUIStore.getState().setActiveContextPanelTab(key, displaced.tabId)
   }
 
-  if (sidebarClosedFor && !open[sidebarClosedFor]) giveSidebarBack()
+  // What an extension shows comes late after a reload. Its panel was open before: it takes no room anew, and the sidebar waits for its end.
+  const [keeper, panel] = [sidebarClosedFor(), contextPanelByDirectory[key]]
+  if (keeper && !(panel && getZoneState(panel, keeper).isOpen)) giveSidebarBack()
 
-  // What an extension shows comes late after a reload. Its panel was open before, and takes no room anew.
   const stopFollowingSurfaces = useContextSurfaceViews.subscribe(() => {
     for (const side of sides) open[side] ||= isOpen(side)
   })
   const stopFollowingPanels = useUIStore.subscribe((state, previous) => {
     // The user decides about the sidebar: from now on it stays as it is.
-    if (state.isSidebarOpen !== previous.isSidebarOpen && !isMovingSidebar) sidebarClosedFor = null
+    if (state.isSidebarOpen !== previous.isSidebarOpen && !isMovingSidebar) setSidebarClosedFor(null)
     const before = open
     open = { left: isOpen('left'), right: isOpen('right') }
     const opened = sides.filter((side) => open[side] && !before[side])
@@ -96,7 +96,7 @@ function guardSideZones(key: string): () => void {
     for (const side of closed) {
       // One panel took the other's place, as when a surface moves from side to side.
       if (!opened.includes(oppositeSide(side))) continue
-      if (sidebarClosedFor === side) sidebarClosedFor = oppositeSide(side)
+      if (sidebarClosedFor() === side) setSidebarClosedFor(oppositeSide(side))
       if (displacement?.by === side) displacement = null
     }
     closed.forEach(handleClosed)
