@@ -181,7 +181,9 @@ export function createSessionOperations(core: ClientCore) {
 
     /** `resume`: the agent goes on with what was sent into its turn and is still unread. */
     async abortSession(sessionID: string, directory?: Directory, { resume = false } = {}): Promise<true> {
-      await runOpenCodeOperation('session.interrupt', () => clientFor(directory).session.interrupt({ sessionID, resume }))
+      await runOpenCodeOperation('session.interrupt', () =>
+        clientFor(directory).session.interrupt({ sessionID, ...(resume && { resume }) }),
+      )
       return true
     },
 
