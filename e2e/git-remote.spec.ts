@@ -99,6 +99,40 @@ test('the commits of others come in beside what is being edited, here or in a te
   ])
 })
 
+test('a sync that stopped at changes goes on as git is told to once they are committed, and never past an amended commit', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/409 \(Conflict\).*\/api\/git\/merge/)
+  const { home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const theirs = join(home, 'theirs')
+  await git(home, 'clone', remote, 'theirs')
+  await commit(theirs, 'theirs.txt', 'theirs\n')
+  await git(theirs, 'push')
+  await git(project, 'config', 'pull.rebase', 'true')
+  await writeFile(join(project, 'README.md'), 'half a thought\n')
+  await sync(page).click()
+  await expect(notice(page).getByRole('button', { name: 'Merge and go on' })).toBeVisible()
+  await git(project, 'commit', '--all', '--message=Whole')
+  await notice(page).getByRole('button', { name: 'Try again' }).click()
+  await expect(notice(page)).toHaveText('“main” and origin/main are in sync')
+  expect(await git(remote, 'log', '--merges', '--format=%s', 'main')).toBe('')
+
+  // What was amended since is not to be published twice.
+  await git(project, 'commit', '--amend', '--message=Better')
+  await writeFile(join(project, 'README.md'), 'a new thought\n')
+  await expect(sync(page)).toHaveText('Sync↓1 ↑1')
+  await page.getByRole('button', { name: 'More for remotes' }).click()
+  await page.getByRole('menuitem', { name: 'Merge origin/main' }).click()
+  await expect(notice(page).getByText(/^origin\/main has only what “main” was before/)).toBeVisible()
+  await expect(notice(page).getByRole('button', { name: 'Replace…' })).toBeVisible()
+  expect(await git(project, 'log', '--merges', '--format=%s')).toBe('')
+})
+
 test('a branch that was begun from another one gets a place of its own', async ({ page, workspace }) => {
   const { project } = workspace
   const remote = await openGit(page, workspace)

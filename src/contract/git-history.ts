@@ -85,7 +85,11 @@ const overStashSchema = z.object({
   current: z.string().optional(),
 })
 /** POST /merge and /rebase (`onto`). A branch, one of a remote as `remotes/<remote>/<branch>`, or a commit. */
-export const mergeRequestSchema = overStashSchema.extend({ branch: z.string() })
+export const mergeRequestSchema = overStashSchema.extend({
+  branch: z.string(),
+  /** The same branch, where this stands in for a sync: it refuses what a sync would not bring back, with the code of that. */
+  from: z.object({ remote: z.string(), branch: z.string() }).optional(),
+})
 export const rebaseRequestSchema = overStashSchema.extend({ onto: z.string() })
 /** POST /cherry-pick and /revert-commit. */
 export const applyCommitRequestSchema = overStashSchema.extend({ hash: z.string() })

@@ -20,6 +20,7 @@ import { requestDirectory } from '../../http/directory'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
 import { changeCalls, readCount, requireQuery, type CheckoutFinders } from '../git-calls'
+import { refuseToBringBack } from '../network/transfer'
 import { remember } from '../remember'
 import { changeRepository } from '../repository'
 import { runChange, tryChange } from '../run/change-checkout'
@@ -79,8 +80,9 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   http.get('/api/git/conflict-details', async (context) => answerJson(await readConflictDetails(await checkoutOf(context))))
 
   const enterChange = changeCalls(http, finders)
-  enterChange('merge', mergeRequestSchema, async (checkout, { branch, stash, current }, signal) => {
+  enterChange('merge', mergeRequestSchema, async (checkout, { branch, stash, current, from }, signal) => {
     await requireBranch(checkout, current)
+    if (from && current) await refuseToBringBack(checkout.root, current, from)
     return runOverStash(checkout, stash, signal, () => merge(checkout, branch, signal))
   })
   enterChange('rebase', rebaseRequestSchema, async (checkout, { onto, stash, current }, signal) => {

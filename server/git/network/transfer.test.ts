@@ -173,6 +173,12 @@ test('commits that were rewritten are not merged back in; the remote is replaced
   git(room.project, 'commit', '--amend', '--message=Better')
   const stop = { state: 'failed', error: { code: 'REWRITTEN', remoteCommit: former } }
   for (const operation of ['sync', 'pull', 'push'] as const) expect(await run(operation)).toMatchObject(stop)
+  // Neither beside changes that are not committed.
+  room.put({ 'project/a.txt': 'half a thought\n' })
+  expect(await run('sync')).toMatchObject(stop)
+  const beside = { branch: 'remotes/origin/main', current: 'main', from: { remote: 'origin', branch: 'main' } }
+  expect(await room.call('POST', '/api/git/merge', here(), beside)).toMatchObject({ status: 409, body: { code: 'REWRITTEN' } })
+  git(room.project, 'restore', 'a.txt')
   git(theirs, 'pull')
   const their = theyPush('c.txt', 'new\n')
   expect(await run('push', { forceWithLease: former })).toMatchObject({ state: 'failed', error: { code: 'REJECTED' } })
@@ -219,6 +225,18 @@ test('commits that somebody else has taken off the remote are not published agai
   git(room.project, 'reset', '--hard', 'ORIG_HEAD')
   git(room.project, 'merge', '--strategy=ours', 'origin/main')
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+})
+
+test('neither are they where nothing has come in their place', async () => {
+  share()
+  theyPush('b.txt', 'a secret\n')
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+  git(theirs, 'reset', '--hard', 'HEAD^')
+  git(theirs, 'push', '--force')
+  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
+  expect([tip(remote), await current()]).toEqual([tip(theirs), expect.objectContaining({ state: 'failed' })])
+  git(room.project, 'rebase', '--fork-point')
+  expect([tip(room.project), await current()]).toEqual([tip(remote), null])
 })
 
 test.each(['--no-ff', '--ff-only'])('what left a branch for another one comes back with it, merged there by %s', async (way) => {

@@ -27,9 +27,9 @@ type TransferWatch = {
   onStart(process: number): void
 }
 
-class TransferStop extends Error {
+class TransferStop extends HttpFailure {
   constructor(readonly end: TransferEnd) {
-    super(end.error?.message)
+    super(409, end.error?.message ?? '', { code: end.error?.code })
   }
 }
 
@@ -100,8 +100,9 @@ async function fetchFrom(task: Task, remote: string, ...specs: string[]): Promis
   }
 }
 
-const isSamePlace = (one: RemoteBranch, other: RemoteBranch) => one.remote === other.remote && one.branch === other.branch
-const trackingRef = ({ remote, branch }: RemoteBranch) => `refs/remotes/${remote}/${branch}`
+type BranchName = Pick<RemoteBranch, 'remote' | 'branch'>
+const isSamePlace = (one: BranchName, other: BranchName) => one.remote === other.remote && one.branch === other.branch
+const trackingRef = ({ remote, branch }: BranchName) => `refs/remotes/${remote}/${branch}`
 const fetchSpec = (from: RemoteBranch) => `+refs/heads/${from.branch}:${trackingRef(from)}`
 
 type PullTarget = Extract<TransferTarget, { operation: 'pull' | 'sync' }>
@@ -134,8 +135,11 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   const isBegun = (await findCommit(root, 'HEAD')) !== null
   const count = async (range: string, ...more: string[]) =>
     isBegun ? Number(await askGit(root, ['rev-list', '--count', ...more, range])) : 0
-  if (isBegun && (await count(`HEAD..${ref}`)) === 0) return
-  requireNoUnfinishedWork(checkout)
+  const hasNews = !isBegun || (await count(`HEAD..${ref}`)) > 0
+  if (hasNews) requireNoUnfinishedWork(checkout)
+  // Before anything else is told: the ways around that would bring them back, and so would a push without any news.
+  const hasOwn = await refuseToBringBack(root, branch, from)
+  if (!hasNews) return
   // What the window knew of the remote when it offered this may be long out of date.
   if (hasUncommittedChanges(await readStatus(checkout)))
     throw failure('UNCOMMITTED_CHANGES', 'Some of your changes are not committed. Nothing was merged.')
@@ -145,8 +149,6 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
       `${from.remote}/${from.branch} brings files that can start programs on this machine. Nothing was merged.`,
     )
   }
-  const hasOwn = (await count(`${ref}..HEAD`)) > 0
-  if (hasOwn) await refuseFormer(root, branch, from)
   await refuseHarmful(root, incomingMerge(ref))
 
   const isRebased = target.operation === 'pull' || (isSamePlace(from, target.to) && (await prefersRebase(root, branch)))
@@ -184,8 +186,15 @@ function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
   return { state: 'conflicted', error: { code: 'CONFLICT', message } }
 }
 
+/** For whatever merges a remote branch into the one of the same work. Answers whether that has commits of its own. */
+export async function refuseToBringBack(root: string, branch: string, from: BranchName): Promise<boolean> {
+  const hasOwn = (await listLines(root, 'rev-list', '--max-count=1', `refs/heads/${branch}`, `^${trackingRef(from)}`)).length > 0
+  if (hasOwn) await refuseFormer(root, branch, from)
+  return hasOwn
+}
+
 /** After a rebase or an amended commit, merging would bring the former commits back, and publish all of them twice. */
-async function refuseFormer(root: string, branch: string, remote: RemoteBranch): Promise<void> {
+async function refuseFormer(root: string, branch: string, remote: BranchName): Promise<void> {
   const [last, ...others] = await listLines(root, 'rev-list', trackingRef(remote), `^refs/heads/${branch}`)
   const [here, there] = [await listStands(root, `refs/heads/${branch}`), await listStands(root, trackingRef(remote))]
   const isFormer = async (commit: string) => {
@@ -384,6 +393,13 @@ export async function isMended({ root }: Checkout, { target, completedSteps, err
   if ((target.operation !== 'pull' && target.operation !== 'sync') || !completedSteps.includes('fetch')) return false
   const [branch, from] = [`refs/heads/${target.branch}`, trackingRef(target.from)]
   if (!(await holds(root, branch, from))) return false
+  // What was taken off there may be all that differs.
+  const isRefused = () =>
+    refuseToBringBack(root, target.branch, target.from).then(
+      () => false,
+      () => true,
+    )
+  if (error?.code === 'REPLACED' && (await isRefused())) return false
   if (target.operation === 'pull') return true
   // Where both are one place, nothing was left to push.
   if (isSamePlace(target.from, target.to) && (await holds(root, from, branch))) return true

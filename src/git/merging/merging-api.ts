@@ -32,7 +32,9 @@ type Options = {
   isStopped?: () => boolean
 }
 
-export const mergeBranch = (directory: string, branch: string, { isStopped, ...options }: Options) =>
+type MergeOptions = Options & { from?: { remote: string; branch: string } }
+
+export const mergeBranch = (directory: string, branch: string, { isStopped, ...options }: MergeOptions) =>
   bringInOnce(() => begin('merge', directory, { branch, ...options }), isStopped)
 export const rebaseOnto = (directory: string, onto: string, { isStopped, ...options }: Options) =>
   bringInOnce(() => begin('rebase', directory, { onto, ...options }), isStopped)

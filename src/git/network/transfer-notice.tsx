@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { hasUncommittedChanges } from '../../contract/git'
 import { hasOperationEnded, type RemoteBranch, type Transfer, type TransferErrorCode } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
@@ -103,6 +104,7 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
   const hasMerged = target.operation === 'sync' && transfer.completedSteps.includes('pull')
   const isUnknown = state === 'outcome-unknown' && 'to' in target && 'branch' in target
   const hasOthers = useHasOtherRemotes(directory)
+  const isDirty = useIsDirty(directory)
   // The server knows who that is.
   const isDenied = /error: 403|denied to /.test(error?.message ?? '')
   const needsFork = target.operation === 'push' && isDenied && !hasOthers
@@ -135,10 +137,17 @@ function Failure({ directory, transfer, onConfigure }: { directory: string; tran
       )}
       {hasMerged && <p>{t('gitView.transfer.merged', { branch: target.branch, from: placeOf(target.from) })}</p>}
       {advice && <p>{t(`gitView.transfer.advice.${isPartRefused ? 'partRefused' : needsFork ? 'needsFork' : advice}`)}</p>}
-      {advice === 'UNCOMMITTED_CHANGES' && <p>{t('gitView.transfer.advice.mergeBeside')}</p>}
+      {advice === 'UNCOMMITTED_CHANGES' && isDirty && <p>{t('gitView.transfer.advice.mergeBeside')}</p>}
     </PanelNotice>
   )
 }
+
+/** They may have been committed since. */
+const useIsDirty = (directory: string) =>
+  useGitStore((state) => {
+    const status = state.directories.get(directory)?.status
+    return Boolean(status && hasUncommittedChanges(status))
+  })
 
 const useHasOtherRemotes = (directory: string) => useTransfersStore((state) => writableOf(state.remotes.get(directory) ?? []).length > 1)
 
@@ -159,6 +168,7 @@ function OtherRemote({ directory, transfer: { target, error } }: { directory: st
 function WayOut({ directory, transfer }: { directory: string; transfer: Transfer }) {
   const { t } = useI18n()
   const [isBeginning, setBeginning] = useState(false)
+  const isDirty = useIsDirty(directory)
   const { target, error } = transfer
   const isForUser = error?.code === 'BRANCH_GONE' || error?.code === 'BUILT_UPON' || error?.code === 'REPLACED'
   if (isForUser || target.operation === 'delete') return null
@@ -177,7 +187,7 @@ function WayOut({ directory, transfer }: { directory: string; transfer: Transfer
         ? ([t('gitView.transfer.checkHost'), trustAndTry] as const)
         : error?.code === 'REJECTED' && 'to' in target
           ? ([t('gitView.transfer.syncInstead'), () => syncBranch(directory, target.branch, { to: target.to })] as const)
-          : error?.code === 'UNCOMMITTED_CHANGES' && 'from' in target && 'branch' in target
+          : error?.code === 'UNCOMMITTED_CHANGES' && isDirty && 'from' in target && 'branch' in target
             ? ([t('gitView.transfer.mergeBeside'), () => mergeAndGoOn(target.branch, target.from)] as const)
             : ([t('common.tryAgain'), () => runTransfer(directory, target)] as const)
   const begin = async () => {

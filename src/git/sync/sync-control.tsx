@@ -84,7 +84,12 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   const isDisabled = isBusy || problem !== undefined
   return (
     // The other name needs a row of its own where there is no room for it.
-    <div className={mergeClassNames('flex shrink-0', isRenamed && '@max-[30rem]:order-last @max-[30rem]:basis-full @max-[30rem]:pb-1')}>
+    <div
+      className={mergeClassNames(
+        'flex shrink-0',
+        isRenamed && '@max-[30rem]:order-last @max-[30rem]:min-w-0 @max-[30rem]:basis-full @max-[30rem]:pb-1',
+      )}
+    >
       {/* A finger doesn't hover: there the reason shows when it is tapped. */}
       <Tooltip open={isTold || undefined}>
         <TooltipTrigger asChild>
@@ -95,7 +100,10 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
             // The button keeps the focus, and tells why it does nothing.
             aria-disabled={isDisabled}
             aria-description={tooltip}
-            className="rounded-e-none px-2 aria-disabled:pointer-events-auto"
+            className={mergeClassNames(
+              'rounded-e-none px-2 aria-disabled:pointer-events-auto',
+              isRenamed && '@max-[30rem]:min-w-0 @max-[30rem]:shrink',
+            )}
             onClick={() => (problem ? tell() : !isBusy && act())}
           >
             {isBusy ? <Spinner /> : isDone ? <Icon name="check" className="text-success" /> : <Icon name={icon} />}
@@ -107,7 +115,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
               {isAsking && '…'}
             </span>
             {goal && (
-              <span className={mergeClassNames('max-w-32 truncate', !isRenamed && '@max-lg:hidden')}>
+              <span className={mergeClassNames('max-w-32 truncate', isRenamed ? '@max-[30rem]:max-w-none' : '@max-lg:hidden')}>
                 <span className="inline-block rtl:-scale-x-100">→</span> <bdi>{goal}</bdi>
               </span>
             )}

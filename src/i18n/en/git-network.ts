@@ -127,7 +127,7 @@ export const gitNetwork = {
   'gitView.transfer.advice.BUILT_UPON':
     'Merging would publish your earlier commits twice, and replacing them on the server would lose the newer ones of others. Put yours on top instead: “Update this branch…” in the menu of this panel, with “Rebase”.',
   'gitView.transfer.advice.REPLACED':
-    'They may have been rebased, amended or removed on purpose, and syncing would publish them again. To go on without them, run this in a terminal: git rebase --fork-point. If you want them back, merge that remote branch by “Update this branch…” in the menu of this panel.',
+    'They may have been rebased, amended or removed on purpose, and syncing would publish them again. To go on without them, run this in a terminal: git rebase --fork-point. If you want them back, merge that remote branch by “Update this branch…” in the menu of this panel. If there is nothing to merge, push them by the menu beside “Sync”.',
   'gitView.transfer.advice.partRefused':
     'A submodule, or the server of the large files, wants another sign-in. Choose one beside its name.',
   'gitView.transfer.advice.BRANCH_GONE': 'It may have been merged and deleted. Publish the branch if you still need it there.',
