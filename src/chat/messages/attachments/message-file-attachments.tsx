@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { openExtensionLink } from '../../../kit/extension-links'
 import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
@@ -14,7 +14,7 @@ import { isWebAddress } from '../../tools/outputs/web-link'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
 import { fileChipClasses } from './file-chip-classes'
-import { useLoadableFiles } from './loadable-files'
+import { canLoadAgain, useLoadableFiles } from './loadable-files'
 import { filePopup, imagePopup, isShowableText, listSentFiles, type SentFile } from './sent-files'
 
 type MessageFileAttachmentsProps = {
@@ -105,17 +105,32 @@ function FileChip({ file, onOpen }: FileViewProps) {
 
 type ThumbnailProps = FileViewProps & { isAwaited: boolean; onSettled(): void; onFailure(): void }
 
-/** One whose picture is awaited takes its room already. */
+/** What fails so often although the server has it is no picture. */
+const mostTries = 5
+
+/** One whose picture is awaited takes its room already, and keeps it while the line is broken. */
 function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailProps) {
   const [failed, setFailed] = useState('')
-  if (failed === file.url) return null
+  const [isMissing, setMissing] = useState(false)
+  const tries = useRef(0)
+  if (isMissing) return null
+
+  async function retry(): Promise<void> {
+    setFailed(file.url)
+    onFailure()
+    tries.current += 1
+    if (tries.current < mostTries && (await canLoadAgain(file.url))) return setFailed('')
+    setMissing(true)
+    onSettled()
+  }
+
   const classes = mergeClassNames(
     'size-12 shrink-0 overflow-hidden rounded-lg border bg-muted -outline-offset-2 sm:size-14 md:size-16',
     onOpen && 'cursor-zoom-in hover:border-border-strong active:opacity-80',
   )
   return (
     <Frame file={file} onOpen={onOpen} className={classes}>
-      {!isAwaited && (
+      {!isAwaited && failed !== file.url && (
         <img
           src={file.url}
           alt={file.name}
@@ -123,11 +138,7 @@ function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailP
           decoding="async"
           className="size-full object-cover"
           onLoad={onSettled}
-          onError={() => {
-            onSettled()
-            setFailed(file.url)
-            onFailure()
-          }}
+          onError={() => void retry()}
         />
       )}
     </Frame>
