@@ -4,7 +4,6 @@ import { pause } from '../../../lib/pause'
 import { isTransientNetworkError } from '../../../runtime/opencode/errors'
 import { isOnlyOnServer } from '../../../runtime/opencode/sent-files'
 import { canElementsLoad, loadableAddress } from '../../../runtime/loadable-address'
-import { runtimeFetch } from '../../../runtime/request'
 import { signedAsset } from '../../../runtime/signed-asset'
 import { ensureRealtimeAuthToken, hasFreshUrlToken } from '../../../runtime/url-token'
 import { fileUrlPath } from '../message-parts'
@@ -21,14 +20,15 @@ const addressOf = ({ url, messageID }: SentFile) =>
 /** In milliseconds. */
 const untilNextTry = 1_000
 
-/** An element doesn't say why it has no picture. Waits while nobody answers, and tells whether it may well have it next time. */
-export async function canLoadAgain(url: string): Promise<boolean> {
-  if (/^(?:data|blob):/i.test(url)) return false
+/** Waits while the line is broken. Empty when the server doesn't have the file. */
+export async function findAddress(find: () => Promise<string>): Promise<string> {
   for (;;) {
-    const answer = await runtimeFetch(url, { method: 'HEAD' }).catch(() => null)
-    if (answer?.ok === false && answer.status < 500) return false
-    await pause(untilNextTry)
-    if (answer) return true
+    try {
+      return await find()
+    } catch (error) {
+      if (!isTransientNetworkError(error)) return ''
+      await pause(untilNextTry)
+    }
   }
 }
 
@@ -51,16 +51,8 @@ export function useLoadableFiles(files: SentFile[]): LoadableFiles {
   useEffect(() => {
     if (!mustLoad) return undefined
     let isWanted = true
-    const load = async (file: SentFile): Promise<SentFile> => {
-      if (!isOnServer(file)) return file
-      try {
-        return { ...file, url: await loadableAddress(addressOf(file)) }
-      } catch (error) {
-        if (!isWanted || !isTransientNetworkError(error)) return { ...file, url: '' }
-        await pause(untilNextTry)
-        return load(file)
-      }
-    }
+    const load = async (file: SentFile) =>
+      isOnServer(file) ? { ...file, url: await findAddress(() => loadableAddress(addressOf(file))) } : file
     void ensureRealtimeAuthToken()
       .catch(() => {})
       .then(() => Promise.all(files.map(load)))

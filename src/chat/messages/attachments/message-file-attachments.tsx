@@ -1,9 +1,10 @@
-import { type ReactNode, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { openExtensionLink } from '../../../kit/extension-links'
 import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
 import { openWebLink } from '../../../markdown/links/open-web-link'
 import type { PartRecord } from '../../../runtime/opencode/records'
+import { fetchedAddress } from '../../../runtime/loadable-address'
 import { mergeClassNames } from '../../../ui/class-names'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
@@ -14,7 +15,7 @@ import { isWebAddress } from '../../tools/outputs/web-link'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
 import { fileChipClasses } from './file-chip-classes'
-import { canLoadAgain, useLoadableFiles } from './loadable-files'
+import { findAddress, useLoadableFiles } from './loadable-files'
 import { filePopup, imagePopup, isShowableText, listSentFiles, type SentFile } from './sent-files'
 
 type MessageFileAttachmentsProps = {
@@ -105,23 +106,21 @@ function FileChip({ file, onOpen }: FileViewProps) {
 
 type ThumbnailProps = FileViewProps & { isAwaited: boolean; onSettled(): void; onFailure(): void }
 
-/** What fails so often although the server has it is no picture. */
-const mostTries = 5
-
 /** One whose picture is awaited takes its room already, and keeps it while the line is broken. */
 function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailProps) {
-  const [failed, setFailed] = useState('')
-  const [isMissing, setMissing] = useState(false)
-  const tries = useRef(0)
-  if (isMissing) return null
+  /** Null while the application itself fetches what the element could not load. */
+  const [fetched, setFetched] = useState<string | null>()
+  const address = fetched === undefined ? file.url : fetched
+  if (address === '') return null
 
-  async function retry(): Promise<void> {
-    setFailed(file.url)
+  /** An element doesn't say why it shows nothing. */
+  async function fetchPicture(): Promise<void> {
+    const isHere = /^(?:data|blob):/i.test(address!)
+    setFetched(null)
     onFailure()
-    tries.current += 1
-    if (tries.current < mostTries && (await canLoadAgain(file.url))) return setFailed('')
-    setMissing(true)
-    onSettled()
+    const found = isHere ? '' : await findAddress(() => fetchedAddress(file.url))
+    setFetched(found)
+    if (!found) onSettled()
   }
 
   const classes = mergeClassNames(
@@ -130,15 +129,15 @@ function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailP
   )
   return (
     <Frame file={file} onOpen={onOpen} className={classes}>
-      {!isAwaited && failed !== file.url && (
+      {!isAwaited && address && (
         <img
-          src={file.url}
+          src={address}
           alt={file.name}
           loading="lazy"
           decoding="async"
           className="size-full object-cover"
           onLoad={onSettled}
-          onError={() => void retry()}
+          onError={() => void fetchPicture()}
         />
       )}
     </Frame>
