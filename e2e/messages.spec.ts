@@ -223,7 +223,11 @@ test('a long prompt opens downwards, and its attachments open large', async ({ p
 test('a photo and a long log are fetched when somebody looks at them, and come back whole with their prompt', async ({
   page,
   workspace: { agent },
+  expectedErrors,
 }) => {
+  expectedErrors.push(/ERR_FAILED/)
+  /** Once, for each file that is asked for next. */
+  const breakLine = (files: number) => page.route(/\/sent-file\?/, (route) => route.abort(), { times: files })
   const session = await agent.createSession()
   const lengths: number[] = []
   page.on('websocket', (socket) => socket.on('framereceived', ({ payload }) => void lengths.push(payload.length)))
@@ -235,6 +239,7 @@ test('a photo and a long log are fetched when somebody looks at them, and come b
     { name: 'harbor.png', uri: `data:image/png;base64,${photo}` },
     { name: 'tides.txt', uri: `data:text/plain;base64,${log}` },
   ]
+  await breakLine(1)
   await agent.client.session.prompt({ sessionID: session, text: 'What is this?', files })
   await expect(chat.prompts.getByRole('img', { name: 'harbor.png' })).toHaveJSProperty('naturalWidth', 192)
   expect(Math.max(...lengths)).toBeLessThan(30_000)
@@ -248,6 +253,7 @@ test('a photo and a long log are fetched when somebody looks at them, and come b
   await chat.send('/redo ')
   await expect(chat.prompts).toHaveCount(1)
   await expect(chat.attachments).toHaveCount(0)
+  await breakLine(2)
   await pressOnMessage(chat.prompts, 'Revert to this message')
   await expect(chat.attachments).toHaveCount(2)
   await chat.send('And now?')

@@ -1,4 +1,5 @@
 import { urlTokenParameter } from '../contract/url-token'
+import { readRefusal } from './call-server'
 import { runtimeState } from './endpoint-state'
 import { isVSCodeWebView } from './platform'
 import { runtimeFetch } from './request'
@@ -20,11 +21,16 @@ export function canElementsLoad(): boolean {
 
 /** The address under which an element finds what the server has at `address`. Rejects when it can't be fetched. */
 export async function loadableAddress(address: string): Promise<string> {
-  if (canElementsLoad()) return address
+  return canElementsLoad() ? address : fetchedAddress(address)
+}
+
+/** As above, but the application always fetches the file itself, and so learns why that fails. */
+export async function fetchedAddress(address: string): Promise<string> {
   const url = new URL(address, globalThis.location?.href)
   // Another signature leads to the same file.
   url.searchParams.delete(urlTokenParameter)
-  const path = url.pathname + url.search
+  // A server may lie in a folder of its host, which the path alone would name twice.
+  const path = URL.canParse(address) ? url.href : url.pathname + url.search
   const known = held.get(path) ?? fetchFile(path)
   held.delete(path)
   held.set(path, known)
@@ -34,7 +40,7 @@ export async function loadableAddress(address: string): Promise<string> {
 function fetchFile(path: string): Held {
   const file: Held = { url: Promise.resolve(''), size: 0 }
   file.url = runtimeFetch(path).then(async (answer) => {
-    if (!answer.ok) throw new Error(`The file could not be loaded (${answer.status}).`)
+    if (!answer.ok) throw await readRefusal(answer)
     const content = await answer.blob()
     file.size = content.size
     makeRoom()

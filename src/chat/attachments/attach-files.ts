@@ -1,4 +1,4 @@
-import { attachFiles } from '../../sessions/attachments/add-attached-file'
+import { attachFiles, finishChips } from '../../sessions/attachments/add-attached-file'
 import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -33,6 +33,13 @@ export function admitFiles(identity: DraftIdentity, files: readonly File[]): Fil
 
 export function reportRefusedFiles(names: readonly string[]): void {
   if (names.length > 0) void loadAnyway(lateNotices).then(({ tellRefused }) => tellRefused(names))
+}
+
+/** Goes on with the chips that have come back into a draft, and says which of them can't be attached. */
+export async function finishRestoredFiles(files: readonly AttachedFile[]): Promise<void> {
+  const chips = files.filter(({ isConverting }) => isConverting)
+  const outcomes = await finishChips(chips)
+  reportRefusedFiles(chips.filter((_chip, index) => outcomes[index] === 'refused').map(({ filename }) => filename))
 }
 
 export async function attachPickedFiles(identity: DraftIdentity, files: Iterable<File>): Promise<void> {

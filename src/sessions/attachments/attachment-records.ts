@@ -1,6 +1,9 @@
 import type { AttachedFile } from './attached-file'
 import { attachmentBaseMimeType, attachmentExtension, isOfficeDocumentName } from '../../lib/prompt/attachment-types'
+import { pause } from '../../lib/pause'
+import { ServerCallError } from '../../runtime/call-server'
 import { readSentFile } from '../../runtime/opencode/sent-files'
+import { captureRuntime } from '../../runtime/runtime-guard'
 import { newAttachmentId } from '../drafts/composer-input-store'
 import { nameOnceConverted } from './add-attached-file'
 import { readFileAsDataUrl } from './data-url'
@@ -90,9 +93,26 @@ export async function createAttachmentRecords(input: File, takenNames: readonly 
   return records
 }
 
+/** In milliseconds. */
+const untilNextTry = 1_000
+
+/** Only its server can say that the file is gone. A message keeps it however often the line breaks. */
+async function fetchSentFile(url: string): Promise<Blob> {
+  const runtime = captureRuntime()
+  for (;;) {
+    try {
+      return await readSentFile(url)
+    } catch (error) {
+      if (error instanceof ServerCallError && error.status === 404) throw error
+    }
+    do await pause(untilNextTry)
+    while (!runtime.isCurrent())
+  }
+}
+
 /** A file of an earlier prompt goes out again as it was. */
 export async function takeSentFile({ isConverting: _isConverting, ...chip }: AttachedFile): Promise<AttachedFile> {
   const { dataUrl, filename, mimeType } = chip
-  const file = new File([await readSentFile(dataUrl)], filename, { type: mimeType })
+  const file = new File([await fetchSentFile(dataUrl)], filename, { type: mimeType })
   return { ...chip, file, size: file.size, dataUrl: await readFileAsDataUrl(file, mimeType) }
 }

@@ -1,7 +1,7 @@
-import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { finishRestoredFiles } from '../../attachments/attach-files'
 import { getComposerText, subscribeComposerTexts } from './composer-texts'
 
 // The files of an earlier prompt that is only being looked at. They come and go with it: no later page and no other window sees
@@ -36,7 +36,7 @@ function settleRecalledFiles(identity: DraftIdentity): boolean {
   if (text === recall?.shown) return false
   replaceRecalledFiles(identity, (file) => (recall ? [toOwnFile(file)] : []))
   // What was still on its way went to a chip that is gone.
-  void finishChips(selectAttachedFiles(useComposerInputStore.getState(), identity))
+  void finishRestoredFiles(selectAttachedFiles(useComposerInputStore.getState(), identity))
   return true
 }
 

@@ -1,11 +1,10 @@
 import { readText, writeText } from '../../../runtime/browser-storage'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
-import { finishChips } from '../../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
-import { reportRefusedFiles } from '../../attachments/attach-files'
+import { finishRestoredFiles } from '../../attachments/attach-files'
 import { isSharedText, subscribePartings } from './composer-texts'
 import { isRecalledFile } from './recalled-files'
 
@@ -59,10 +58,7 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
 /** Adds those that the draft does not have. */
 export function restoreAttachments(files: AttachedFile[], identity: DraftIdentity): void {
   useComposerInputStore.getState().addAttachedFiles(identity, files)
-  const chips = files.filter(({ isConverting }) => isConverting)
-  void finishChips(chips).then((outcomes) => {
-    reportRefusedFiles(chips.filter((_chip, index) => outcomes[index] === 'refused').map(({ filename }) => filename))
-  })
+  void finishRestoredFiles(files)
 }
 
 function store(key: string, files: readonly AttachedFile[]): void {

@@ -1,5 +1,7 @@
 import { useEffect, useMemo, useState } from 'react'
 import { sentFilePath } from '../../../contract/opencode'
+import { pause } from '../../../lib/pause'
+import { isTransientNetworkError } from '../../../runtime/opencode/errors'
 import { isOnlyOnServer } from '../../../runtime/opencode/sent-files'
 import { canElementsLoad, loadableAddress } from '../../../runtime/loadable-address'
 import { signedAsset } from '../../../runtime/signed-asset'
@@ -14,6 +16,21 @@ const addressOf = ({ url, messageID }: SentFile) =>
   isOnlyOnServer(url)
     ? signedAsset(sentFilePath, new URLSearchParams(url.slice(sentFilePath.length)))
     : signedAsset('/api/fs/raw', { path: fileUrlPath(url), content: messageID })
+
+/** In milliseconds. */
+const untilNextTry = 1_000
+
+/** Waits while the line is broken. Empty when the server doesn't have the file. */
+export async function findAddress(find: () => Promise<string>): Promise<string> {
+  for (;;) {
+    try {
+      return await find()
+    } catch (error) {
+      if (!isTransientNetworkError(error)) return ''
+      await pause(untilNextTry)
+    }
+  }
+}
 
 type LoadableFiles = { files: SentFile[]; isAwaited(file: SentFile): boolean; renewAddresses(): void }
 
@@ -35,7 +52,7 @@ export function useLoadableFiles(files: SentFile[]): LoadableFiles {
     if (!mustLoad) return undefined
     let isWanted = true
     const load = async (file: SentFile) =>
-      isOnServer(file) ? { ...file, url: await loadableAddress(addressOf(file)).catch(() => '') } : file
+      isOnServer(file) ? { ...file, url: await findAddress(() => loadableAddress(addressOf(file))) } : file
     void ensureRealtimeAuthToken()
       .catch(() => {})
       .then(() => Promise.all(files.map(load)))

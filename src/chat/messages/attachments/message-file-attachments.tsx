@@ -4,6 +4,7 @@ import { openExtensionLink } from '../../../kit/extension-links'
 import { isDrawioFile, isExcalidrawFile } from '../../../lib/file-kinds'
 import { openWebLink } from '../../../markdown/links/open-web-link'
 import type { PartRecord } from '../../../runtime/opencode/records'
+import { fetchedAddress } from '../../../runtime/loadable-address'
 import { mergeClassNames } from '../../../ui/class-names'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { Icon } from '../../../ui/icons/icon'
@@ -14,7 +15,7 @@ import { isWebAddress } from '../../tools/outputs/web-link'
 import type { ShowToolPopup } from '../../tools/popup'
 import { fileUrlPath } from '../message-parts'
 import { fileChipClasses } from './file-chip-classes'
-import { useLoadableFiles } from './loadable-files'
+import { findAddress, useLoadableFiles } from './loadable-files'
 import { filePopup, imagePopup, isShowableText, listSentFiles, type SentFile } from './sent-files'
 
 type MessageFileAttachmentsProps = {
@@ -105,29 +106,38 @@ function FileChip({ file, onOpen }: FileViewProps) {
 
 type ThumbnailProps = FileViewProps & { isAwaited: boolean; onSettled(): void; onFailure(): void }
 
-/** One whose picture is awaited takes its room already. */
+/** One whose picture is awaited takes its room already, and keeps it while the line is broken. */
 function Thumbnail({ file, isAwaited, onOpen, onSettled, onFailure }: ThumbnailProps) {
-  const [failed, setFailed] = useState('')
-  if (failed === file.url) return null
+  /** Null while the application itself fetches what the element could not load. */
+  const [fetched, setFetched] = useState<string | null>()
+  const address = fetched === undefined ? file.url : fetched
+  if (address === '') return null
+
+  /** An element doesn't say why it shows nothing. */
+  async function fetchPicture(): Promise<void> {
+    const isHere = /^(?:data|blob):/i.test(address!)
+    setFetched(null)
+    onFailure()
+    const found = isHere ? '' : await findAddress(() => fetchedAddress(file.url))
+    setFetched(found)
+    if (!found) onSettled()
+  }
+
   const classes = mergeClassNames(
     'size-12 shrink-0 overflow-hidden rounded-lg border bg-muted -outline-offset-2 sm:size-14 md:size-16',
     onOpen && 'cursor-zoom-in hover:border-border-strong active:opacity-80',
   )
   return (
     <Frame file={file} onOpen={onOpen} className={classes}>
-      {!isAwaited && (
+      {!isAwaited && address && (
         <img
-          src={file.url}
+          src={address}
           alt={file.name}
           loading="lazy"
           decoding="async"
           className="size-full object-cover"
           onLoad={onSettled}
-          onError={() => {
-            onSettled()
-            setFailed(file.url)
-            onFailure()
-          }}
+          onError={() => void fetchPicture()}
         />
       )}
     </Frame>
