@@ -464,6 +464,39 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await expect(chat.attachments).toHaveCount(1)
 })
 
+test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const readSent = async () => {
+    const prompts = await readPrompts(agent, session)
+    return prompts.map(({ text, files = [] }) => [
+      text.split(' ').at(-1),
+      ...files.map(({ data }) => Buffer.from(data, 'base64').toString()),
+    ])
+  }
+  const sent = [
+    ['Boat', 'a'],
+    ['Both', 'b', 'cc'],
+    ['House', 'd'],
+  ]
+  for (const [index, [text, ...pictures]] of sent.entries()) {
+    await chat.paste({ files: pictures.map((picture) => ['image.png', [...Buffer.from(picture)]]) })
+    await expect(chat.attachments).toHaveCount(pictures.length)
+    await page.keyboard.type(text!)
+    await page.keyboard.press('Enter')
+    await expect.poll(readSent).toEqual(sent.slice(0, index + 1))
+    await agent.idle(session)
+  }
+  // What is sent again becomes the newest.
+  for (const [index, [, ...pictures]] of sent.entries()) {
+    for (const _step of sent) await page.keyboard.press('ArrowUp')
+    await expect(chat.attachments).toHaveCount(pictures.length)
+    await page.keyboard.press('Enter')
+    await expect.poll(readSent).toEqual([...sent, ...sent.slice(0, index + 1)])
+    await agent.idle(session)
+  }
+})
+
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {
   const chat = await openChat(page, await agent.createSession())
   const devtools = await openDevtools(page)
