@@ -75,13 +75,22 @@ test('a first prompt in a new project, then another model and agent, an image an
   await expect(chat.card.getByRole('button', { name: 'Attach files' })).toBeFocused()
 })
 
-test('queueing and steering while the agent works', async ({ page, workspace: { agent } }) => {
+test('queueing and steering while the agent works', async ({ page, workspace: { agent }, expectedErrors }) => {
   const { chat, session } = await openBusyChat(page, agent)
   await chat.send('First in line')
   await expect(chat.queue).toContainText('First in line')
   await chat.send('Steer at once', 'ControlOrMeta+Enter')
   await expect(chat.prompts.last()).toContainText(/First in line\s*Steer at once/)
   await expect(chat.queue).toBeHidden()
+
+  // What the agent has not read yet is taken back without stopping it.
+  expectedErrors.push(/status of 404 .*\/message\//)
+  await chat.send('Not so fast', 'ControlOrMeta+Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toContain('Not so fast')
+  await pressOnMessage(chat.prompts.filter({ hasText: 'Not so fast' }), 'Revert to this message')
+  await expect(chat.field).toHaveText('Not so fast')
+  await expect(chat.prompts).toHaveCount(2)
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
 
   await chat.field.fill('Later @README.md too')
   await chat.card.getByRole('button', { name: 'Add to queue' }).click()
