@@ -75,13 +75,22 @@ test('a first prompt in a new project, then another model and agent, an image an
   await expect(chat.card.getByRole('button', { name: 'Attach files' })).toBeFocused()
 })
 
-test('queueing and steering while the agent works', async ({ page, workspace: { agent } }) => {
+test('queueing and steering while the agent works', async ({ page, workspace: { agent }, expectedErrors }) => {
   const { chat, session } = await openBusyChat(page, agent)
   await chat.send('First in line')
   await expect(chat.queue).toContainText('First in line')
   await chat.send('Steer at once', 'ControlOrMeta+Enter')
   await expect(chat.prompts.last()).toContainText(/First in line\s*Steer at once/)
   await expect(chat.queue).toBeHidden()
+
+  // What the agent has not read yet is taken back without stopping it.
+  expectedErrors.push(/status of 404 .*\/message\//)
+  await chat.send('Not so fast', 'ControlOrMeta+Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toContain('Not so fast')
+  await pressOnMessage(chat.prompts.filter({ hasText: 'Not so fast' }), 'Revert to this message')
+  await expect(chat.field).toHaveText('Not so fast')
+  await expect(chat.prompts).toHaveCount(2)
+  await expect(chat.card.getByRole('button', { name: 'Stop' })).toBeVisible()
 
   await chat.field.fill('Later @README.md too')
   await chat.card.getByRole('button', { name: 'Add to queue' }).click()
@@ -462,6 +471,39 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await page.keyboard.press('Alt+[')
   await expect(chat.field).toHaveText('pasted-text.txt [')
   await expect(chat.attachments).toHaveCount(1)
+})
+
+test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const readSent = async () => {
+    const prompts = await readPrompts(agent, session)
+    return prompts.map(({ text, files = [] }) => [
+      text.split(' ').at(-1),
+      ...files.map(({ data }) => Buffer.from(data, 'base64').toString()),
+    ])
+  }
+  const sent = [
+    ['Boat', 'a'],
+    ['Both', 'b', 'cc'],
+    ['House', 'd'],
+  ]
+  for (const [index, [text, ...pictures]] of sent.entries()) {
+    await chat.paste({ files: pictures.map((picture) => ['image.png', [...Buffer.from(picture)]]) })
+    await expect(chat.attachments).toHaveCount(pictures.length)
+    await page.keyboard.type(text!)
+    await page.keyboard.press('Enter')
+    await expect.poll(readSent).toEqual(sent.slice(0, index + 1))
+    await agent.idle(session)
+  }
+  // What is sent again becomes the newest.
+  for (const [index, [, ...pictures]] of sent.entries()) {
+    for (const _step of sent) await page.keyboard.press('ArrowUp')
+    await expect(chat.attachments).toHaveCount(pictures.length)
+    await page.keyboard.press('Enter')
+    await expect.poll(readSent).toEqual([...sent, ...sent.slice(0, index + 1)])
+    await agent.idle(session)
+  }
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {

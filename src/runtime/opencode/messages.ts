@@ -86,6 +86,11 @@ export function createMessageOperations({ clientFor }: ClientCore) {
       }
     },
 
+    async isMessageWaiting(sessionID: string, messageID: string, directory?: Directory): Promise<boolean> {
+      const inbox = await runOpenCodeOperation('session.inbox.list', () => clientFor(directory).session.inbox.list({ sessionID }))
+      return inbox.some(({ id }) => id === messageID)
+    },
+
     /** Takes back a message that still waits for its turn. One that no longer does stays, and the answer is the same. */
     cancelWaitingMessage(sessionID: string, inboxID: string, directory?: Directory): Promise<void> {
       return runOpenCodeOperation('session.inbox.cancel', () => clientFor(directory).session.inbox.cancel({ sessionID, inboxID }))

@@ -94,6 +94,7 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   const place = placeOf(sessionId)
   const { runtime, directory } = place
   await findMessage(sessionId, messageID, place)
+  if (await takeBackUnread(sessionId, messageID, place)) return
   // Else the next message that waits would go out as soon as the agent stops, and delete what is being taken back.
   const releaseQueue = await holdQueue({ runtimeKey: runtime.runtimeKey, directory, sessionId })
   try {
@@ -102,6 +103,22 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
     releaseQueue()
   }
   await refreshSession(sessionId, place)
+}
+
+/** A prompt that still waits for the agent has done nothing yet: it alone goes, and the agent works on. Answers whether it was one. */
+async function takeBackUnread(sessionId: string, messageID: string, { runtime, directory, store }: Place): Promise<boolean> {
+  const { message, part } = store.getState()
+  const messages = listPromptMessages(message[sessionId] ?? [], messageID)
+  const prompt = messages.at(-1)
+  if (prompt?.role !== 'user' || !(await opencodeClient.isMessageWaiting(sessionId, messageID, directory))) return false
+  runtime.assertCurrent()
+  for (const { id } of messages.toReversed()) await opencodeClient.cancelWaitingMessage(sessionId, id, directory)
+  // The agent may have read it meanwhile.
+  if (await opencodeClient.hasSessionMessage(sessionId, messageID, directory)) return false
+  runtime.assertCurrent()
+  restorePrompt(sessionId, { ...readTypedPrompt(prompt, part[messageID]), messages }, directory)
+  promptReturns?.restoreComments(messages, findChatOf(sessionId, directory))
+  return true
 }
 
 async function stageRevert(sessionId: string, messageID: string, place: Place): Promise<void> {

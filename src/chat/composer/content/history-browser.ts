@@ -1,6 +1,7 @@
 import { toFileUrl } from '../../../lib/paths'
 import type { FilePart } from '../../../runtime/opencode/records'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
+import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { HistoryAttachment, HistorySubmission } from '../../../sessions/drafts/prompt-history'
@@ -35,7 +36,7 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   input.addAttachedFiles(identity, referred.map(toRecalledFile))
   followRecalledFiles(identity)
 
-  const sent = findSentFiles((entry?.attachments ?? []).filter(({ source }) => source === 'sent'))
+  const sent = entry ? findSentFiles(entry) : []
   const attach = (files: FilePart[]) => {
     if (!recall || getComposerText(identity).recall !== recall) return
     const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))
@@ -62,8 +63,8 @@ function withPromptsOfSession(entries: readonly HistorySubmission[], sessionKey:
     // A snippet or a mention has other words in the session than those that were typed.
     const isSame = (entry: HistorySubmission) => entry.text.trim() === text || Math.abs(entry.submittedAt - created) < sendingTime
     if (!text || entries.some(isSame)) return []
-    const attachments = files.map(({ id: key, filename = '', mime: mimeType }) => {
-      return { key, source: 'sent' as const, reference: sessionKey, filename, mimeType, size: 0 }
+    const attachments = files.map(({ id: key, filename = '', mime: mimeType, url }) => {
+      return { key, source: 'sent' as const, reference: sessionKey, filename, mimeType, size: dataUrlByteSize(url) }
     })
     return [{ text, attachments, submittedAt: created }]
   })
