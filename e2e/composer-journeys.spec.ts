@@ -123,7 +123,7 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
     new MutationObserver(note).observe(button.closest('section')!, { childList: true, subtree: true })
     return buttons
   })
-  await stop.click()
+  await stop.dblclick({ delay: 100 })
   await expect(stop).toBeHidden()
   expect((await pressedNext.jsonValue())[0]).toBe('none')
   await expect(async () => {

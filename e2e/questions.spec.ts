@@ -155,7 +155,20 @@ test('forms wait their turn, a web search is allowed by one press, and a message
   await chat.send('No, list the files instead')
   await chat.queue.getByRole('button', { name: 'Send now' }).click()
   await expect(questions).toBeHidden()
-  await expect(page.getByRole('blockquote')).toHaveText('No, list the files instead')
+  const answered = page.getByRole('blockquote')
+  await expect(answered).toHaveText('No, list the files instead')
+  await agent.idle(sessionID)
+
+  // The agent reads it before it asks for its next command.
+  await agent.show(sessionID, 'permission')
+  const command = page.getByRole('dialog', { name: 'Permission needed' })
+  await expect(command).toContainText('node --version')
+  await chat.send('Use npm instead')
+  await chat.queue.getByRole('button', { name: 'Send now' }).click()
+  await expect(answered.last()).toHaveText('Use npm instead')
+  await expect(command).toContainText('git status')
+  await chat.send('Or nothing at all', 'ControlOrMeta+Enter')
+  await expect(answered.last()).toHaveText('Or nothing at all')
 })
 
 test('an answer that is still being written when somebody else dismisses the form becomes no message, and can be copied', async ({

@@ -14,7 +14,7 @@ import { createLocalId } from '../../sessions/queue/return-to-queue'
 import { whenPageStays } from '../../sessions/page-leave'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
-import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../../sessions/sending/open-requests'
+import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend, listOpenRequests } from '../../sessions/sending/open-requests'
 import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
@@ -60,7 +60,9 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
   try {
     if (entry.message.draft) await joinSession(entry)
     else if (entry.message.isWorkUnknown) await joinWork(entry)
-    const { road } = entry.message
+    const { road, target } = entry.message
+    // Its files may take a while: what the agent asks from here on is not what the user has answered.
+    const asked = target.queueTarget ? listOpenRequests(target.queueTarget.sessionId) : []
     if (road === 'queue') await queue(entry)
     else {
       await awaitUndo(entry)
@@ -74,7 +76,7 @@ export async function deliver(entry: OutboxEntry): Promise<void> {
       await refuseOtherServer(entry)
       if (entry.isOver) return
       entry.change({ state: 'leaving' })
-      await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice))
+      await (road === 'side' ? askFirstSideQuestion(entry, choice) : send(entry, choice, asked))
     }
     entry.release()
   } catch (error) {
@@ -141,7 +143,8 @@ function showFailure(error: unknown, road: NewMessage['road'], place: ReturnPlac
 
 // ---- to the agent
 
-async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
+/** `asked`: what the agent was asking when the user sent. */
+async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly string[]): Promise<void> {
   const { target, content, draft, delivery, wantsQueued, answersRequests } = entry.message
   const {
     identity: { runtimeKey, directory, sessionId },
@@ -152,7 +155,7 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   const dismissRequests = async () => {
     if (!queueTarget || !answersRequests) return false
     const { sessionId: asking } = queueTarget
-    return (await Promise.all([dismissOpenPermissionsOnSend(asking), cancelOpenFormsOnSend(asking)])).includes(true)
+    return (await Promise.all([dismissOpenPermissionsOnSend(asking, asked), cancelOpenFormsOnSend(asking, asked)])).includes(true)
   }
   // The agent goes on by itself once its questions are dismissed: the message follows that turn.
   if (!delivery && (await dismissRequests())) {
@@ -189,8 +192,6 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
-  // Only now that nothing of it waits in the queue: an agent that ends its turn without an answer would be sent it from there.
-  if (delivery) await dismissRequests()
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,
@@ -205,6 +206,8 @@ async function send(entry: OutboxEntry, choice: SendChoice): Promise<void> {
     historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
     onProgress: entry.noteProgress,
   })
+  // Only now that the agent has the message: it goes on at once, and would ask for the next command before it has read it.
+  if (delivery) await dismissRequests()
   if (goal) await beginGoal(entry.message, goal)
   tellOfWork(entry.message)
 }

@@ -14,16 +14,16 @@ type RequestKind = 'permission' | 'form'
 type Requests = { permission: PermissionRequest; form: FormRequest }
 type OpenRequest<Kind extends RequestKind> = { store: ChildStore; sessionId: string; request: Requests[Kind] }
 
-/** Answers whether there was any. */
-export function dismissOpenPermissionsOnSend(sessionId: string): Promise<boolean> {
-  return closeOpenRequests('permission', sessionId, 'Failed to dismiss open permission on send:', (id, owner, directory) => {
+/** Answers whether there was any. `asked`: only these, and nothing that was asked since. */
+export function dismissOpenPermissionsOnSend(sessionId: string, asked?: readonly string[]): Promise<boolean> {
+  return closeOpenRequests('permission', sessionId, asked, 'Failed to dismiss open permission on send:', (id, owner, directory) => {
     return opencodeClient.replyToPermission(owner, id, 'reject', { directory })
   })
 }
 
-/** Answers whether there was any. */
-export function cancelOpenFormsOnSend(sessionId: string): Promise<boolean> {
-  return closeOpenRequests('form', sessionId, 'Failed to cancel open form on send:', (id, owner, directory) => {
+/** Answers whether there was any. `asked`: only these, and nothing that was asked since. */
+export function cancelOpenFormsOnSend(sessionId: string, asked?: readonly string[]): Promise<boolean> {
+  return closeOpenRequests('form', sessionId, asked, 'Failed to cancel open form on send:', (id, owner, directory) => {
     return opencodeClient.cancelForm(owner, id, directory)
   })
 }
@@ -36,11 +36,12 @@ export function listOpenRequests(sessionId: string): string[] {
 async function closeOpenRequests<Kind extends RequestKind>(
   kind: Kind,
   sessionId: string,
+  asked: readonly string[] | undefined,
   failure: string,
   close: (requestId: string, sessionId: string, directory: string | null) => Promise<unknown>,
 ): Promise<boolean> {
   if (!sessionId || !getChildStoreRegistry()) return false
-  const open = collectOpenRequests(kind, sessionId)
+  const open = collectOpenRequests(kind, sessionId).filter(({ request }) => !asked || asked.includes(request.id))
   if (open.length === 0) return false
   const runtime = captureRuntime()
   const directories = open.map(({ request, sessionId: owner }) => findRequestDirectory(kind, owner, request.id))

@@ -74,7 +74,8 @@ export async function sendByEnter(composer: Composer, isAtOnce = false): Promise
   const { queueTarget } = composer.target
   const content = readContent(composer.target)
   const isBusy = queueTarget !== null && (isSessionWorking(queueTarget.sessionId) || isQueueHeld(queueTarget))
-  if (isAtOnce || !isBusy || content.inputMode === 'shell' || !hasContent(content)) return submitComposer(composer, { isAtOnce })
+  if (isAtOnce || !isBusy || content.inputMode === 'shell' || !hasContent(content))
+    return submitComposer(composer, { isAtOnce, delivery: 'steer' })
   const { followUpBehavior } = useMessageQueueStore.getState()
   return followUpBehavior === 'queue' ? queueComposerMessage(composer) : submitComposer(composer, { delivery: 'steer' })
 }
