@@ -105,6 +105,26 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await expect(page.locator(`[data-session-row="${wanted}"]`)).toBeVisible()
 })
 
+test('a notice leaves the way back free where a panel and the sidebar leave little room', async ({ page, workspace }) => {
+  await archive(workspace, [await workspace.agent.createSession({ title: 'Plain' })])
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await openWindow(page, await workspace.agent.createSession({ title: 'Open' }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  const archived = page.getByRole('button', { name: 'Archived sessions', exact: true })
+  // It has made room for the panel.
+  await expect(archived).toBeHidden()
+  await page
+    .getByRole('button', { name: /sidebar/i })
+    .first()
+    .click()
+  await archived.click()
+  const view = page.getByRole('region', { name: 'Archive' })
+  await view.getByRole('button', { name: /^Restore/ }).click()
+  // It stays under the pointer.
+  await page.getByText('Session restored').hover()
+  await view.getByRole('button', { name: 'Close the archive' }).click({ trial: true, timeout: 2000 })
+})
+
 test('a session that another window archives while it loads shows all the same', async ({ page, workspace }) => {
   const { agent } = workspace
   const session = await agent.createSession({ title: 'Harbor lights' })

@@ -65,7 +65,7 @@ test('sessions, projects and commands are found by the beginnings of their words
 
 test('a file that has the name comes before a setting with such a keyword, and the settings lead back to where one was', async ({
   page,
-  workspace: { project },
+  workspace: { agent, project },
 }) => {
   await writeFile(join(project, 'scale.mjs'), 'export {}\n')
   await openWindow(page)
@@ -76,6 +76,19 @@ test('a file that has the name comes before a setting with such a keyword, and t
   await page.keyboard.press('Enter')
   const editor = page.getByRole('textbox', { name: 'scale.mjs' })
   await expect(editor).toBeFocused()
+
+  // Pressed at once, Enter waits for the file, too, though a session that mentions it is found before.
+  await agent.createSession({ title: 'Let scale.mjs round' })
+  for (const name of ['scale.mjs', 'scale']) {
+    await page.keyboard.press('Alt+w')
+    await expect(editor).toBeHidden()
+    await openPalette(page, 'let scale')
+    await expect(options(page).first()).toHaveText(/^Let scale/)
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
+    await expect(editor).toBeFocused()
+  }
 
   await openPalette(page, 'interface font')
   await expect(options(page).first()).toHaveText(/^Interface font/)

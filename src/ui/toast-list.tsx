@@ -42,6 +42,9 @@ const icons = {
 /** The toast library has variables of its own under these names; the theme's are the ones that count. */
 const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].map((state) => [`--${state}-text`, 'inherit']))
 
+/** How wide a chat is, in pixels, that has room for a toast beside the way back of a page. */
+const leastBesideTitle = 420
+
 export type Sonner = typeof sonner
 
 /** `onReady` gets what shows toasts here, and answers what ends that. */
@@ -53,14 +56,16 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
     isBelowSearch,
     pageHead,
     top = pageHead === 'controls' ? '9.25rem' : isBelowSearch ? '6.25rem' : '52px',
-    width = '100vw',
+    width,
     beside = '0px',
     besideClose,
   } = useToastPlace()
-  // Beside a title there is room in a wide window. In a narrow one they would cover the way back, and further down the first rows.
+  // Beside a title there is room in a wide chat. In a narrow one they would cover the way back, and further down the first rows.
   const topWhenNarrow = pageHead === 'title' ? '6.25rem' : top
+  const isNarrow = width !== undefined && width < leastBesideTitle
+  const room = besideClose || width === undefined ? '100vw' : `${width}px`
   // Beside a wide panel the chat is narrower than a message would like to be.
-  const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${besideClose ? '100vw' : width} - 32px))` }
+  const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${room} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
   useEffect(() => manageFocus(listRef.current), [])
   useEffect(() => onReady(sonner), [onReady])
@@ -71,7 +76,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
       dir={direction}
       // At the bottom they would cover the buttons that send and stop; the header's stay free, too.
       position={isMobile ? 'top-center' : `top-${side}`}
-      offset={{ top, [side]: `calc(${besideClose ?? beside} + 16px)` }}
+      offset={{ top: isNarrow ? topWhenNarrow : top, [side]: `calc(${besideClose ?? beside} + 16px)` }}
       mobileOffset={{ top: `calc(${topWhenNarrow} + env(safe-area-inset-top, 0px))` }}
       gap={8}
       icons={icons}

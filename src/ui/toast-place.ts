@@ -6,8 +6,8 @@ type ToastPlace = {
   isBelowSearch?: boolean
   /** A page has the place of the chat: its title stands alone at the top, or beside controls. */
   pageHead?: 'title' | 'controls'
-  /** Of the chat, over which they show. */
-  width?: string
+  /** Of the chat, over which they show, in pixels. */
+  width?: number
   /** How far the chat's end is from the window's. */
   beside?: string
   /** The same for a large dialog that lies over all that, up to the button that closes it. */

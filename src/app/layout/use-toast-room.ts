@@ -23,7 +23,7 @@ export function useToastRoom(chatAreaRef: RefObject<HTMLElement | null>, coverin
     const observer = new ResizeObserver(() => {
       const { left, right, width } = area.getBoundingClientRect()
       setSheetInsets(left, innerWidth - right)
-      useToastPlace.setState({ width: `${width}px`, beside: `${direction === 'rtl' ? left : innerWidth - right}px` })
+      useToastPlace.setState({ width, beside: `${direction === 'rtl' ? left : innerWidth - right}px` })
     })
     // When one panel closes as another opens, the chat moves and keeps its size.
     for (const part of area.parentElement?.children ?? []) observer.observe(part)

@@ -73,10 +73,13 @@ export function EverythingMode(props: EverythingModeProps) {
   const isEmpty = sections.length === 0 && files.length === 0 && lateFiles.length === 0 && !canSearchMessages
   const file = files[0] ?? lateFiles[0]
   const first = sections[0]?.entries[0]
-  // What only fits by further words, such as a setting, gives way to a file that has the name.
-  const isNamed = first !== undefined && (!text || scoreWords(first.title, text) !== null)
-  const isFileBest = file !== undefined && !isNamed && (!first || scoreWords(file.name, wanted.path) !== null)
-  const isKnown = !isSearching || isNamed || isFileBest
+  // What only fits by further words, such as a setting, gives way to a file that has the name. So does a title that merely mentions it.
+  const score = first && text ? scoreWords(first.title, text) : null
+  const isContested = score !== null && score >= leastContested(wanted.path)
+  const isFileNamed = file !== undefined && isNameOf(file, wanted.path)
+  const isNamed = first !== undefined && (!text || score !== null) && !(isContested && isFileNamed)
+  const isFileBest = file !== undefined && !isNamed && (!first || isFileNamed || scoreWords(file.name, wanted.path) !== null)
+  const isKnown = !isSearching || (isNamed && !isContested) || isFileBest
   // Enter runs nothing that only stood there in the meantime.
   const bestRow = !isKnown && isLate ? 'awaited' : ((isFileBest ? fileValue(file) : first?.value) ?? moreMessagesValue)
   useEffect(() => onFirstRow(bestRow, isKnown))
@@ -115,6 +118,19 @@ export function EverythingMode(props: EverythingModeProps) {
       )}
     </>
   )
+}
+
+/** From which score on a title gives way to a file of this name. Who types the ending, too, means the file, whatever begins like it. */
+function leastContested(query: string): number {
+  if (/\.[^\s./]+$/.test(query)) return 1
+  return /\s/.test(query) ? Infinity : 2
+}
+
+/** Whether a query is the name of a file, with or without its ending, maybe with folders before it. */
+function isNameOf({ relativePath, name }: FileSearchHit, query: string): boolean {
+  const path = `/${relativePath || name}`.toLowerCase()
+  const wanted = `/${query.toLowerCase()}`
+  return path.endsWith(wanted) || path.replace(/\.[^./]+$/, '').endsWith(wanted)
 }
 
 function EntryRow({ entry, onChoose }: { entry: PaletteEntry; onChoose: (run: () => unknown) => void }) {
