@@ -301,7 +301,8 @@ test('a comment keeps its place and its buttons while the agent writes above it,
   const top = await readTop()
   const added = Array.from({ length: 60 }, (_, index) => `added ${index}`).join('\n')
   await writeFile(join(project, 'a.txt'), numbered({ 9: added, 10: 'ten' }))
-  await expect(fileOf(page, 'a.txt')).toContainText('+61')
+  // Its new lines are drawn a while after they are counted.
+  await expect.poll(async () => (await fileOf(page, 'a.txt').boundingBox())!.height).toBeGreaterThan(1_000)
   await expect.poll(readTop).toBe(top)
   await page.keyboard.type(' ten?')
   // Its lower edge: the buttons of the changed lines once lay there.
