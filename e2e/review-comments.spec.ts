@@ -284,6 +284,40 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await expect(inFile).toHaveText('Why twelve?')
 })
 
+test('a comment keeps its place and its buttons while the agent writes above it, and shows in the composer once it is scrolled away', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'e.txt', 'f.txt'])
+  await openChanges(page, await agent.createSession())
+  await numberOf(page, 'c.txt', 10).click()
+  await page.keyboard.type('Why')
+  await page.keyboard.press('Enter')
+  await page.reload()
+  await cardFor(page, 'Line 10').getByRole('button', { name: 'Edit comment' }).click()
+  const field = fieldFor(page, 'Line 10')
+  await expect(field).toBeFocused()
+  const readTop = async () => Math.round((await field.boundingBox())!.y)
+  const top = await readTop()
+  const added = Array.from({ length: 60 }, (_, index) => `added ${index}`).join('\n')
+  await writeFile(join(project, 'a.txt'), numbered({ 9: added, 10: 'ten' }))
+  // Its new lines are drawn a while after they are counted.
+  await expect.poll(async () => (await fileOf(page, 'a.txt').boundingBox())!.height).toBeGreaterThan(1_000)
+  await expect.poll(readTop).toBe(top)
+  await page.keyboard.type(' ten?')
+  // Its lower edge: the buttons of the changed lines once lay there.
+  await page.getByRole('button', { name: 'Save', exact: true }).click({ position: { x: 20, y: 21 } })
+  await expect(cardFor(page, 'Line 10')).toContainText('Why ten?')
+
+  await numberOf(page, 'c.txt', 12).click()
+  await page.keyboard.type('Half-written')
+  await fileOf(page, 'c.txt').hover()
+  await page.mouse.wheel(0, (await fieldFor(page, 'Line 12').boundingBox())!.y)
+  await expect(fieldFor(page, 'Line 12')).not.toBeInViewport()
+  await chatOf(page).field.fill('Something else')
+  await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
+})
+
 test('words of a changed line are marked from its sign on', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   await openChanges(page, await agent.createSession())

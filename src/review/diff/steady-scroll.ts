@@ -3,7 +3,7 @@ import { findFirst } from '../../lib/find-first'
 
 type ReadPlace = { section: Element; line: ({ renderer: FileDiffRenderer } & ReadLine) | null }
 
-/** What somebody reads at the upper edge of a scroll area. */
+/** What somebody reads at the upper edge of a scroll area, or writes about. */
 type Anchor = ReadPlace & {
   /** Where it belongs, from the top of the area. */
   top: number
@@ -96,6 +96,10 @@ export function createSteadyScroll(): SteadyScroll {
     followReader()
     settle(true)
   }
+  const onFocus = () => {
+    followReader()
+    settle()
+  }
 
   return {
     renderers,
@@ -116,6 +120,7 @@ export function createSteadyScroll(): SteadyScroll {
     begin(scroller) {
       area = scroller
       area.addEventListener('scroll', onScroll, { passive: true })
+      area.addEventListener('focusin', onFocus)
       observer = new ResizeObserver(() => settle())
       observer.observe(scroller.firstElementChild!)
     },
@@ -123,13 +128,14 @@ export function createSteadyScroll(): SteadyScroll {
       clearTimeout(resting)
       observer?.disconnect()
       area?.removeEventListener('scroll', onScroll)
+      area?.removeEventListener('focusin', onFocus)
       area = anchor = observer = null
     },
   }
 }
 
 function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffRenderer>): Anchor | null {
-  const edge = area.getBoundingClientRect().top
+  const edge = findReadEdge(area)
   const endsBelow = (element: Element) => element.getBoundingClientRect().bottom > edge + nameHeight + 1
   /** Of an open file more than the name must be seen. */
   const isRead = (section: Element) => {
@@ -147,6 +153,14 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
   const top = findTop(anchor, area) ?? 0
   return { ...anchor, top, seen: top, found: top, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
+}
+
+/** Whoever writes a comment looks at its line, and not at the first one in sight. */
+function findReadEdge(area: HTMLElement): number {
+  const { top, bottom } = area.getBoundingClientRect()
+  const field = area.contains(document.activeElement) ? document.activeElement!.closest('[data-comment-id]') : null
+  const written = field?.getBoundingClientRect().top ?? top
+  return written > top + nameHeight && written < bottom ? written - nameHeight : top
 }
 
 /** Null: it isn't there any more. */
