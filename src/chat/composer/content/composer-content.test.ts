@@ -126,7 +126,8 @@ test('what stands in open comment fields goes along with a message as far as it 
   vi.stubGlobal('CSS', { escape: String })
   const isSeen = (selector: string) => ![...hidden].some((id) => selector.includes(id))
   // A panel behind the one in front has the same comments.
-  const findFields = (selector: string) => [false, isSeen(selector)].map((isVisible) => ({ checkVisibility: () => isVisible }))
+  const field = { parentElement: null, getBoundingClientRect: () => ({ top: 0, bottom: 9 }) }
+  const findFields = (selector: string) => [false, isSeen(selector)].map((isVisible) => ({ ...field, checkVisibility: () => isVisible }))
   Object.assign(document, { querySelectorAll: findFields })
   const { contextTarget: target } = place
   const { openNewComment, openSavedComment, writeOpenComment } = await import('../../../sessions/drafts/open-comments-store')
