@@ -135,9 +135,9 @@ function messageOfInboxItem({ id, time, ...item }: SessionInboxInfo): SessionMes
   return { id, type: item.type, time, ...item.payload } as SessionMessageInfo
 }
 
-/** Failures pass as they are. */
+/** Failures pass as they are, and so does an answer without content, as to a command. */
 export async function changeAnswer<Body>(answer: Response, change: (body: Body) => unknown): Promise<Response> {
-  if (!answer.ok || !isJson(answer)) return answer
+  if (!answer.ok || answer.status === 204 || !isJson(answer)) return answer
   const body = JSON.stringify(await change((await answer.json()) as Body))
   const headers = new Headers(answer.headers)
   headers.delete('content-length')
