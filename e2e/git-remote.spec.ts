@@ -63,13 +63,19 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   await expect(notice(page).getByText(/^origin\/main has only what “main” was before/)).toBeVisible()
 })
 
-test('the commits of others come in beside what is being edited, here or in a terminal', async ({ page, workspace }) => {
-  const { home, project } = workspace
+/** `theirs`: the folder in which somebody else works on the same project. */
+async function publishAndClone(page: Page, workspace: Workspace): Promise<{ remote: string; theirs: string }> {
   const remote = await openGit(page, workspace)
   await sync(page).click()
   await expect(sync(page)).toHaveText('Sync')
-  const theirs = join(home, 'theirs')
-  await git(home, 'clone', remote, 'theirs')
+  const theirs = join(workspace.home, 'theirs')
+  await git(workspace.home, 'clone', remote, 'theirs')
+  return { remote, theirs }
+}
+
+test('the commits of others come in beside what is being edited, here or in a terminal', async ({ page, workspace }) => {
+  const { project } = workspace
+  const { theirs } = await publishAndClone(page, workspace)
   await writeFile(join(project, 'README.md'), 'half a thought\n')
   const syncWithNews = async (file: string) => {
     await commit(theirs, file, 'theirs\n')
@@ -105,12 +111,8 @@ test('a sync that stopped at changes goes on as git is told to once they are com
   expectedErrors,
 }) => {
   expectedErrors.push(/409 \(Conflict\).*\/api\/git\/merge/)
-  const { home, project } = workspace
-  const remote = await openGit(page, workspace)
-  await sync(page).click()
-  await expect(sync(page)).toHaveText('Sync')
-  const theirs = join(home, 'theirs')
-  await git(home, 'clone', remote, 'theirs')
+  const { project } = workspace
+  const { remote, theirs } = await publishAndClone(page, workspace)
   await commit(theirs, 'theirs.txt', 'theirs\n')
   await git(theirs, 'push')
   await git(project, 'config', 'pull.rebase', 'true')
@@ -280,11 +282,7 @@ test('what ends in a project that the user has left is told with its name', asyn
 test('a server that is killed in the middle of a sync leaves nothing half done', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/./)
   const { home, project } = workspace
-  const remote = await openGit(page, workspace)
-  await sync(page).click()
-  await expect(sync(page)).toHaveText('Sync')
-  const theirs = join(home, 'theirs')
-  await git(home, 'clone', remote, 'theirs')
+  const { remote, theirs } = await publishAndClone(page, workspace)
   await writeFile(join(theirs, '.gitattributes'), '*.slow filter=slow\n')
   await writeFile(join(theirs, 'a.slow'), 'a\n')
   await commit(theirs, 'b.slow', 'b\n')
