@@ -1,6 +1,9 @@
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
+import { projectIdForPath } from '../src/contract/projects'
+import { openChat } from './composer'
 import { useHost } from './hosts'
-import { expect, openWindow, test } from './workspace'
+import { createRepository, expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
 const tab = (page: Page, title: string) => tabs(page).filter({ hasText: title })
@@ -62,6 +65,35 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(tab(page, 'Beta')).toBeHidden()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(activeTab(page)).toContainText('Beta')
+})
+
+test('a new session that was left half written stays in reach from another project', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const chat = await openChat(page)
+  const lamp = page.locator('[data-left-sidebar]').getByRole('button', { name: 'Lamp' })
+  const heading = page.getByRole('heading', { level: 1 })
+  await page.keyboard.type('Count the boats')
+  await lamp.click()
+  await expect(activeTab(page)).toContainText('Lamp')
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  await expect(heading).toContainText('lighthouse')
+  await chat.expectEmpty()
+  await page.keyboard.type('Paint the door')
+
+  await page.getByRole('banner').getByRole('button', { name: 'Count the boats' }).click()
+  await expect(heading).toContainText('harbor')
+  await expect(chat.field).toHaveText('Count the boats')
+  await page.keyboard.type(' and the buoys')
+  await lamp.click()
+  await expect(page.getByRole('banner').getByRole('button', { name: /^(Count|Paint) the/ })).toHaveText([/and the buoys/, /Paint the door/])
+  await page.goBack()
+  await expect(chat.field).toHaveText('Count the boats and the buoys')
+  await page.keyboard.press('Enter')
+  await expect(activeTab(page)).toContainText('Count')
+  await expect(page.getByRole('banner').getByRole('button', { name: /^(Count|Paint) the/ })).toHaveText(/Paint the door/)
 })
 
 test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {

@@ -4,6 +4,8 @@ import type { Translate } from '../../i18n/translate'
 import { useOpeningOrder } from '../../kit/use-opening-order'
 import { formatPathForDisplay } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { isWebRuntime } from '../../runtime/platform'
+import { useInstalledAppMode } from '../../runtime/window-mode'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { projectDisplayLabel } from '../../sessions/lists/list-labels'
@@ -14,6 +16,7 @@ import { usePaletteCommands, type PaletteCommand } from '../../shell/palette-com
 import { listShownSessionIds } from '../../sidebar/header/tab-navigation'
 import { chooseSession } from '../../sidebar/rows/session-actions'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
+import { isBrowserReservedBinding } from '../../shell/shortcuts/conflicts'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icons/icon'
@@ -76,21 +79,25 @@ function useSettings(): readonly PaletteCommand[] {
 function useCommandEntry(): (command: PaletteCommand) => PaletteEntry {
   const { t } = useI18n()
   const overrides = useUIStore((state) => state.shortcutOverrides)
+  const isInBrowserTab = !useInstalledAppMode() && isWebRuntime()
   return useMemo(
     () =>
       ({ id, title, icon, detail, keywords, shortcutId, run }) => {
         const Mark = icon
+        const binding = shortcutId && getShortcutBinding(shortcutId, overrides)
+        // With some keys a browser opens a window of its own.
+        const isUsable = binding && !(isInBrowserTab && isBrowserReservedBinding(binding))
         return {
           value: `command:${id}`,
           title: title(t),
           detail: detail?.(t),
           keywords: keywords?.(t),
           icon: typeof Mark === 'string' ? <Icon name={Mark} className={iconClass} /> : <Mark className={iconClass} />,
-          keys: shortcutId && formatShortcutBinding(getShortcutBinding(shortcutId, overrides)),
+          keys: isUsable ? formatShortcutBinding(binding) : undefined,
           run,
         }
       },
-    [t, overrides],
+    [t, overrides, isInBrowserTab],
   )
 }
 

@@ -3,7 +3,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { openSessionTarget } from '../../sessions/open-session-target'
-import { openNewSessionDraft, unlessHalfWritten } from '../../sessions/drafts/session-draft'
+import { openNewSessionDraft, returnToLastDraft } from '../../sessions/drafts/session-draft'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
@@ -137,7 +137,7 @@ function returnToDraft(): void {
   lastLink += 1
   isOpening = true
   useUIStore.getState().setSettingsDialogOpen(false)
-  if (useSessionUiStore.getState().currentSessionId) openNewSessionDraft(unlessHalfWritten({}))
+  if (useSessionUiStore.getState().currentSessionId) openNewSessionDraft(returnToLastDraft())
   isOpening = false
 }
 

@@ -202,8 +202,11 @@ useSessionUiStore.subscribe(({ currentSessionId, newSessionDraft }, before) => {
 // What was on screen at another server is not gone, and its folder is none of this one's.
 registerRuntimeReset('restored', () => void (isSessionGone = false))
 
-/** A window that starts again goes on where its own new session was: the server names the project that any device has opened last. */
-function returnToLastDraft(): DraftWish {
+/**
+ * A window that starts again, or goes back in its history, goes on where its own new session was: the server names the project that any
+ * device has opened last, and the folder on screen is that of what came after.
+ */
+export function returnToLastDraft(): DraftWish {
   const { projectId, directory } = readLastDraftTarget() ?? {}
   const { projects, setActiveProjectIdOnly } = useProjectsStore.getState()
   const project = projects.find(({ id }) => id === projectId)

@@ -1,6 +1,10 @@
 import { noteSentChoice } from '../../config/choices/sent-choices'
-import { keepUntilQueued } from './message-queue-returns'
+import { lateModule, loadAnyway } from '../../ui/late-module'
 import { getQueueForTarget, type QueuedMessage, type QueueTarget } from './message-queue-store'
+
+/** Nothing has to get back before the start is over. */
+const lateReturns = lateModule(() => import('./message-queue-returns'))
+export const loadReturns = () => loadAnyway(lateReturns)
 
 export function createLocalId(): string {
   return `queued-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`
@@ -17,7 +21,7 @@ export function listFollowers(target: QueueTarget, taken: QueuedMessage): string
 }
 
 /** Taken messages that could not be sent go back to their places. `sent`: what they left as, if they did. Never rejects. */
-export function returnToQueue(
+export async function returnToQueue(
   target: QueueTarget,
   taken: readonly QueuedMessage[],
   sent: Pick<QueuedMessage, 'sentAs' | 'isCommandSent'> = {},
@@ -31,5 +35,6 @@ export function returnToQueue(
     }
   })
   for (const { message } of returns) noteSentChoice(target.sessionId, message.id, message.sendConfig)
+  const { keepUntilQueued } = await loadReturns()
   return keepUntilQueued(returns)
 }

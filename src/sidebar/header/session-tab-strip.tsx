@@ -5,6 +5,7 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSessionTabsStore } from '../../sessions/lists/session-tabs-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
+import { lateView } from '../../ui/late-view'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { TabSorting } from '../../ui/tabs/sortable-tab-drag'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
@@ -12,6 +13,8 @@ import { handleTabKeys } from '../../ui/tabs/sortable-tab-keys'
 import { CloseTabButton, SessionTab, sessionTabId, TabShape } from './session-tab'
 import type { HeaderCommands } from './tab-menu-items'
 import { closeSessionTab, leaveDraft, listTabSessions } from './tab-navigation'
+
+const LeftDrafts = lateView(() => import('./left-drafts').then((module) => module.LeftDrafts), { isInFirstPicture: true })
 
 /** The tab of what is on screen without being in the list: a new session, or one that isn't loaded yet. */
 const looseId = 'loose'
@@ -92,6 +95,7 @@ export function SessionTabStrip({ commands, editor, looseTitle }: SessionTabStri
             />
           </div>
         ))}
+        <LeftDrafts />
         {isLoose && (
           <div data-sortable-tab-id={looseId} className="session-tab-slot">
             <TabShape isActive onClick={useUIStore.getState().closeMainSurfaces}>
