@@ -75,7 +75,7 @@ async function publishAndClone(page: Page, workspace: Workspace): Promise<{ remo
 
 test('the commits of others come in beside what is being edited, here or in a terminal', async ({ page, workspace }) => {
   const { project } = workspace
-  const { theirs } = await publishAndClone(page, workspace)
+  const { remote, theirs } = await publishAndClone(page, workspace)
   await writeFile(join(project, 'README.md'), 'half a thought\n')
   const syncWithNews = async (file: string) => {
     await commit(theirs, file, 'theirs\n')
@@ -103,6 +103,23 @@ test('the commits of others come in beside what is being edited, here or in a te
     await git(theirs, 'rev-parse', 'main'),
     'M README.md',
   ])
+
+  // What they take off again comes back only if that is meant.
+  await git(theirs, 'reset', '--hard', 'HEAD^')
+  await git(theirs, 'push', '--force')
+  await git(project, 'commit', '--all', '--message=Whole')
+  await expect(sync(page)).toHaveText('Sync↑1')
+  const push = async (answer: string) => {
+    await page.getByRole('button', { name: 'More for remotes' }).click()
+    await page.getByRole('menuitem', { name: /^Push .* to origin\/main$/ }).click()
+    const question = page.getByRole('dialog', { name: 'Publish removed commits again?' })
+    await question.getByRole('button', { name: answer, exact: true }).click()
+    await expect(question).toBeHidden()
+  }
+  await push('Cancel')
+  expect(await git(remote, 'rev-parse', 'main')).toBe(await git(theirs, 'rev-parse', 'main'))
+  await push('Push')
+  await expect.poll(() => git(remote, 'rev-parse', 'main')).toBe(await git(project, 'rev-parse', 'main'))
 })
 
 test('a sync that stopped at changes goes on as git is told to once they are committed, and never past an amended commit', async ({

@@ -147,7 +147,7 @@ export const transferSchema = z.object({
     .object({
       code: z.enum(transferErrorCodes),
       message: z.string(),
-      /** With "REWRITTEN": what the remote branch has. */
+      /** What the remote branch has: with "REWRITTEN", and with "REPLACED" where nothing has come in place of what was taken off. */
       remoteCommit: z.string().optional(),
     })
     .optional(),

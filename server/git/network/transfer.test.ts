@@ -233,10 +233,30 @@ test('neither are they where nothing has come in their place', async () => {
   expect(await run('sync')).toMatchObject({ state: 'succeeded' })
   git(theirs, 'reset', '--hard', 'HEAD^')
   git(theirs, 'push', '--force')
-  expect(await run('sync')).toMatchObject({ state: 'failed', error: { code: 'REPLACED' } })
+  const stop = { state: 'failed', error: { code: 'REPLACED', remoteCommit: tip(theirs) } }
+  // The first one doesn't know that yet.
+  for (const operation of ['push', 'push', 'sync'] as const) expect(await run(operation)).toMatchObject(stop)
   expect([tip(remote), await current()]).toEqual([tip(theirs), expect.objectContaining({ state: 'failed' })])
   git(room.project, 'rebase', '--fork-point')
   expect([tip(room.project), await current()]).toEqual([tip(remote), null])
+  // Whoever wants them back says so.
+  git(room.project, 'reset', '--hard', 'ORIG_HEAD')
+  expect(await run('push', { forceWithLease: tip(theirs) })).toMatchObject({ state: 'succeeded' })
+  expect(await run('sync')).toMatchObject({ state: 'succeeded' })
+})
+
+test('a push goes on where the remote has moved to what is here anyway, or has lost the branch', async () => {
+  share()
+  const first = commit(room.project, 'b.txt', 'mine\n')
+  commit(room.project, 'c.txt', 'mine, too\n')
+  // From another clone, say.
+  git(theirs, 'fetch', room.project, first)
+  git(theirs, 'push', 'origin', `${first}:main`)
+  expect(await run('push')).toMatchObject({ state: 'succeeded', completedSteps: ['push'] })
+  commit(room.project, 'd.txt', 'new\n')
+  git(remote, 'update-ref', '-d', 'refs/heads/main')
+  expect(await run('push')).toMatchObject({ state: 'succeeded' })
+  expect(tip(remote)).toBe(tip(room.project))
 })
 
 test.each(['--no-ff', '--ff-only'])('what left a branch for another one comes back with it, merged there by %s', async (way) => {

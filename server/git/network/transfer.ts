@@ -218,7 +218,9 @@ async function refuseFormer(root: string, branch: string, remote: BranchName): P
   const fork = await tryAskGit(root, ['merge-base', '--fork-point', trackingRef(remote), `refs/heads/${branch}`])
   const isStillThere =
     !fork.isFine || (await tryAskGit(root, ['merge-base', '--is-ancestor', fork.output.trim(), trackingRef(remote)])).isFine
-  if (!isStillThere) throw failure('REPLACED', `Somebody has taken commits off ${place} that "${branch}" still has.`)
+  if (isStillThere) return
+  const rest = last ? undefined : ((await findCommit(root, trackingRef(remote))) ?? undefined)
+  throw failure('REPLACED', `Somebody has taken commits off ${place} that "${branch}" still has.`, rest)
 }
 
 async function listLines(root: string, ...args: string[]): Promise<string[]> {
@@ -260,25 +262,31 @@ async function push(task: Task, { branch, commit, to, configureUpstream, forceWi
   const destination = `refs/heads/${to.branch}`
   // What was committed since the click stays here. Hooks look at the name, so it is used as long as it says the same.
   const source = (await findCommit(root, `refs/heads/${branch}`)) === commit ? `refs/heads/${branch}` : commit
-  const lease = forceWithLease ? [`--force-with-lease=${destination}:${forceWithLease}`] : []
-  const quiet = ['-c', 'advice.pushUpdateRejected=false']
-  const result = await talk(task, to.remote, [
-    ...quiet,
-    'push',
-    '--progress',
-    '--porcelain',
-    ...lease,
-    '--',
-    to.remote,
-    `${source}:${destination}`,
-  ])
+  const send = (expected?: string | null) => {
+    const lease = expected ? [`--force-with-lease=${destination}:${expected}`] : []
+    const options = ['--progress', '--porcelain', ...lease]
+    return talk(task, to.remote, ['-c', 'advice.pushUpdateRejected=false', 'push', ...options, '--', to.remote, `${source}:${destination}`])
+  }
+  const missingHere = () => failure('REJECTED', `${to.remote}/${to.branch} has commits that are missing here.`)
+  // Git itself would bring back what somebody has taken off there.
+  const known = forceWithLease ? null : await findCommit(root, trackingRef(to))
+  const isOnTop = known !== null && (await holds(root, commit, known))
+  if (isOnTop) await refuseFormer(root, branch, to)
+  let result = await send(forceWithLease ?? (isOnTop ? known : null))
+  // It has something else by now, or can't be told what it should have.
+  if (isOnTop && !result.isFine && /\(stale info\)|force-with-lease/.test(result.output + result.messages)) {
+    await fetchFrom(task, to.remote, fetchSpec(to))
+    await refuseFormer(root, branch, to)
+    if (!(await holds(root, commit, trackingRef(to)))) throw missingHere()
+    result = await send()
+  }
   const reason = /^!\t[^\t]*\t(.*)$/m.exec(result.output)?.[1] ?? ''
   if (!result.isFine && !(await hasArrivedAnyway(task, result, to, commit))) {
     if (/non-fast-forward|fetch first/.test(reason)) {
       await fetchFrom(task, to.remote, fetchSpec(to))
       await refuseFormer(root, branch, to)
     }
-    if (/\[rejected\]/.test(reason)) throw failure('REJECTED', `${to.remote}/${to.branch} has commits that are missing here.`)
+    if (/\[rejected\]/.test(reason)) throw missingHere()
     throw refusal(task, result, reason)
   }
   if (configureUpstream) await followRemote(root, branch, to)
@@ -394,12 +402,13 @@ export async function isMended({ root }: Checkout, { target, completedSteps, err
   const [branch, from] = [`refs/heads/${target.branch}`, trackingRef(target.from)]
   if (!(await holds(root, branch, from))) return false
   // What was taken off there may be all that differs.
-  const isRefused = () =>
-    refuseToBringBack(root, target.branch, target.from).then(
+  const isRefused = (place: BranchName) =>
+    refuseToBringBack(root, target.branch, place).then(
       () => false,
       () => true,
     )
-  if (error?.code === 'REPLACED' && (await isRefused())) return false
+  const places = target.operation === 'sync' ? [target.from, target.to] : [target.from]
+  if (error?.code === 'REPLACED' && (await Promise.all(places.map(isRefused))).includes(true)) return false
   if (target.operation === 'pull') return true
   // Where both are one place, nothing was left to push.
   if (isSamePlace(target.from, target.to) && (await holds(root, from, branch))) return true

@@ -43,6 +43,9 @@ export async function runTransfer(path: string, target: TransferTarget, settle?:
       if (isNameless && (await askForAuthor(directory)) && runtime.isCurrent()) return runTransfer(directory, target, settle)
       const isUnseen = ended?.error?.code === 'PROGRAMS_UNSEEN' && ended.operationId === plan.operationId
       if (isUnseen && (await askAboutPrograms(directory)) && runtime.isCurrent()) return runTransfer(directory, target, settle)
+      const isTakenOff = ended?.error?.code === 'REPLACED' && ended.operationId === plan.operationId
+      const again = isTakenOff && (await (await import('./ask-to-push-again')).askToPushAgain(ended))
+      if (again && runtime.isCurrent()) return runTransfer(directory, again)
       return ended?.state === 'succeeded'
     }
     showTransfer(directory, null)

@@ -103,6 +103,9 @@ export const gitNetwork = {
   'gitView.transfer.replaceMessage':
     'The server then has “{branch}” as it is here. Commits that are only there are lost to everyone, so be sure that nobody else builds on them. If somebody pushes meanwhile, nothing is replaced.',
   'gitView.transfer.replaceConfirm': 'Replace',
+  'gitView.transfer.againTitle': 'Publish removed commits again?',
+  'gitView.transfer.againMessage':
+    'Somebody has taken commits off {to} that “{branch}” still has, maybe on purpose. Pushing brings them back for everyone.',
   'gitView.transfer.reason.UNCOMMITTED_CHANGES': 'Some of your changes are not committed, so nothing was merged.',
   'gitView.transfer.reason.REJECTED': '{to} has commits that are missing here.',
   'gitView.transfer.reason.REWRITTEN': '{from} has only what “{branch}” was before it was rebased, amended or reset.',

@@ -1,3 +1,5 @@
+import { findCommentedLines, findEditedLines, readCommentedLines } from '../comments/commented-lines'
+import { readDiffSide } from './diff-lines'
 import type { ParsedFileDiff } from './patch-file-diff'
 
 type Side = 'deletions' | 'additions'
@@ -13,20 +15,12 @@ export function followLine(before: ParsedFileDiff, after: ParsedFileDiff, side: 
   if (same > index) return numberOf(after, side, index)
   let rest = 0
   while (rest < old.length - index && rest < fresh.length && old.at(-1 - rest) === fresh.at(-1 - rest)) rest += 1
-  return numberOf(
-    after,
-    side,
-    rest === old.length - index ? index + grown : (findNearest(old, fresh, index) ?? Math.min(index, fresh.length - 1)),
-  )
-}
-
-/** Changed above and below at once: where the line and those beside it stand now. */
-function findNearest(old: readonly string[], fresh: readonly string[], index: number): number | undefined {
-  const isThere = (place: number) => [-1, 0, 1].every((step) => fresh[place + step] === old[index + step])
-  for (let distance = 0; distance < Math.max(old.length, fresh.length); distance++) {
-    const place = [index + distance, index - distance].find(isThere)
-    if (place !== undefined) return place
-  }
+  if (rest === old.length - index) return numberOf(after, side, index + grown)
+  // Changed above and below at once: then it is where a comment on it would be.
+  const known = readCommentedLines(readDiffSide(before, side), { start: lineNumber, end: lineNumber })
+  const stretches = readDiffSide(after, side)
+  const found = known && (findCommentedLines(stretches, known) ?? findEditedLines(stretches, known))
+  return found?.start ?? Math.min(lineNumber, numberOf(after, side, fresh.length - 1))
 }
 
 function rangesOf({ hunks }: ParsedFileDiff, side: Side) {
