@@ -22,6 +22,9 @@ it.each([
   ['- one\n- 3 -«»', ' ', null],
   ['one\n- -«»', ' ', null],
   ['a«»', '*', null],
+  // Code may begin its lines like a list.
+  ['```yaml\n- a«»', 'Enter', null],
+  ['```yaml\n- a\n```\n- b«»', 'Enter', '```yaml\n- a\n```\n- b\n- «»'],
 ])('aids typing in %j with %s', (marked, key, expected) => {
   const text = marked.replace(/[«»]/g, '')
   const aid = composerTypingAid(text, key, marked.indexOf('«'), marked.indexOf('»') - 1)

@@ -1,11 +1,16 @@
+import { closesFence, type Fence, openingFence } from './highlighting/markdown-ranges'
+
 export type TypingReplacement = { from: number; to: number; insert: string; selectionStart: number; selectionEnd: number }
 
 const wrappingKeys = new Set(['`', '*', '_', '~'])
 
 /** What a key does instead of typing itself: marks wrap a selection, and a new line goes on with a list, whose mark is not typed twice. */
 export function composerTypingAid(text: string, key: string, start: number, end: number): TypingReplacement | null {
-  if (key === 'Enter') return start === end ? continueList(text, start) : null
-  if (key === ' ') return start === end ? joinListMarks(text, start) : null
+  if (key === 'Enter' || key === ' ') {
+    const replacement = start !== end ? null : key === ' ' ? joinListMarks(text, start) : continueList(text, start)
+    // In code such a mark may be anything, and one before the end of the block makes that go on.
+    return replacement && !isInCode(text, start) ? replacement : null
+  }
   if (start === end || !wrappingKeys.has(key)) return null
   const selected = text.slice(start, end)
   const isBlock = key === '`' && selected.trim().includes('\n')
@@ -18,6 +23,15 @@ export function composerTypingAid(text: string, key: string, start: number, end:
     selectionStart: start + opening.length,
     selectionEnd: end + opening.length,
   }
+}
+
+function isInCode(text: string, caret: number): boolean {
+  let fence: Fence | null = null
+  for (const line of text.slice(0, text.lastIndexOf('\n', caret - 1) + 1).split('\n')) {
+    if (!fence) fence = openingFence(line)
+    else if (closesFence(line, fence)) fence = null
+  }
+  return fence !== null
 }
 
 function continueList(text: string, caret: number): TypingReplacement | null {

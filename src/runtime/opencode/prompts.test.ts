@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { skillInstructionText } from '../../lib/prompt/agent-notes'
 import { setRuntimeEndpoint } from '../endpoint'
+import { isUnconfirmed } from './errors'
 import { createFakeServer, location } from './test-server'
 import { normalizeFilePart } from './prompt-files'
 
@@ -113,6 +114,14 @@ test('a send stops at its next step when the window moves to another server', as
   const message = 'Message was not sent because the runtime changed.'
   await expect(server.client.sendMessage({ id: 's', runtimeKey: 'first', text: 'Go', model })).rejects.toThrow(message)
   await expect(server.client.shellSession({ sessionId: 's', runtimeKey: 'first', command: 'ls' })).rejects.toThrow(message)
+  expect(posted(server).map(([call]) => call)).toEqual(['model'])
+})
+
+test('a prompt that is stopped before it leaves has surely not arrived', async () => {
+  const stop = new AbortController()
+  const server = openSession({ 'POST /api/session/s/model': () => (stop.abort(), null) })
+  const model = { providerID: 'lab', modelID: 'large' }
+  expect(await server.client.sendMessage({ id: 's', text: 'Go', model, signal: stop.signal }).catch(isUnconfirmed)).toBe(false)
   expect(posted(server).map(([call]) => call)).toEqual(['model'])
 })
 

@@ -4,7 +4,7 @@ import { createMessageId } from '../../lib/message-id'
 import { sendWithSkills } from '../../lib/prompt/send-with-skills'
 import { assertRuntimeUnchanged, type ClientCore } from './client-core'
 import { toSyntheticMetadata } from './conversion/synthetic-metadata'
-import { OpenCodeApiError, runOpenCodeOperation } from './errors'
+import { NotSentError, OpenCodeApiError, runOpenCodeOperation } from './errors'
 import { markLongAddresses } from './long-addresses'
 import type { ModelReference } from './model-reference'
 import { type FileToSend, type PromptFile, toPromptFile } from './prompt-files'
@@ -93,6 +93,8 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
   async function postPrompt(target: PromptRequest, prompt: SentPrompt, skills: { id: string }[] | undefined): Promise<void> {
     await markLongAddresses(prompt.files, async (files) => {
       assertRuntimeUnchanged(target.runtimeKey)
+      // Of a request that is broken off nobody knows whether it has arrived. This one was never made.
+      if (target.signal?.aborted) throw new NotSentError('The user has stopped the message before it left')
       const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills, delivery: target.delivery }
       await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input, { signal: target.signal }))
     })

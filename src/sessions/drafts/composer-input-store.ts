@@ -23,6 +23,8 @@ type ComposerInput = {
   pendingPresetSubmit: string | null
   /** What goes out beside the text, by draft key; never an empty list. */
   attachments: ReadonlyMap<string, AttachedFile[]>
+  /** Those of a message that is being written, while an earlier one shows in its place. */
+  setAside: ReadonlyMap<string, AttachedFile[]>
   /** The file open in the editor that shows this window. */
   activeEditorFile: ActiveEditorFile | null
 }
@@ -37,6 +39,8 @@ type Actions = {
   /** Adds those that the draft does not have. */
   addAttachedFiles(identity: DraftIdentity, files: readonly AttachedFile[]): void
   moveAttachedFiles(from: DraftIdentity, to: DraftIdentity): void
+  /** All that the draft has; or they come back. */
+  setFilesAside(identity: DraftIdentity, isAside: boolean): void
   /** In whichever draft it is. */
   replaceAttachedFile(id: string, files: readonly AttachedFile[]): void
   /** What was made of one document goes together. */
@@ -51,6 +55,7 @@ export const useComposerInputStore = create<ComposerInput & Actions>()((set, get
   handoffs: new Map(),
   pendingPresetSubmit: null,
   attachments: new Map(),
+  setAside: new Map(),
   activeEditorFile: null,
 
   handOver(identity, handoff) {
@@ -82,14 +87,24 @@ export const useComposerInputStore = create<ComposerInput & Actions>()((set, get
 
   addAttachedFiles(identity, files) {
     const held = selectAttachedFiles(get(), identity)
-    const missing = files.filter(({ id }) => !held.some((file) => file.id === id))
+    const known = [...held, ...(get().setAside.get(draftKey(identity)) ?? [])]
+    const missing = files.filter(({ id }) => !known.some((file) => file.id === id))
     if (missing.length > 0) get().setAttachedFiles(identity, [...held, ...missing])
   },
 
   moveAttachedFiles(from, to) {
     if (draftKey(from) === draftKey(to)) return
+    get().setFilesAside(from, false)
     get().addAttachedFiles(to, selectAttachedFiles(get(), from))
     get().setAttachedFiles(from, [])
+  },
+
+  setFilesAside(identity, isAside) {
+    const key = draftKey(identity)
+    set(({ attachments, setAside }) => {
+      const files = [...(setAside.get(key) ?? []), ...(attachments.get(key) ?? [])]
+      return { attachments: withList(attachments, key, isAside ? [] : files), setAside: withList(setAside, key, isAside ? files : []) }
+    })
   },
 
   replaceAttachedFile(id, files) {

@@ -78,6 +78,27 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
 })
 
+test('the files of a half-written message wait with its words while an earlier prompt goes out', async () => {
+  const page = await openPage()
+  const { toRestoredAttachment } = await import('../../../sessions/drafts/composer-input-store')
+  const files = ['a.png', 'b.png'].map((filename) => toRestoredAttachment({ url: 'data:,1', mimeType: 'image/png', filename }))
+  const namesOf = ({ text, attachments }: ReturnType<typeof page.readContent>) => [text, ...attachments.map(({ filename }) => filename)]
+  page.giveBackContent(place, { ...page.readContent(place), text: 'Like [a.png]', attachments: files.slice(0, 1) })
+  page.stepThroughHistory(identity, -1)
+  expect(namesOf(page.readContent(place))).toEqual(['newer'])
+  page.stepThroughHistory(identity, 1)
+  expect(namesOf(page.readContent(place))).toEqual(['Like [a.png]', 'a.png'])
+  page.stepThroughHistory(identity, -1)
+  page.giveBackContent(sessionContentPlace({ ...identity, sessionId: 'b' }), { ...page.readContent(place), text: 'Elsewhere' })
+  expect(namesOf(page.takeContent(place))).toEqual(['newer'])
+  expect(namesOf(page.takeContent(place))).toEqual(['Like [a.png]', 'a.png'])
+
+  // One that is attached before any word is for the earlier prompt.
+  page.giveBackContent(place, { ...page.readContent(place), attachments: files.slice(1) })
+  page.stepThroughHistory(identity, -1)
+  expect(namesOf(page.takeContent(place))).toEqual(['newer', 'b.png'])
+})
+
 const hiddenOf = (content: { syntheticParts: readonly { text: string }[] }) => content.syntheticParts.map(({ text }) => text)
 
 test.each([

@@ -92,8 +92,9 @@ export function takeContent(place: ContentPlace, presetText?: string, leavesOpen
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
   // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
   if (content.goal) changeComposerText(place.identity, { goal: undefined })
-  if (presetText === undefined) clearText(place.identity)
   useComposerInputStore.getState().setAttachedFiles(place.identity, [])
+  // Now, for what was set aside for an earlier prompt comes back with its files.
+  if (presetText === undefined) clearText(place.identity)
   if (content.drafts.length > 0) useContextDraftsStore.getState().clearDrafts(place.contextTarget)
   return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal', syntheticParts: [] }
 }

@@ -3,19 +3,20 @@ import type { FilePart } from '../../../runtime/opencode/records'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
-import { toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { selectAttachedFiles, toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { HistoryAttachment, HistorySubmission } from '../../../sessions/drafts/prompt-history'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
 import { findSentFiles } from '../../../sessions/drafts/sent-files'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
-import { changeComposerText, getComposerText, writtenText } from './composer-texts'
+import { finishRestoredFiles } from '../../attachments/attach-files'
+import { changeComposerText, getComposerText, subscribeComposerTexts, writtenText } from './composer-texts'
 import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
 import { restoreAttachments } from './stored-attachments'
 
 /**
- * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written. Files that
- * the user attached stay where they are. Answers the new text, or null when there is no such step.
+ * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files.
+ * Files without a word stay where they are: they are for the earlier prompt. Answers the new text, or null when there is no such step.
  */
 export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): string | null {
   const { runtimeKey, directory, sessionId } = identity
@@ -29,6 +30,7 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   const text = entry?.text ?? setAside
   const recall = entry ? { index, shown: text, setAside } : null
   changeComposerText(identity, { text, recall })
+  if (!held.recall && setAside.trim()) setFilesAside(identity)
 
   const input = useComposerInputStore.getState()
   dropRecalledFiles(identity)
@@ -46,6 +48,17 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   if (Array.isArray(sent)) attach(sent)
   else void sent.then(attach)
   return text
+}
+
+/** Until no earlier prompt shows any more. */
+function setFilesAside(identity: DraftIdentity): void {
+  useComposerInputStore.getState().setFilesAside(identity, true)
+  const stop = subscribeComposerTexts(() => {
+    if (getComposerText(identity).recall) return
+    stop()
+    useComposerInputStore.getState().setFilesAside(identity, false)
+    void finishRestoredFiles(selectAttachedFiles(useComposerInputStore.getState(), identity))
+  })
 }
 
 /** In milliseconds, from Enter until the session has the prompt. */

@@ -75,9 +75,10 @@ function store(key: string, files: readonly AttachedFile[]): void {
   void changeRecords(ownerOf(key), toStoredAttachments(added, tab), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
 }
 
-useComposerInputStore.subscribe(({ attachments }, { attachments: before }) => {
+useComposerInputStore.subscribe(({ attachments, setAside }, { attachments: before }) => {
   if (attachments === before || !useUIStore.getState().persistDraftMessages) return
-  for (const key of new Set([...attachments.keys(), ...before.keys()])) store(key, attachments.get(key) ?? [])
+  for (const key of new Set([...attachments.keys(), ...before.keys()]))
+    store(key, [...(attachments.get(key) ?? []), ...(setAside.get(key) ?? [])])
 })
 
 // What was attached before the first word goes with it.
@@ -102,6 +103,7 @@ otherWindows?.addEventListener('message', ({ data: { key, removedIds } }: Messag
 })
 
 subscribeDraftClears((identity) => {
+  useComposerInputStore.getState().setFilesAside(identity, false)
   useComposerInputStore.getState().setAttachedFiles(identity, [])
   storedIds.delete(draftKey(identity))
   void deleteRecords(ownerOf(draftKey(identity)))

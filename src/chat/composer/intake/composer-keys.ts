@@ -4,7 +4,7 @@ import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'
 import type { ComposerEditorHandle } from '../../../kit/editor/editor-types'
-import { composerTypingAid } from '../../../kit/editor/typing-aid'
+import { fullEditor } from '../../../kit/editor/full-editor'
 import { scrollTranscriptByPage } from '../../transcript/scroll/page-keys'
 import type { Composer } from '../composer-types'
 import { hasContent, readContent } from '../content/composer-content'
@@ -82,9 +82,9 @@ export async function sendByEnter(composer: Composer, isAtOnce = false): Promise
 
 function aidTyping({ key }: KeyboardEvent, text: string, editor: ComposerEditorHandle): boolean {
   const { start, end } = editor.getSelection()
-  const aid = composerTypingAid(text, key, start, end)
+  const aid = fullEditor.get()?.composerTypingAid(text, key, start, end)
   if (aid) editor.replaceRange(aid.from, aid.to, aid.insert, aid.selectionStart, aid.selectionEnd)
-  return aid !== null
+  return Boolean(aid)
 }
 
 function browseHistory({ key, shiftKey }: KeyboardEvent, { target }: Composer, editor: ComposerEditorHandle): boolean {
