@@ -140,6 +140,15 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await agent.client.session.prompt({ sessionID: session, text: 'Never mind', delivery: 'steer' })
   await agent.client.session.interrupt({ sessionID: session })
   await expect(page.getByRole('status').getByText('Stopped before it was finished')).toBeVisible()
+
+  // A correction may be sent before the answer begins that it corrects.
+  const begun = page.getByRole('article').filter({ hasText: /^The bread/ })
+  const count = await begun.count()
+  await chat.send('/show stream seconds=120 rate=2')
+  await chat.send('No, like this', 'ControlOrMeta+Enter')
+  await expect(begun).toHaveCount(count + 1)
+  await stop.click()
+  await expect(answered.last()).toHaveText(/No, like this/)
 })
 
 test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({
