@@ -26,8 +26,8 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
   return (
     <ComposerStrips
       target={target}
-      onEditQueued={(message, isLeft) => {
-        ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
+      onEditQueued={(message, { isLeft, heldText }) => {
+        ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [], heldText)
         if (!isLeft) focus()
       }}
       onSendQueued={(queuedMessageId) => void submitComposer(composer, { queuedOnly: true, queuedMessageId, delivery: 'steer' })}

@@ -13,10 +13,13 @@ import { loadHintStrips } from '../session-views'
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 const lateStartingStrips = lateModule(() => import('./starting-strips'))
 
+/** `isLeft`: the user has begun to write elsewhere since they pressed "Edit". `heldText`: what the composer held then. */
+export type SincePress = { isLeft: boolean; heldText: string }
+
 type ComposerStripsProps = {
   target: ComposerTarget
-  /** The message has left the queue. `isLeft`: meanwhile the user has begun to write elsewhere. */
-  onEditQueued(message: QueuedMessage, isLeft: boolean): void
+  /** The message has left the queue. */
+  onEditQueued(message: QueuedMessage, since: SincePress): void
   onSendQueued(messageId: string): void
   onApplySuggestion(text: string): void
 }

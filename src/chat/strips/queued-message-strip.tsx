@@ -19,9 +19,11 @@ import { Spinner } from '../../ui/spinner'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
+import { getComposerText, writtenText } from '../composer/content/composer-texts'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { describeTakeFailure } from '../sending/send-failure'
+import type { SincePress } from './composer-strips'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
@@ -29,8 +31,8 @@ import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 
 type QueuedMessageStripProps = {
   target: QueueTarget
-  /** It comes from the server. `isLeft`: meanwhile the user has begun to write elsewhere. */
-  onEditMessage(message: QueuedMessage, isLeft: boolean): void
+  /** It comes from the server, which takes a moment. */
+  onEditMessage(message: QueuedMessage, since: SincePress): void
   onSendMessage(messageId: string): void
 }
 
@@ -65,6 +67,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   async function edit(messageId: string): Promise<void> {
     // The press leaves the focus where it was, which may be another field.
     const before = document.activeElement
+    const heldText = writtenText(getComposerText(target))
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
       toast.error(t(describeTakeFailure(error)))
@@ -72,7 +75,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
     const { activeElement } = document
-    editor.current(message, activeElement !== before && isTextEntryTarget(activeElement))
+    editor.current(message, { isLeft: activeElement !== before && isTextEntryTarget(activeElement), heldText })
   }
 
   async function remove(messageId: string): Promise<void> {

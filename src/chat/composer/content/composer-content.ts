@@ -113,16 +113,17 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
   useContextDraftsStore.getState().restoreDrafts({ ...contextTarget, runtimeKey: identity.runtimeKey }, drafts)
 }
 
-/** A queued message is to be edited: its words and its context come back beside what the composer holds. */
+/** A queued message is to be edited: its words and its context come back beside what the composer held when the user asked for it. */
 export function ingestQueuedMessage(
   { identity, contextTarget }: ContentPlace,
   { content, context = [], attachments = [], goal }: QueuedMessage,
   followers: readonly string[],
+  heldWhenAsked?: string,
 ): void {
   const hidden = context
     .filter((entry) => entry.kind !== 'instruction' && !readQuote(entry))
     .map(({ text }) => ({ text, synthetic: true as const }))
-  restoreComposerText(identity, content, [], 'normal', hideBehind(content, hidden))
+  restoreComposerText(identity, content, [], 'normal', hideBehind(content, hidden), heldWhenAsked)
   if (goal) changeComposerText(identity, { goal: toWish(goal, content) })
   changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
   const files = withoutNamedFiles(content, attachments, ({ dataUrl }) => dataUrl)
