@@ -1,6 +1,7 @@
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import { type QueuedMessage, useSessionQueue } from '../../sessions/queue/message-queue-store'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
+import { useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { LateView, leaveOut } from '../../ui/late-view'
@@ -13,13 +14,10 @@ import { loadHintStrips } from '../session-views'
 const lateQueueStrip = lateModule(() => import('./queued-message-strip'))
 const lateStartingStrips = lateModule(() => import('./starting-strips'))
 
-/** `isLeft`: the user has begun to write elsewhere since they pressed "Edit". `heldText`: what the composer held then. */
-export type SincePress = { isLeft: boolean; heldText: string }
-
 type ComposerStripsProps = {
   target: ComposerTarget
-  /** The message has left the queue. */
-  onEditQueued(message: QueuedMessage, since: SincePress): void
+  /** The message has left the queue. `isLeft`: meanwhile the user has begun to write elsewhere. */
+  onEditQueued(putInto: (place: ContentPlace) => void, isLeft: boolean): void
   onSendQueued(messageId: string): void
   onApplySuggestion(text: string): void
 }

@@ -1,9 +1,10 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue } from '../../sessions/queue/message-queue'
-import { returnToQueue } from '../../sessions/queue/return-to-queue'
+import { listFollowers, returnToQueue } from '../../sessions/queue/return-to-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
@@ -20,10 +21,10 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
 import { getComposerText, writtenText } from '../composer/content/composer-texts'
+import { ingestQueuedMessage } from '../composer/content/ingest-queued'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { describeTakeFailure } from '../sending/send-failure'
-import type { SincePress } from './composer-strips'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
@@ -31,8 +32,8 @@ import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 
 type QueuedMessageStripProps = {
   target: QueueTarget
-  /** It comes from the server, which takes a moment. */
-  onEditMessage(message: QueuedMessage, since: SincePress): void
+  /** The message comes from the server. `isLeft`: meanwhile the user has begun to write elsewhere. */
+  onEditMessage(putInto: (place: ContentPlace) => void, isLeft: boolean): void
   onSendMessage(messageId: string): void
 }
 
@@ -75,7 +76,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
     const { activeElement } = document
-    editor.current(message, { isLeft: activeElement !== before && isTextEntryTarget(activeElement), heldText })
+    const putInto = (place: ContentPlace) => ingestQueuedMessage(place, message, listFollowers(target, message), heldText)
+    editor.current(putInto, activeElement !== before && isTextEntryTarget(activeElement))
   }
 
   async function remove(messageId: string): Promise<void> {

@@ -1,3 +1,4 @@
+import { pause } from '../../lib/pause'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readSessionMessages } from '../../sync/sync-reads'
@@ -7,6 +8,8 @@ import { useSessionUiStore, type SessionAbortFlag } from '../session-ui-store'
 
 /** The second press of a double click, or of an impatient Escape, must not stop the correction as well. */
 const samePressTime = 1_000
+/** On a line that doesn't answer the agent must be stopped all the same. In milliseconds. */
+const longestDoubt = 2_000
 /** The sessions whose agent is being let go on with a correction. */
 const resuming = new Set<string>()
 
@@ -35,19 +38,16 @@ function stop(sessionId: string, resume = false): void {
   })
 }
 
-/** Whether a prompt came in the middle of an answer, which has not gone on since. */
+/** Whether one of the prompts since the last finished answer came in the middle of the next, and waits for the agent to read it. */
 async function isCorrected(sessionId: string): Promise<boolean> {
   const messages = readSessionMessages(sessionId)
-  const newest = messages.findLast((message) => message.role === 'assistant')
-  const answer = newest && !newest.error && (!newest.finish || newest.finish === 'tool-calls') ? newest : undefined
-  if (answer && messages.findLastIndex(({ role }) => role === 'user') > messages.indexOf(answer)) return true
-  // One that was sent before the answer began stands before it, beside the prompt that is answered.
-  const former = messages.findLastIndex((message) => message.role === 'assistant' && message !== answer)
-  const prompts = messages.slice(former + 1).filter(({ role }) => role === 'user')
+  const finished = messages.findLastIndex((message) => {
+    return message.role === 'assistant' && (message.error || (message.finish && message.finish !== 'tool-calls'))
+  })
+  const prompts = messages.slice(finished + 1).flatMap(({ role, id }) => (role === 'user' ? id : []))
   if (prompts.length < 2) return false
-  const directory = getDirectoryForSession(sessionId)
-  const waits = prompts.map(({ id }) => opencodeClient.isMessageWaiting(sessionId, id, directory).catch(() => false))
-  return (await Promise.all(waits)).includes(true)
+  const waits = opencodeClient.isAnyWaiting(sessionId, prompts, getDirectoryForSession(sessionId)).catch(() => false)
+  return Promise.race([waits, pause(longestDoubt).then(() => false)])
 }
 
 function changeFlags(change: (flags: Map<string, SessionAbortFlag>) => unknown): void {
