@@ -104,7 +104,18 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await expect(chat.field).toContainText(/too\s+tonight/)
   // It goes along because it is named. Beside the text it would stay when its name is deleted.
   await expect(chat.attachments).toHaveCount(0)
-  await chat.send('Later, please')
+  await chat.send('Later')
+  await expect(chat.queue).toContainText('Later')
+  // Over a slow line the message comes when the words that follow it are half written.
+  let answer = () => {}
+  const isTyped = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/message-queue/**/take*', (route) => isTyped.then(() => route.continue()), { times: 1 })
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await page.keyboard.type(', ple')
+  answer()
+  await expect(chat.field).toHaveText('Later, ple')
+  await page.keyboard.type('ase')
+  await page.keyboard.press('Enter')
   await expect(chat.queue).toContainText('Later, please')
 
   await chat.send('/btw what is flour?')
@@ -140,6 +151,15 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await agent.client.session.prompt({ sessionID: session, text: 'Never mind', delivery: 'steer' })
   await agent.client.session.interrupt({ sessionID: session })
   await expect(page.getByRole('status').getByText('Stopped before it was finished')).toBeVisible()
+
+  // A correction may be sent before the answer begins that it corrects.
+  const begun = page.getByRole('article').filter({ hasText: /^The bread/ })
+  const count = await begun.count()
+  await chat.send('/show stream seconds=120 rate=2')
+  await chat.send('No, like this', 'ControlOrMeta+Enter')
+  await expect(begun).toHaveCount(count + 1)
+  await stop.click()
+  await expect(answered.last()).toHaveText(/No, like this/)
 })
 
 test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({

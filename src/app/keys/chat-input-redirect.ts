@@ -111,8 +111,11 @@ export function createChatInputRedirect() {
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       const column = closest(target, '[data-chat-column]')
-      if (column || closest(target, mainSessions)) [lastPanel, lastColumn] = [null, column]
-      else lastPanel = closest(target, panel) ?? lastPanel
+      if (column || closest(target, mainSessions)) {
+        ;[lastPanel, lastColumn] = [null, column]
+        // From one message they turn to the other.
+        if (written && !column?.contains(written)) written = findComposer()?.element ?? written
+      } else lastPanel = closest(target, panel) ?? lastPanel
       // The menus of notes lie elsewhere on the page.
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },

@@ -1,12 +1,10 @@
 import { memo, type RefObject } from 'react'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
-import { listFollowers } from '../../sessions/queue/return-to-queue'
 import { lateView } from '../../ui/late-view'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
-import { ingestQueuedMessage } from './content/composer-content'
 import { changeComposerText } from './content/composer-texts'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
@@ -26,8 +24,8 @@ export const Strips = memo(function Strips({ composer }: { composer: Composer })
   return (
     <ComposerStrips
       target={target}
-      onEditQueued={(message, isLeft) => {
-        ingestQueuedMessage(target, message, target.queueTarget ? listFollowers(target.queueTarget, message) : [])
+      onEditQueued={(putInto, isLeft) => {
+        putInto(target)
         if (!isLeft) focus()
       }}
       onSendQueued={(queuedMessageId) => void submitComposer(composer, { queuedOnly: true, queuedMessageId, delivery: 'steer' })}

@@ -1,6 +1,7 @@
 import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
 import { useI18n } from '../../i18n/i18n-provider'
-import { type QueuedMessage, useSessionQueue } from '../../sessions/queue/message-queue-store'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
+import { useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { sessionStrips } from '../../shell/chat/session-strips'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { LateView, leaveOut } from '../../ui/late-view'
@@ -16,7 +17,7 @@ const lateStartingStrips = lateModule(() => import('./starting-strips'))
 type ComposerStripsProps = {
   target: ComposerTarget
   /** The message has left the queue. `isLeft`: meanwhile the user has begun to write elsewhere. */
-  onEditQueued(message: QueuedMessage, isLeft: boolean): void
+  onEditQueued(putInto: (place: ContentPlace) => void, isLeft: boolean): void
   onSendQueued(messageId: string): void
   onApplySuggestion(text: string): void
 }

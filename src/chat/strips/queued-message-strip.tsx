@@ -1,9 +1,10 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue } from '../../sessions/queue/message-queue'
-import { returnToQueue } from '../../sessions/queue/return-to-queue'
+import { listFollowers, returnToQueue } from '../../sessions/queue/return-to-queue'
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
@@ -19,6 +20,8 @@ import { Spinner } from '../../ui/spinner'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
+import { getComposerText, writtenText } from '../composer/content/composer-texts'
+import { ingestQueuedMessage } from '../composer/content/ingest-queued'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { describeTakeFailure } from '../sending/send-failure'
@@ -29,8 +32,8 @@ import { readSessionChoice } from '../../kit/pickers/use-session-selection'
 
 type QueuedMessageStripProps = {
   target: QueueTarget
-  /** It comes from the server. `isLeft`: meanwhile the user has begun to write elsewhere. */
-  onEditMessage(message: QueuedMessage, isLeft: boolean): void
+  /** The message comes from the server. `isLeft`: meanwhile the user has begun to write elsewhere. */
+  onEditMessage(putInto: (place: ContentPlace) => void, isLeft: boolean): void
   onSendMessage(messageId: string): void
 }
 
@@ -65,6 +68,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   async function edit(messageId: string): Promise<void> {
     // The press leaves the focus where it was, which may be another field.
     const before = document.activeElement
+    const heldText = writtenText(getComposerText(target))
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
       toast.error(t(describeTakeFailure(error)))
@@ -72,7 +76,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
     const { activeElement } = document
-    editor.current(message, activeElement !== before && isTextEntryTarget(activeElement))
+    const putInto = (place: ContentPlace) => ingestQueuedMessage(place, message, listFollowers(target, message), heldText)
+    editor.current(putInto, activeElement !== before && isTextEntryTarget(activeElement))
   }
 
   async function remove(messageId: string): Promise<void> {

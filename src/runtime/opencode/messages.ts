@@ -86,9 +86,10 @@ export function createMessageOperations({ clientFor }: ClientCore) {
       }
     },
 
-    async isMessageWaiting(sessionID: string, messageID: string, directory?: Directory): Promise<boolean> {
+    /** Whether the agent has yet to read one of these messages. */
+    async isAnyWaiting(sessionID: string, messageIDs: readonly string[], directory?: Directory): Promise<boolean> {
       const inbox = await runOpenCodeOperation('session.inbox.list', () => clientFor(directory).session.inbox.list({ sessionID }))
-      return inbox.some(({ id }) => id === messageID)
+      return inbox.some(({ id }) => messageIDs.includes(id))
     },
 
     /** Takes back a message that still waits for its turn. One that no longer does stays, and the answer is the same. */

@@ -110,7 +110,7 @@ async function takeBackUnread(sessionId: string, messageID: string, { runtime, d
   const { message, part } = store.getState()
   const messages = listPromptMessages(message[sessionId] ?? [], messageID)
   const prompt = messages.at(-1)
-  if (prompt?.role !== 'user' || !(await opencodeClient.isMessageWaiting(sessionId, messageID, directory))) return false
+  if (prompt?.role !== 'user' || !(await opencodeClient.isAnyWaiting(sessionId, [messageID], directory))) return false
   runtime.assertCurrent()
   for (const { id } of messages.toReversed()) await opencodeClient.cancelWaitingMessage(sessionId, id, directory)
   // The agent may have read it meanwhile.

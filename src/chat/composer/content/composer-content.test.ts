@@ -24,6 +24,7 @@ async function openPage(browser = createTestBrowser(), tab = new Map<string, str
   return {
     ...texts,
     ...(await import('./composer-content')),
+    ...(await import('./ingest-queued')),
     ...(await import('./history-browser')),
     type: (text: string) => texts.changeComposerText(identity, { text }),
     shown: () => texts.getComposerText(identity),

@@ -1,5 +1,3 @@
-import { longestObjective } from '../../../contract/sessions'
-import { withoutNamedFiles } from '../../../lib/prompt/named-files'
 import type { AttachedFile, SyntheticPart } from '../../../sessions/attachments/attached-file'
 import { pendingSideId } from '../../../sessions/btw-panel-store'
 import { chatsProjectId, getChatDirectoryRoot, isInChatDirectory } from '../../../sessions/directories/chat-directories'
@@ -13,13 +11,10 @@ import { inReadingOrder } from '../../../sessions/drafts/reading-order'
 import { saveSeenComments } from '../../../sessions/drafts/save-open-comments'
 import { openNewSessionDraft } from '../../../sessions/drafts/session-draft'
 import { notify } from '../../../sessions/notify'
-import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
-import { contextDraftFromPayload } from '../../context/context-drafts'
-import { readContextPayload } from '../../context/context-payload'
-import type { GoalWish, InputMode, MessageGoal } from '../../sending/send-types'
+import type { GoalWish, InputMode } from '../../sending/send-types'
 import {
   changeComposerText,
   getComposerText,
@@ -112,36 +107,6 @@ export function giveBackContent(origin: ContentPlace, content: ComposerContent):
   const own = content.drafts.map((draft) => (draft.source === 'reference' ? { ...draft, code: '' } : draft))
   const drafts = followFolder(own, origin.contextTarget.directory, contextTarget.directory)
   useContextDraftsStore.getState().restoreDrafts({ ...contextTarget, runtimeKey: identity.runtimeKey }, drafts)
-}
-
-/** A queued message is to be edited: its words and its context come back beside what the composer holds. */
-export function ingestQueuedMessage(
-  { identity, contextTarget }: ContentPlace,
-  { content, context = [], attachments = [], goal }: QueuedMessage,
-  followers: readonly string[],
-): void {
-  const hidden = context
-    .filter((entry) => entry.kind !== 'instruction' && !readQuote(entry))
-    .map(({ text }) => ({ text, synthetic: true as const }))
-  restoreComposerText(identity, content, [], 'normal', hideBehind(content, hidden))
-  if (goal) changeComposerText(identity, { goal: toWish(goal, content) })
-  changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
-  const files = withoutNamedFiles(content, attachments, ({ dataUrl }) => dataUrl)
-  useComposerInputStore.getState().addAttachedFiles(identity, files)
-  for (const entry of context) {
-    const draft = readQuote(entry)
-    if (draft) useContextDraftsStore.getState().addDraft(contextTarget, draft)
-  }
-}
-
-function readQuote(entry: NonNullable<QueuedMessage['context']>[number]) {
-  const payload = entry.kind === 'context' ? readContextPayload(entry) : null
-  return payload && contextDraftFromPayload(payload)
-}
-
-/** A goal that was the message itself is the message as it will be. */
-function toWish({ objective, isCut: _isCut, ...wish }: MessageGoal, text: string): GoalWish {
-  return objective === text.trim().slice(0, longestObjective) ? wish : { ...wish, objective }
 }
 
 /** What was meant for a deleted session goes into the message of the next one in its folder. */

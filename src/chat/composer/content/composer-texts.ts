@@ -161,21 +161,24 @@ export function writtenText({ text, recall }: ComposerText): string {
   return text === recall.shown ? recall.setAside : joinTexts(recall.setAside, text)
 }
 
-/** Adds a text behind what the composer holds. */
+/** Adds a text behind what the composer holds, or held when the user asked for it: what they have typed since goes on with that text. */
 export function restoreComposerText(
   identity: DraftIdentity,
   text: string,
   mentions: Iterable<string> = [],
   inputMode: InputMode = 'normal',
   hidden: readonly HiddenParts[] = [],
+  heldWhenAsked?: string,
 ): void {
   if (!text && hidden.length === 0) return
   const held = getComposerText(identity)
   const written = writtenText(held)
-  const joined = joinTexts(written, text)
+  const hasGoneOn = heldWhenAsked !== undefined && written.startsWith(heldWhenAsked)
+  const typed = hasGoneOn ? written.slice(heldWhenAsked.length) : ''
+  const joined = joinTexts(hasGoneOn ? heldWhenAsked : written, text)
   const isThere = written === text && hidden.length > 0
   changeComposerText(identity, {
-    text: joined,
+    text: joined + (/^[\p{L}\p{N}]/u.test(typed) ? ' ' : '') + typed,
     hidden: [...(isThere ? [] : held.hidden), ...shiftHiddenParts(hidden, joined.length - text.length)],
     mentions: new Set([...held.mentions, ...mentions]),
     // Words that were meant for the agent never become a part of a shell command.
