@@ -1,5 +1,6 @@
 import { requestDirectory } from '../http/directory'
 import type { Room } from '../services'
+import { findCheckout, nameFromFolder } from './checkout'
 
 /**
  * A window names itself with every change that it has git make, or makes in a file. Then the others are told, also when it failed:
@@ -9,7 +10,17 @@ export const repositoryNewsRoom: Room = ({ http }, { notices }) => {
   for (const calls of ['/api/git/*', '/api/fs/*'])
     http.use(calls, async ({ req }, next) => {
       await next()
-      const [by, directory] = [req.query('changedBy'), requestDirectory(req.raw)]
-      if (by && directory) notices.publish('morvalen:repository-changed', { directory, by })
+      const by = req.query('changedBy')
+      if (!by) return
+      const folders = [requestDirectory(req.raw), req.query('movedFrom')].filter((folder) => typeof folder === 'string')
+      for (const directory of new Set(await Promise.all(folders.map(findChanged))))
+        notices.publish('morvalen:repository-changed', { directory, by })
     })
+}
+
+/** Several projects may be folders of one repository, and each shows the state of all of it. */
+async function findChanged(folder: string): Promise<string> {
+  // One in an isolated space is none of this machine.
+  const checkout = await findCheckout(folder).catch(() => null)
+  return checkout ? (await nameFromFolder(checkout, folder)).root : folder
 }
