@@ -20,16 +20,14 @@ it('tells of a change by the top of its repository, as the window calls it, and 
   for (const repository of [join(project, 'web'), join(project, 'library')]) room.git(repository, 'init')
   symlinkSync(join(project, 'web'), join(disk, 'linked'))
   mkdirSync(join(project, 'plain'))
-  const move = (oldPath: string, newPath: string, directory: string, movedFrom: string) =>
-    room.post(
-      '/api/fs/rename',
-      { oldPath: join(project, oldPath), newPath: join(project, newPath) },
-      { changedBy: 'w', directory, movedFrom },
-    )
-  await move('web/site/a.txt', 'web/site/c.txt', join(disk, 'linked/site'), join(disk, 'linked/site'))
-  expect(told.splice(0)).toEqual([join(disk, 'linked')])
-  await move('web/site/c.txt', 'library/c.txt', join(project, 'library'), join(project, 'web/site'))
+  const move = (oldPath: string, newPath: string, directory: string) =>
+    room.post('/api/fs/rename', { oldPath: join(project, oldPath), newPath: join(project, newPath) }, { changedBy: 'w', directory })
+  await move('web/site/a.txt', 'web/site/c.txt', join(project, 'web/site'))
+  expect(told.splice(0)).toEqual([join(project, 'web')])
+  await move('web/site/c.txt', 'library/c.txt', join(project, 'library'))
   expect(told.splice(0)).toEqual([join(project, 'library'), join(project, 'web')])
-  await move('library/c.txt', 'plain/c.txt', join(project, 'plain'), '/of-a-space')
-  expect(told).toEqual([join(project, 'plain'), '/of-a-space'])
+  await move('library/c.txt', 'plain/c.txt', join(disk, 'linked/site'))
+  expect(told.splice(0)).toEqual([join(disk, 'linked'), join(project, 'library')])
+  await move('plain/c.txt', 'plain/d.txt', '/of-a-space')
+  expect(told).toEqual(['/of-a-space', join(project, 'plain')])
 })

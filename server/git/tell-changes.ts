@@ -1,3 +1,5 @@
+import { dirname } from 'node:path'
+import { fileRenameRequestSchema } from '../../src/contract/files'
 import { requestDirectory } from '../http/directory'
 import type { Room } from '../services'
 import { findCheckout, nameFromFolder } from './checkout'
@@ -9,10 +11,20 @@ import { findCheckout, nameFromFolder } from './checkout'
 export const repositoryNewsRoom: Room = ({ http }, { notices }) => {
   for (const calls of ['/api/git/*', '/api/fs/*'])
     http.use(calls, async ({ req }, next) => {
-      await next()
       const by = req.query('changedBy')
+      // A move may change two repositories, and the call names the folder of one.
+      const move =
+        by && req.path === '/api/fs/rename'
+          ? fileRenameRequestSchema.safeParse(
+              await req.raw
+                .clone()
+                .json()
+                .catch(() => null),
+            )
+          : null
+      await next()
       if (!by) return
-      const folders = [requestDirectory(req.raw), req.query('movedFrom')].filter((folder) => typeof folder === 'string')
+      const folders = [requestDirectory(req.raw), move?.data && dirname(move.data.oldPath)].filter((folder) => typeof folder === 'string')
       for (const directory of new Set(await Promise.all(folders.map(findChanged))))
         notices.publish('morvalen:repository-changed', { directory, by })
     })

@@ -94,10 +94,9 @@ describe('a request', () => {
     expect(sentQuery()).toEqual(query)
   })
 
-  it('to rename carries the paths as typed, and both folders', async () => {
+  it('to rename carries the paths as typed', async () => {
     answerWith({ success: true, path: '/w/b/' })
     expect(await files.rename('/w\\a ', ' b')).toEqual({ success: true, path: '/w/b' })
-    expect(sentQuery()).toMatchObject({ movedFrom: '/w' })
     expect(sent[0]?.init.body).toBe('{"oldPath":"/w\\\\a ","newPath":" b"}')
   })
 

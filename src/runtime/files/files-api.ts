@@ -149,8 +149,8 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
   }
 
   /** Git sees the change, and the other windows are told of it by its folder. */
-  const change = (call: string, path: string, body: object, query?: { movedFrom: string | null }) =>
-    post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow, ...query }, directory: parentDirectory(path) })
+  const change = (call: string, path: string, body: object) =>
+    post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow }, directory: parentDirectory(path) })
 
   const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, expected } = {}) => {
     const file = normalizePath(path)
@@ -270,7 +270,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
 
     // The server gets both paths as the user typed them.
     async rename(oldPath, newPath) {
-      return changeResult(await change('rename', newPath, { oldPath, newPath }, { movedFrom: parentDirectory(oldPath) }), newPath)
+      return changeResult(await change('rename', newPath, { oldPath, newPath }), newPath)
     },
 
     async revealPath(path) {

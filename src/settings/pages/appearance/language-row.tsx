@@ -3,13 +3,32 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { capitalize } from '../../../lib/capitalize'
 import type { Locale } from '../../../lib/locales'
-import { takeTypedName } from '../../../ui/popups/menu-typing'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 
 /** Chinese is told apart by its writing, not by country. */
 function nameIn(language: Locale, locale: Locale): string {
   const tag = locale === 'zh-CN' ? 'zh-Hans' : locale === 'zh-TW' ? 'zh-Hant' : locale
   return capitalize(new Intl.DisplayNames(language, { type: 'language' }).of(tag) ?? locale, language)
+}
+
+/** In milliseconds. Letters that follow each other sooner are one name. */
+const longestPause = 750
+
+let lastLetterAt = -Infinity
+let typedName = ''
+
+/** The list itself knows one name for each language. Answers what was typed of one until now, or null where the key has another use. */
+function takeTypedName(event: KeyboardEvent): string | null {
+  // What chooses or closes ends the name.
+  if (event.key === 'Enter' || event.key === 'Escape') lastLetterAt = -Infinity
+  const isInName = event.timeStamp - lastLetterAt < longestPause
+  const isShortcut = event.ctrlKey || event.metaKey || event.altKey
+  if ([...event.key].length !== 1 || isShortcut || (event.key === ' ' && !isInName)) return null
+  lastLetterAt = event.timeStamp
+  typedName = (isInName ? typedName : '') + event.key
+  event.preventDefault()
+  event.stopPropagation()
+  return typedName
 }
 
 const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
