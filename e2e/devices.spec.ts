@@ -53,8 +53,13 @@ test('a link that somebody cancels elsewhere has let in nobody', async ({ page, 
 
 /** Speaks like the program of a provider. */
 const provider = `#!/usr/bin/env node
+const { existsSync } = require('node:fs')
 console.error('INF |  https://calm-river.trycloudflare.com  |')
-setInterval(() => {}, 1000)
+setInterval(() => {
+  if (!existsSync(__dirname + '/refusal')) return
+  console.error('ERR Your account is closed')
+  process.exit(1)
+}, 100)
 `
 
 test.describe('on the internet', () => {
@@ -69,7 +74,13 @@ test.describe('on the internet', () => {
     },
   })
 
-  test('a tunnel lets in whoever has the link, until it is stopped', async ({ page, context, browser, home }) => {
+  test('a tunnel lets in whoever has the link, until it is stopped, and says why it ends by itself', async ({
+    page,
+    context,
+    browser,
+    home,
+    variables,
+  }) => {
     await allowClipboard(context)
     await page.goto('/')
     await signIn(page)
@@ -94,6 +105,11 @@ test.describe('on the internet', () => {
     await answer(page, 'Stop the tunnel?', 'Stop tunnel')
     await expect(page.getByRole('button', { name: 'Start tunnel' })).toBeVisible()
     await guest.context().close()
+
+    await page.getByRole('button', { name: 'Start tunnel' }).click()
+    await expect(page.getByRole('button', { name: 'Stop tunnel' })).toBeVisible()
+    await writeFile(join(variables.MORVALEN_TUNNEL_PROGRAMS!, 'refusal'), '')
+    await expect(page.getByRole('alert')).toContainText('Your account is closed')
   })
 })
 

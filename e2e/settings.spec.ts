@@ -328,3 +328,22 @@ test('settings that open at a page low in their list show it there, below the fi
   }
   expect(await field.evaluate(isClear)).toBe(true)
 })
+
+test('whoever can’t read the language of the window finds another by any of its names', async ({ page }) => {
+  await openWindow(page)
+  await page.goto('/?settings=appearance')
+  const row = page.locator('[data-settings-item="appearance.language"]')
+  for (const [typed, language] of [
+    ['japanese', 'ja'],
+    ['portuguese', 'pt-BR'],
+    ['deutsch', 'de'],
+    ['spanisch', 'es'],
+    ['francais', 'fr'],
+  ] as const) {
+    await row.getByRole('combobox').click()
+    await expect(page.getByRole('option', { selected: true })).toBeFocused()
+    await page.keyboard.type(typed)
+    await page.keyboard.press('Enter')
+    await expect(page.locator('html')).toHaveAttribute('lang', language)
+  }
+})

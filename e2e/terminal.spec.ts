@@ -302,6 +302,53 @@ test('a shell that is gone is replaced only when somebody asks', async ({ page, 
   expect(existsSync(join(project, 'lost'))).toBe(false)
 })
 
+test('a command that begins before the connection is back runs whole in a new shell, and where its shell is gone that shows', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to (fetch|load)/, /50\d/)
+  const { agent, project } = workspace
+  let opening = Promise.resolve()
+  let letOpen = () => {}
+  let cut = () => {}
+  await page.routeWebSocket(/terminal/, async (socket) => {
+    await opening
+    socket.connectToServer()
+    cut = () => void socket.close()
+  })
+  const lost = panel(page).getByText('The connection is lost').locator('visible=true')
+  const loseConnection = async () => {
+    opening = new Promise((resolve) => (letOpen = resolve))
+    cut()
+    await expect(lost).toBeVisible()
+  }
+  await openWindow(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('touch ready\n')
+  await expect.poll(() => existsSync(join(project, 'ready'))).toBe(true)
+
+  await loseConnection()
+  await page.keyboard.press('Alt+Shift+T')
+  await expect(panel(page).getByRole('tab', { name: 'Terminal 2' })).toBeVisible()
+  await page.keyboard.type('touch fo')
+  letOpen()
+  await expect(lost).toBeHidden()
+  await page.keyboard.type('und\n')
+  await expect.poll(() => existsSync(join(project, 'found'))).toBe(true)
+
+  await loseConnection()
+  await workspace.restart()
+  letOpen()
+  const notice = panel(page).getByText('This shell is gone').locator('visible=true')
+  while (!(await notice.isVisible())) await page.keyboard.type('x')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('y')
+  await expect(notice).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(notice).toBeHidden()
+})
+
 const server = `
 import { createServer } from 'node:http'
 const server = createServer((request, response) => response.end('hello'))

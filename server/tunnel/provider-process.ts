@@ -1,3 +1,4 @@
+import { maskSecrets } from '../../src/lib/mask-secrets'
 import { HttpFailure } from '../http/failure'
 import { follow, ownGroup } from '../processes/run-program'
 import { outerVariables } from '../processes/outer-variables'
@@ -16,10 +17,10 @@ type Run = {
 }
 
 /**
- * Runs a provider's program. `address` rejects with its last words when it ends before there is one. It ends with this server, even
- * when that is killed: nothing else may answer at its port then.
+ * Runs a provider's program. `ended` brings its last words, with which `address` rejects when there is none yet. It ends with this
+ * server, even when that is killed: nothing else may answer at its port then.
  */
-export function runProvider({ program, args, variables, findAddress, signal }: Run): { address: Promise<string>; ended: Promise<void> } {
+export function runProvider({ program, args, variables, findAddress, signal }: Run): { address: Promise<string>; ended: Promise<string> } {
   let said = ''
   let found = (_address: string) => {}
   let fail = (_reason: unknown) => {}
@@ -35,18 +36,26 @@ export function runProvider({ program, args, variables, findAddress, signal }: R
   const folder = process.cwd()
   const child = startApart({ file: program, args, options: { ...ownGroup(folder), env: { ...outerVariables(), ...variables } }, input: '' })
   const ended = follow(child, folder, { signal, onMessage: (text) => void hear(text).catch(fail) }, true).then(
-    () => fail(new HttpFailure(502, lastWordsOf(said))),
-    () => fail(new HttpFailure(500, 'The program of the provider could not be started.')),
+    () => {
+      const lastWords = lastWordsOf(said, Object.values(variables ?? {}))
+      fail(new HttpFailure(502, `The program of the provider ended${lastWords ? `: ${lastWords}` : ' without a word.'}`))
+      return lastWords
+    },
+    () => {
+      fail(new HttpFailure(500, 'The program of the provider could not be started.'))
+      return ''
+    },
   )
   return { address, ended }
 }
 
 /** Log lines begin with times and levels, and the reason stands in one of the last. */
-function lastWordsOf(said: string): string {
-  const lines = said
+function lastWordsOf(said: string, secrets: readonly string[]): string {
+  const lines = secrets
+    .reduce((text, secret) => text.replaceAll(secret, '••••'), said)
     .split('\n')
     .map((line) => line.trim())
     .filter(Boolean)
-  const reason = lines.findLast((line) => /\berr(or)?\b/i.test(line)) ?? lines.at(-1)
-  return reason ? `The program of the provider ended: ${reason.slice(0, 300)}` : 'The program of the provider ended without a word.'
+  const reason = lines.findLast((line) => /\berr(or)?\b/i.test(line)) ?? lines.at(-1) ?? ''
+  return maskSecrets([reason]).slice(0, 300)
 }

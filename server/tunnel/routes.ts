@@ -151,6 +151,7 @@ function describeStatus(services: ServicesWith<'tunnel' | 'authority'>, caller: 
     mode: tunnel.setting('tunnelMode'),
     ...describeState(services, caller),
     active: running !== null,
+    lastWords: running ? undefined : tunnel.lastWords,
     ...(running && { provider: running.provider, keepsAddress: running.mode !== 'quick' }),
     ttlConfig: { bootstrapTtlMs: tunnel.setting('tunnelBootstrapTtlMs'), sessionTtlMs: tunnel.setting('tunnelSessionTtlMs') },
     managedRemoteTunnelPresets: tunnel.setting('managedRemoteTunnelPresets') ?? [],

@@ -123,7 +123,16 @@ test('a new link lets the former one expire, and a program that ends takes the t
   const enter = async (address: string) => (await come(address.slice(new URL(address).origin.length))).status
   expect([await enter(connectUrl), await enter(body.connectUrl)]).toEqual([410, 303])
   process.kill((await runs()).at(-1).pid)
-  await expect.poll(async () => (await readStatus()).active).toBe(false)
+  await expect.poll(readStatus).toMatchObject({ active: false, lastWords: expect.stringContaining('calm-river') })
+  await open()
+  await owner.ask('POST', '/api/morvalen/tunnel/stop')
+  expect(await readStatus()).not.toHaveProperty('lastWords')
+})
+
+test('a program that ends without an address says why, and no secret with it', async () => {
+  await say('broken')
+  const remote = { mode: 'managed-remote', managedRemoteTunnelHostname: 'desk.example', managedRemoteTunnelToken: 'broken' }
+  expect((await open(remote)).body.error).toBe('The program of the provider ended: ••••')
 })
 
 test('a tunnel that does not come about can be stopped', async () => {

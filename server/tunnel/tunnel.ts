@@ -58,6 +58,8 @@ export type PublicTunnel = {
 /** One way from the whole internet to this server. Whoever comes by it needs its link, or the token of a paired device. */
 export class Tunnel implements PublicTunnel {
   #running: Running | null = null
+  /** Of the last tunnel, if its program has ended by itself. */
+  #lastWords: string | undefined
   /** Ends the tunnel that does not stand yet. */
   #starting: AbortController | null = null
   readonly #inTurn = oneAtATime()
@@ -82,6 +84,10 @@ export class Tunnel implements PublicTunnel {
 
   get running(): Readonly<Running> | null {
     return this.#running
+  }
+
+  get lastWords(): string | undefined {
+    return this.#lastWords
   }
 
   get localPort(): number {
@@ -213,7 +219,8 @@ export class Tunnel implements PublicTunnel {
     const door = await this.options.openPort(this.localPort, 'tunnel').catch(() => this.options.openPort(0, 'tunnel'))
     const stopping = (this.#starting = new AbortController())
     const signal = AbortSignal.any([stopping.signal, this.#closing.signal])
-    let ended = Promise.resolve()
+    let ended = Promise.resolve('')
+    this.#lastWords = undefined
     const end = async () => {
       stopping.abort()
       await Promise.all([door.close(), Promise.race([ended, pause(longestFarewell)])])
@@ -230,9 +237,10 @@ export class Tunnel implements PublicTunnel {
       }
       const tunnel = { provider, mode, address, localPort: door.port, link: this.#makeLink(), end }
       this.#running = tunnel
-      void ended.then(() => {
+      void ended.then((lastWords) => {
         if (provider === ownProvider || signal.aborted || this.#running !== tunnel) return
         this.options.log.warn('tunnel', 'The program of the tunnel has ended')
+        this.#lastWords = lastWords
         void this.stop()
       })
     } catch (error) {

@@ -51,6 +51,8 @@ export type TunnelState = z.output<typeof tunnelState>
 /** GET /status */
 export const tunnelStatus = tunnelState.extend({
   active: z.boolean(),
+  /** Why there is none any more, if its program has ended by itself: what that said last. */
+  lastWords: z.string().optional(),
   /** The provider that runs. */
   provider: z.string().optional(),
   /** After a restart of the server the tunnel comes back, under the same address or another one. */

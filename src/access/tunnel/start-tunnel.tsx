@@ -3,6 +3,7 @@ import type { TunnelMode, TunnelStart, TunnelStarted } from '../../contract/tunn
 import { SettingsCard, SettingsCardRow } from '../../kit/settings/settings-card'
 import { useSetting } from '../../kit/preferences/setting-values'
 import { useI18n } from '../../i18n/i18n-provider'
+import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { ServerCallError } from '../../runtime/call-server'
@@ -22,6 +23,7 @@ import { TunnelPresets } from './tunnel-presets'
 export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onChange: () => Promise<void> }) {
   const { t } = useI18n()
   const { status, check, providers } = known
+  const { lastWords } = status
   const [provider = check.provider, setProvider] = useSetting('tunnelProvider')
   const [chosenMode = 'quick', setMode] = useSetting('tunnelMode')
   const [configPath, setConfigPath] = useSetting('managedLocalTunnelConfigPath')
@@ -125,9 +127,9 @@ export function StartTunnel({ known, onChange }: { known: TunnelKnowledge; onCha
         />
       )}
       <div className="flex flex-wrap items-center justify-end gap-3 px-3.5 py-2.5">
-        {problem && (
+        {(problem ?? lastWords) !== undefined && (
           <p role="alert" className="min-w-0 grow text-ui text-error wrap-anywhere">
-            {problem}
+            {problem ?? joinSentences([t('failure.tunnel-ended'), lastWords])}
           </p>
         )}
         {isStarting && (

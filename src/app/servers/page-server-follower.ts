@@ -4,6 +4,7 @@ import { cutOff, isCutOff } from '../../runtime/hosts/host-routes'
 import { keepToPageServer, noteServerChange } from '../../runtime/page-server'
 import { isWebRuntime } from '../../runtime/platform'
 import { askServerId } from '../../runtime/server-identity'
+import { followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { untilNothingIsTyped } from '../../ui/typed-text'
 
@@ -27,7 +28,23 @@ export function PageServerFollower() {
       void untilNothingIsTyped().then(reload)
     })
     void askServerId()
-    return stop
+    // Whoever has fetched all files already learns of an update by no missing one, and would not understand what the new server tells.
+    const stopFollowing = followStream(async (change) => {
+      if (change.type !== 'connected' || !change.eventsMissed || !(await isOutdated())) return
+      await untilNothingIsTyped()
+      window.location.reload()
+    })
+    return () => {
+      stop()
+      stopFollowing()
+    }
   }, [t])
   return null
+}
+
+/** After an update the server no longer has the files of an open page. */
+async function isOutdated(): Promise<boolean> {
+  const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
+  const answer = script && (await fetch(script.src, { method: 'HEAD', cache: 'no-store' }).catch(() => null))
+  return answer?.status === 404
 }

@@ -21,6 +21,9 @@ import { addOutputToChat } from './add-output-to-chat'
 import { TerminalNotice } from './terminal-notice'
 import { useTerminal } from './use-terminal'
 
+/** In milliseconds. Whoever writes a command makes no longer pauses. */
+const longestPause = 1_000
+
 type TerminalPaneProps = { directory: string; tab: TerminalTab; isVisible: boolean }
 
 /** One terminal with its shell. Out of sight it rests: what is printed meanwhile comes when it is seen again. */
@@ -67,6 +70,16 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     else if (place) void runAction(place, { id: actionId, name: tab.label }, t)
     viewport.current?.focus()
   }
+  /** When the last letter was typed of a line that began while the shell was still there. */
+  const inLineAt = useRef(-Infinity)
+  const type = (text: string) => {
+    const isGone = tab.status === 'lost'
+    const isInLine = !isGone || performance.now() - inLineAt.current < longestPause
+    inLineAt.current = isInLine && text !== '\r' ? performance.now() : -Infinity
+    if (!hasEnded) write(text)
+    // No stray key may deploy something once more. Nor does the end of a command, which is lost, begin another shell: nobody would see why.
+    else if (text === '\r' && actionId === null && !(isGone && isInLine)) restart()
+  }
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
   const addToChat = () => {
@@ -89,11 +102,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
           isVisible={isVisible}
           enableTouchScroll={hasTouchOnlyPointer}
           hasQuickKeys={hasTouchOnlyPointer && hasQuickKeys && !hasEnded}
-          onInput={(text) => {
-            if (!hasEnded) write(text)
-            // No stray key may deploy something once more.
-            else if (text === '\r' && actionId === null) restart()
-          }}
+          onInput={type}
           onClear={() => clearTerminal(directory)}
           onAddToChat={addToChat}
           onResize={(cols, rows) => {

@@ -40,7 +40,8 @@ export function useTerminal(
     if (terminalId && isVisible && document.hasFocus()) terminalSocket().send({ t: 'resize', s: terminalId, ...size.current })
   }
   const write = (text: string) => {
-    if (useTerminalConnection.getState().isLost) return
+    // A new shell gets its first command whole, although the connection may come back in the middle of that.
+    if (early.current === null && useTerminalConnection.getState().isLost) return
     if (text.includes('\r')) lastEntered.current = performance.now()
     if (early.current !== null) early.current += text
     else if (terminalId) terminalSocket().send({ t: 'write', s: terminalId, d: text, ...size.current })
@@ -57,7 +58,10 @@ export function useTerminal(
     }
     // Out of sight the screen rests. It gets everything when it is seen again.
     shown.current = showMessage(message, isVisible ? screen : null, shown.current)
-    if (message.t === 'unknown') return changeTab(directory, tabId, { status: 'lost' })
+    if (message.t === 'unknown') {
+      early.current = ''
+      return changeTab(directory, tabId, { status: 'lost' })
+    }
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
       changeTab(directory, tabId, { status: 'exited', ...endOf(message) })
     }
@@ -73,6 +77,8 @@ export function useTerminal(
   useEffect(() => {
     if (isThere && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message), isUnseen: !isVisible })
   }, [terminalId, isThere, isVisible, screen])
+  // While the connection stays away, people read that nothing is sent.
+  useEffect(() => useTerminalConnection.subscribe(({ isLost }) => void (early.current &&= isLost ? '' : early.current)), [])
   // What was meant for a shell that did not come must not run in a later one.
   useEffect(() => void (early.current = terminalId === null ? '' : (early.current ?? '')), [terminalId])
 

@@ -1,9 +1,7 @@
 import { useId } from 'react'
 import { longestAppName } from '../../../contract/settings'
 import { useI18n } from '../../../i18n/i18n-provider'
-import type { Locale } from '../../../lib/locales'
 import { readWords } from '../../../i18n/words'
-import { capitalize } from '../../../lib/capitalize'
 import { useUIStore } from '../../../shell/ui-store'
 import { customFontId, type FontOption, monoFontOptions, uiFontOptions } from '../../../theme/fonts/font-options'
 import { useThemeSystem } from '../../../theme/theme-system'
@@ -16,6 +14,7 @@ import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { useSetting } from '../../../kit/preferences/setting-values'
 import { layoutSection, textSection, themeSection } from './appearance-preferences'
+import { LanguageRow } from './language-row'
 import { ThemeImportRow } from './theme-import/theme-import-row'
 import { ThemePicker } from './theme-picker'
 
@@ -60,38 +59,6 @@ function ThemeModeRow() {
         options={(['light', 'dark', 'system'] as const).map((value) => ({ value, label: t(`settings.appearance.themeMode.${value}`) }))}
         onChange={setThemeMode}
       />
-    </SettingsCardRow>
-  )
-}
-
-/** For whoever can't read the language that the page is in. Chinese is told apart by its writing, not by country. */
-function ownNameOf(locale: Locale): string {
-  const tag = locale === 'zh-CN' ? 'zh-Hans' : locale === 'zh-TW' ? 'zh-Hant' : locale
-  return capitalize(new Intl.DisplayNames(locale, { type: 'language' }).of(tag) ?? locale, locale)
-}
-
-function LanguageRow() {
-  const { t, locale, locales, setLocale, label } = useI18n()
-  const labelId = useId()
-  return (
-    <SettingsCardRow label={t('settings.appearance.language.label')} labelId={labelId} settingsItem="appearance.language">
-      <Select value={locale} onValueChange={(next) => setLocale(next as Locale)}>
-        <SelectTrigger aria-labelledby={labelId}>
-          <SelectValue>{label(locale)}</SelectValue>
-        </SelectTrigger>
-        <SelectContent>
-          {locales.map((one) => (
-            <SelectItem key={one} value={one}>
-              {label(one)}
-              {one !== locale && (
-                <span lang={one} className="text-muted-foreground">
-                  {ownNameOf(one)}
-                </span>
-              )}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
     </SettingsCardRow>
   )
 }

@@ -31,7 +31,8 @@ export const textSection: PreferenceSection = {
       id: 'appearance.language',
       control: 'own',
       label: 'settings.appearance.language.label',
-      keywords: 'locale translation deutsch français español',
+      keywords:
+        'language locale translation english deutsch français español português nederlands polski türkçe українська العربية עברית 中文 日本語 한국어',
     },
     { id: 'appearance.ui-font', control: 'own', label: 'settings.appearance.uiFont.label', keywords: 'typeface typography inter geist' },
     {
