@@ -66,6 +66,9 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await page.waitForTimeout(700)
   await page.keyboard.type(' two as well')
   await expect(field).toHaveText('Export two as well')
+  await page.getByText('morvalen-demo/recipes/scale.mjs:3').click()
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
 })
 
 test('in a file that mixes its line ends, keys and clicks at the end of a line mean that line', async ({ page, workspace }) => {

@@ -33,8 +33,6 @@ const notesPanel = '[data-notes-panel]'
 /** Enter opens one there, and in some letters lead to names, or begin a comment. */
 const rows = '[role="tree"], diffs-container, [data-row-main], [data-move-file]'
 
-const usesEnter = `a, button, input, summary, [role="button"], ${requests}`
-
 /** By these somebody leaves a field themselves, as by a shortcut. */
 const leavingKeys = new Set(['Tab', 'Enter', 'Escape'])
 
@@ -151,8 +149,8 @@ export function createChatInputRedirect() {
     },
 
     /**
-     * The same on the way to what has the focus, for keys that have a use there but mean the half-written message. Enter is to open a row or
-     * to send the message: it does neither, and the cursor shows what the next one is for. It presses buttons as ever.
+     * The same on the way to what has the focus, for keys that have a use there but mean the half-written message. Enter on a row, or on
+     * what the mouse has pressed, is for that or to send the message: it does neither, and the cursor shows what the next one is for.
      */
     goOn(event: KeyboardEvent): boolean {
       const isOnRow = closest(event.target, rows) !== null
@@ -161,7 +159,8 @@ export function createChatInputRedirect() {
       const isChoosing = choice !== null && choice.closest('label') !== closest(pressed, 'label')
       const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
-      const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || closest(event.target, usesEnter) === null)
+      const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
+      const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
       const isMeant = isWriting || isCorrecting || isSending
       const isForOther = isElsewhere && (isOnRow || !isWriting)
       const composer = isMeant && !isForOther ? findComposerFor(event) : null
