@@ -56,6 +56,19 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await page.keyboard.press('ControlOrMeta+s')
   await expect.poll(() => readFile(file, 'utf8')).toBe([first, second, `export ${third}`, ''].join('\r\n'))
   await expectNoBarriers(panelOf(page))
+
+  // Whoever looks the line up in the middle of a message writes on in that, however long they read.
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Export')
+  await page.waitForTimeout(700)
+  await page.getByText('morvalen-demo/recipes/scale.mjs:3').click()
+  await page.waitForTimeout(700)
+  await page.keyboard.type(' two as well')
+  await expect(field).toHaveText('Export two as well')
+  await page.getByText('morvalen-demo/recipes/scale.mjs:3').click()
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
 })
 
 test('in a file that mixes its line ends, keys and clicks at the end of a line mean that line', async ({ page, workspace }) => {

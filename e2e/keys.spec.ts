@@ -172,6 +172,10 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await page.getByRole('region', { name: 'Conversation' }).click()
   await page.keyboard.type(' now')
   await expect(field).toHaveText('Hello there and here now')
+  // Nothing else is there for Enter, and the cursor shows what the next one is for.
+  await page.getByRole('region', { name: 'Conversation' }).click()
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
   const commit = panel(page).getByRole('button', { name: 'Begin', expanded: true })
   await panel(page).getByRole('button', { name: 'Begin' }).first().click()
   await expect(commit).toBeVisible()

@@ -67,7 +67,7 @@ test('a file that has the name comes before a setting with such a keyword, and t
   page,
   workspace: { agent, project },
 }) => {
-  await writeFile(join(project, 'scale.mjs'), 'export {}\n')
+  for (const name of ['scale.mjs', 'index.mjs']) await writeFile(join(project, name), 'export {}\n')
   await openWindow(page)
   await openPalette(page, 'scale')
   await expect(options(page).filter({ hasText: 'Appearance' })).toBeVisible()
@@ -89,6 +89,13 @@ test('a file that has the name comes before a setting with such a keyword, and t
     await page.keyboard.press('Enter')
     await expect(editor).toBeFocused()
   }
+
+  // Also before a setting that has no other name.
+  await openPalette(page, 'index')
+  await expect(options(page).filter({ hasText: /^Index/ })).toBeVisible()
+  await expect(options(page).filter({ hasText: 'index.mjs' })).toHaveAttribute('aria-selected', 'true')
+  await page.keyboard.press('Escape')
+  await expect(palette(page)).toBeHidden()
 
   await openPalette(page, 'interface font')
   await expect(options(page).first()).toHaveText(/^Interface font/)

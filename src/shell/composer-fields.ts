@@ -30,6 +30,16 @@ export function focusComposerField(element: HTMLElement | null | undefined): voi
   else element?.focus()
 }
 
+let judgeGoingOn = () => false
+
+/** Whether the next words go on with a message that the user has left only by the mouse. Nothing that opens then takes the focus. */
+export const isMessageGoingOn = () => judgeGoingOn()
+
+/** The keys of the window know. */
+export function enterGoingOn(judge: () => boolean): void {
+  judgeGoingOn = judge
+}
+
 export function findComposerField(element: Element): ComposerField | undefined {
   return fields.get(element)
 }

@@ -58,6 +58,8 @@ export function createChatInputRedirect() {
   let written: Element | null = null
   /** They have written in another field since. On rows they may look for a name by now. */
   let isElsewhere = false
+  /** By the mouse, last. */
+  let pressed: EventTarget | null = null
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -102,6 +104,7 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
+      if (type === 'pointerdown') pressed = target
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
       const left = type === 'pointerdown' ? document.activeElement : null
@@ -149,16 +152,20 @@ export function createChatInputRedirect() {
     },
 
     /**
-     * The same on the way to what has the focus, for keys that have a use there but mean the half-written message. Enter on a row is to open
-     * that or to send the message: it does neither, and the cursor shows what the next one is for.
+     * The same on the way to what has the focus, for keys that have a use there but mean the half-written message. Enter on a row, or on
+     * what the mouse has pressed, is for that or to send the message: it does neither, and the cursor shows what the next one is for.
      */
     goOn(event: KeyboardEvent): boolean {
       const isOnRow = closest(event.target, rows) !== null
-      const isChoosing = closest(event.target, `${requests} input`) !== null
+      // What the mouse has ticked is answered. A box that got the focus by itself, as that of the next question, may wait for this key.
+      const choice = closest(event.target, `${requests} input`)
+      const isChoosing = choice !== null && choice.closest('label') !== closest(pressed, 'label')
       const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
-      const isMeant = isWriting || isCorrecting || (isOnRow && event.key === 'Enter' && !event.altKey)
-      const isForOther = isElsewhere && (isOnRow || isCorrecting)
+      const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
+      const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
+      const isMeant = isWriting || isCorrecting || isSending
+      const isForOther = isElsewhere && (isOnRow || !isWriting)
       const composer = isMeant && !isForOther ? findComposerFor(event) : null
       if (!composer || !isHalfWritten(composer)) return false
       if (isWriting) write(event, composer)
@@ -179,6 +186,11 @@ export function createChatInputRedirect() {
       const text = clipboardData.getData('text/plain')
       if (!isTaken && text) composer.field.type(text)
       return true
+    },
+
+    isGoingOn(): boolean {
+      const composer = isElsewhere ? null : findComposer()
+      return composer !== null && isHalfWritten(composer)
     },
 
     refocusAfterWindowFocus(): void {

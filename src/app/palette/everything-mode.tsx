@@ -75,7 +75,7 @@ export function EverythingMode(props: EverythingModeProps) {
   const first = sections[0]?.entries[0]
   // What only fits by further words, such as a setting, gives way to a file that has the name. So does a title that merely mentions it.
   const score = first && text ? scoreWords(first.title, text) : null
-  const isContested = score !== null && score >= leastContested(wanted.path)
+  const isContested = score !== null && score >= leastContested(wanted.path, sections[0]?.id === 'settings')
   const isFileNamed = file !== undefined && isNameOf(file, wanted.path)
   const isNamed = first !== undefined && (!text || score !== null) && !(isContested && isFileNamed)
   const isFileBest = file !== undefined && !isNamed && (!first || isFileNamed || scoreWords(file.name, wanted.path) !== null)
@@ -120,10 +120,14 @@ export function EverythingMode(props: EverythingModeProps) {
   )
 }
 
-/** From which score on a title gives way to a file of this name. Who types the ending, too, means the file, whatever begins like it. */
-function leastContested(query: string): number {
+/**
+ * From which score on a title gives way to a file of this name. Who types the ending, too, means the file, whatever begins like it.
+ * A setting always does: "index" and "style" are words of the settings, and files of many projects.
+ */
+function leastContested(query: string, isSetting: boolean): number {
   if (/\.[^\s./]+$/.test(query)) return 1
-  return /\s/.test(query) ? Infinity : 2
+  if (/\s/.test(query)) return Infinity
+  return isSetting ? 0 : 2
 }
 
 /** Whether a query is the name of a file, with or without its ending, maybe with folders before it. */

@@ -1,4 +1,5 @@
 import { askForFocus, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
+import { isMessageGoingOn } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { isTyping } from '../../ui/typing'
@@ -22,8 +23,11 @@ export function askForFileFocus(path: string, place: FilePlace = {}): void {
   askForFocus('open-file')
 }
 
-/** Called by what shows the file once it can take the focus. Whoever has begun to write somewhere else goes on doing so. */
+/**
+ * Called by what shows the file once it can take the focus. Whoever has begun to write somewhere else goes on doing so, and whoever only
+ * looks something up for a message does not mean to write into the file.
+ */
 export function takeFileFocus(element: { focus(): void } | null | undefined): void {
-  if (!isFingerAtWork() && (isFocusAwaited('open-file') || !isTyping())) element?.focus()
+  if (!isFingerAtWork() && (isFocusAwaited('open-file') || !(isTyping() || isMessageGoingOn()))) element?.focus()
   settleFocus('open-file')
 }

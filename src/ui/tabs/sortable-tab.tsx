@@ -107,10 +107,11 @@ function CloseControl({ item, onClose }: { item: SortableTabItem; onClose: (id: 
       onClick={(event) => {
         // A screen reader presses without a pointer.
         const isAimed = event.detail === 0 || event.timeStamp - arrivedAt >= aimingTime
-        // Whoever closes several in a row rests in one place, and the next tab comes to them.
-        hasClosed = isAimed || (event.detail > 1 && hasClosed)
-        // Then the press goes on to the tab, and the second one of two at once does, too.
-        if (!hasClosed) return void (arrivedAt = event.timeStamp)
+        // The second press of a double click means what the first one did, however slow it is. Whoever closes several in a row rests in
+        // one place, and the next tab comes to them.
+        if (event.detail < 2) hasClosed = isAimed
+        // Then the press goes on to the tab.
+        if (!hasClosed) return
         event.stopPropagation()
         onClose(item.id)
       }}
