@@ -91,11 +91,12 @@ test('a file that has the name comes before a setting with such a keyword, and t
   }
 
   // Also before a setting that has no other name.
+  await expect(palette(page)).toBeHidden()
   await openPalette(page, 'index')
   await expect(options(page).filter({ hasText: /^Index/ })).toBeVisible()
   await expect(options(page).filter({ hasText: 'index.mjs' })).toHaveAttribute('aria-selected', 'true')
   await page.keyboard.press('Escape')
-  await expect(palette(page)).toBeHidden()
+  await expect(editor).toBeFocused()
 
   await openPalette(page, 'interface font')
   await expect(options(page).first()).toHaveText(/^Interface font/)
