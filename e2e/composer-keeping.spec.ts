@@ -162,23 +162,29 @@ test('of two new sessions that are begun in two windows each keeps its own files
   workspace: { agent },
 }) => {
   const [one, other] = [await openChat(page), await openChat(await context.newPage())]
-  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Oak') }
-  await other.card.page().locator('input[type=file]').first().setInputFiles(notes)
+  const attachToOther = async (name: string) => {
+    const file = { name, mimeType: 'text/plain', buffer: Buffer.from('Oak') }
+    await other.card.page().locator('input[type=file]').first().setInputFiles(file)
+  }
+  await attachToOther('notes.txt')
   await expect(other.attachments).toHaveCount(1)
   await one.field.fill('Like this ')
   await one.paste({ images: ['image.png'] })
   await expect(one.attachments).toHaveCount(1)
+  await attachToOther('plan.txt')
+  await expect(other.attachments).toHaveCount(2)
   await other.field.fill('Something else ')
   await other.paste({ images: ['image.png'] })
-  await expect(other.attachments).toHaveCount(2)
+  await expect(other.attachments).toHaveCount(3)
+  await expect(one.attachments).toHaveCount(1)
   for (const chat of [one, other]) {
     await openWindow(chat.card.page())
     await chat.ready()
   }
   await expect(one.attachments).toHaveCount(1)
-  await expect(other.attachments).toHaveCount(2)
+  await expect(other.attachments).toHaveCount(3)
   for (const [chat, names] of [
-    [other, ['notes.txt', 'image.png']],
+    [other, ['notes.txt', 'plan.txt', 'image.png']],
     [one, ['image.png']],
   ] as const) {
     await chat.field.press('Enter')

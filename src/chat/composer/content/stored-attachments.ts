@@ -5,13 +5,16 @@ import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears 
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { useUIStore } from '../../../shell/ui-store'
 import { finishRestoredFiles } from '../../attachments/attach-files'
-import { isSharedText, subscribePartings } from './composer-texts'
+import { getComposerText, isSharedText, subscribePartings, writtenText } from './composer-texts'
 import { isRecalledFile } from './recalled-files'
 
 // The attachments of a draft outlive the page as its text does, and every window that shows this text shows them, too.
 
-/** An attachment. Its file is kept only while that is all there is of it. `tab`: the only one that has the text it belongs to. */
-export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number; tab?: string }
+/**
+ * An attachment. Its file is kept only while that is all there is of it. `tab`: the only one that has the text it belongs to.
+ * `isWordless`: attached to a new session before its first word. Windows that are open already may write another text there.
+ */
+export type StoredAttachment = Omit<AttachedFile, 'file'> & { file?: File; order: number; tab?: string; isWordless?: boolean }
 
 type Notice = { key: string; removedIds: string[] }
 
@@ -28,16 +31,22 @@ writeText(tabKey, tabId, 'sessionStorage')
 
 const ownerOf = (key: string) => `attachments:${key}`
 
-export function toStoredAttachments(files: readonly AttachedFile[], tab?: string): StoredAttachment[] {
+export function toStoredAttachments(
+  files: readonly AttachedFile[],
+  place: Pick<StoredAttachment, 'tab' | 'isWordless'> = {},
+): StoredAttachment[] {
   return files.map(({ file, ...fields }, index) => {
-    return { ...fields, ...(fields.isConverting && { file }), order: Date.now() + index / 1000, tab }
+    return { ...fields, ...(fields.isConverting && { file }), order: Date.now() + index / 1000, ...place }
   })
 }
 
 export function fromStoredAttachments(records: readonly StoredAttachment[]): AttachedFile[] {
   return records
     .toSorted((one, other) => one.order - other.order)
-    .map(({ order: _order, file, ...fields }) => ({ ...fields, file: file ?? new File([], fields.filename, { type: fields.mimeType }) }))
+    .map(({ order: _order, tab: _tab, isWordless: _isWordless, file, ...fields }) => ({
+      ...fields,
+      file: file ?? new File([], fields.filename, { type: fields.mimeType }),
+    }))
 }
 
 /** Adds what an earlier page or another window attached. */
@@ -50,7 +59,7 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
   const known = storedIds.get(key)
   const isShared = isSharedText(identity, !known)
   // A duplicated tab has the same id.
-  const records = stored.filter(({ tab }) => (tab ? !known && tab === tabId : isShared))
+  const records = stored.filter(({ tab, isWordless }) => (tab ? !known && tab === tabId : isShared && !(known && isWordless)))
   storedIds.set(key, new Set([...(known ?? []), ...records.map(({ id }) => id)]))
   restoreAttachments(fromStoredAttachments(records), identity)
 }
@@ -70,9 +79,13 @@ function store(key: string, files: readonly AttachedFile[]): void {
   if (added.length + removedIds.length === 0) return
   storedIds.set(key, ids)
   if (removedIds.length > 0) removals += 1
-  const tab = isSharedText(identityOfDraftKey(key)) ? undefined : tabId
+  const identity = identityOfDraftKey(key)
+  const tab = isSharedText(identity) ? undefined : tabId
+  const isWordless = identity.sessionId === null && !writtenText(getComposerText(identity))
   // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
-  void changeRecords(ownerOf(key), toStoredAttachments(added, tab), removedIds).then(() => otherWindows?.postMessage({ key, removedIds }))
+  void changeRecords(ownerOf(key), toStoredAttachments(added, { tab, isWordless }), removedIds).then(() =>
+    otherWindows?.postMessage({ key, removedIds }),
+  )
 }
 
 useComposerInputStore.subscribe(({ attachments, setAside }, { attachments: before }) => {
