@@ -4,7 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
-import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { mergeClassNames } from '../../ui/class-names'
 import { enterOverlayStack } from '../../ui/dialogs/overlay-stack'
@@ -12,6 +12,7 @@ import { Icon } from '../../ui/icons/icon'
 import { lateView } from '../../ui/late-view'
 import { isPlainEscape } from '../../ui/list-keys'
 import '../../ui/popups/popups.css'
+import { useQuotes } from '../composer/content/message-quotes'
 import { useContextMarkPublisher } from '../quotes/context-marks'
 import { chipClasses } from './chip-look'
 import { commentedPlaceOpener } from './commented-place-opener'
@@ -30,9 +31,9 @@ type ContextDraftChipsProps = {
 }
 
 /** For those who can't see the chips. */
-export function QuotesInWords({ draftTarget }: { draftTarget: ContextDraftTarget }) {
+export function QuotesInWords({ place }: { place: ContentPlace }) {
   const { t, locale } = useI18n()
-  const drafts = useContextDraftsStore((state) => state.getDrafts(draftTarget))
+  const drafts = useQuotes(place)
   const quotes = groupContextDrafts(drafts, t).map(({ label, isCounted, drafts: { length } }) =>
     isCounted ? t('common.labelled', { label, value: length }) : label,
   )
@@ -41,7 +42,7 @@ export function QuotesInWords({ draftTarget }: { draftTarget: ContextDraftTarget
 
 /** The quotes and comments that go out with the next message. */
 export function ContextDraftChips(props: ContextDraftChipsProps) {
-  const drafts = useContextDraftsStore((state) => state.getDrafts(props.place.contextTarget))
+  const drafts = useQuotes(props.place)
   return drafts.length > 0 ? <Chips drafts={drafts} {...props} /> : null
 }
 

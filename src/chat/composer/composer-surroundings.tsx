@@ -1,11 +1,11 @@
 import { memo, type RefObject } from 'react'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
-import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { lateView } from '../../ui/late-view'
 import type { ComposerSelection } from '../../kit/pickers/use-session-selection'
 import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
 import { changeComposerText } from './content/composer-texts'
+import { useQuotes } from './content/message-quotes'
 import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
@@ -42,13 +42,13 @@ type ChipsProps = { composer: Composer; selection: ComposerSelection | null; pre
 /** What goes along with the text. */
 export const Chips = memo(function Chips({ composer: { target }, selection, previewHost }: ChipsProps) {
   const files = useComposerInputStore((state) => selectAttachedFiles(state, target.identity))
-  const hasQuotes = useContextDraftsStore((state) => state.getDrafts(target.contextTarget).length > 0)
+  const hasQuotes = useQuotes(target).length > 0
   const hasEditorFile = useComposerInputStore((state) => state.activeEditorFile !== null)
   return (
     <>
       {/* A key in another panel adds a quote and leads to the message. */}
       <p aria-live="polite" className="sr-only">
-        {hasQuotes && <QuotesInWords draftTarget={target.contextTarget} />}
+        {hasQuotes && <QuotesInWords place={target} />}
       </p>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
         {hasQuotes && <ContextDraftChips place={target} previewHost={previewHost} />}

@@ -120,8 +120,8 @@ test('a send stops at its next step when the window moves to another server', as
 test('a prompt that is stopped before it leaves has surely not arrived', async () => {
   const stop = new AbortController()
   const server = openSession({ 'POST /api/session/s/model': () => (stop.abort(), null) })
-  const model = { providerID: 'lab', modelID: 'large' }
-  expect(await server.client.sendMessage({ id: 's', text: 'Go', model, signal: stop.signal }).catch(isUnconfirmed)).toBe(false)
+  const choice = { model: { providerID: 'lab', modelID: 'large' }, agent: 'build' }
+  expect(await server.client.sendMessage({ id: 's', text: 'Go', ...choice, signal: stop.signal }).catch(isUnconfirmed)).toBe(false)
   expect(posted(server).map(([call]) => call)).toEqual(['model'])
 })
 

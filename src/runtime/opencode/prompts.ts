@@ -28,6 +28,8 @@ type SendTarget = {
   context?: ContextItem[]
   /** "steer" delivers into the running turn. */
   delivery?: Delivery
+  /** Of a user who stops the message: what has not left by then stays here. */
+  signal?: AbortSignal
 }
 
 export type PromptRequest = SendTarget & {
@@ -37,8 +39,6 @@ export type PromptRequest = SendTarget & {
   skills?: readonly string[]
   messageId?: string
   metadata?: Record<string, unknown>
-  /** Breaks off the upload. */
-  signal?: AbortSignal
 }
 
 export type CommandRequest = SendTarget & {
@@ -63,26 +63,22 @@ type OtherOperations = {
 
 /** The last step of every send. OpenCode gets model, agent, context and prompt in this order, each after the other. */
 export function createPromptOperations({ clientFor }: ClientCore, operations: OtherOperations) {
-  async function applySendSelection(
-    sessionID: string,
-    { model, agent }: Pick<SendTarget, 'model' | 'agent'>,
-    directory?: Directory,
-    runtimeKey?: string,
-  ): Promise<void> {
+  async function applySendSelection(target: SendTarget): Promise<void> {
+    const { id, model, agent, directory } = target
     if (model) {
-      assertRuntimeUnchanged(runtimeKey)
-      await operations.switchSessionModel(sessionID, model, directory)
+      assertWanted(target)
+      await operations.switchSessionModel(id, model, directory)
     }
     if (agent) {
-      assertRuntimeUnchanged(runtimeKey)
-      await operations.switchSessionAgent(sessionID, agent, directory)
+      assertWanted(target)
+      await operations.switchSessionAgent(id, agent, directory)
     }
   }
 
   /** Adds a message for the agent to read without waking it. Blank ones are left out. */
   async function postContext(target: SendTarget, item: ContextItem): Promise<void> {
     if (!item.text.trim()) return
-    assertRuntimeUnchanged(target.runtimeKey)
+    assertWanted(target)
     const { id, text, description, metadata } = item
     const message = { id, text, description, metadata: metadata && toSyntheticMetadata(metadata), delivery: target.delivery }
     await runOpenCodeOperation('session.synthetic', () => {
@@ -92,9 +88,7 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
 
   async function postPrompt(target: PromptRequest, prompt: SentPrompt, skills: { id: string }[] | undefined): Promise<void> {
     await markLongAddresses(prompt.files, async (files) => {
-      assertRuntimeUnchanged(target.runtimeKey)
-      // Of a request that is broken off nobody knows whether it has arrived. This one was never made.
-      if (target.signal?.aborted) throw new NotSentError('The user has stopped the message before it left')
+      assertWanted(target)
       const input = { sessionID: target.id, ...prompt, ...(files && { files }), skills, delivery: target.delivery }
       await runOpenCodeOperation('session.prompt', () => clientFor(target.directory).session.prompt(input, { signal: target.signal }))
     })
@@ -125,7 +119,7 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
         ),
         metadata: request.metadata && toSyntheticMetadata(request.metadata),
       })
-      await applySendSelection(request.id, request, directory, runtimeKey)
+      await applySendSelection(request)
       for (const item of context) await postContext(request, { ...item, id: item.id ?? createMessageId('msg') })
       await sendWithSkills(skills, {
         listSkills: () => operations.listSkills(directory),
@@ -140,7 +134,7 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
       const { runtimeKey, id: sessionID, directory, command, delivery, files = [], context = [] } = request
       assertRuntimeUnchanged(runtimeKey)
       const promptFiles = unlessEmpty(await Promise.all(files.map(toPromptFile)))
-      await applySendSelection(sessionID, request, directory, runtimeKey)
+      await applySendSelection(request)
       for (const item of context) await postContext(request, item)
       await markLongAddresses(promptFiles, async (marked) => {
         assertRuntimeUnchanged(runtimeKey)
@@ -149,6 +143,13 @@ export function createPromptOperations({ clientFor }: ClientCore, operations: Ot
       })
     },
   }
+}
+
+/** Asked before each step. */
+function assertWanted({ runtimeKey, signal }: SendTarget): void {
+  assertRuntimeUnchanged(runtimeKey)
+  // Of a request that is broken off nobody knows whether it has arrived. This one was never made.
+  if (signal?.aborted) throw new NotSentError('The user has stopped the message before it left')
 }
 
 function isSkillRefusal(failure: unknown): boolean {

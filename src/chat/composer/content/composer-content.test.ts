@@ -39,7 +39,7 @@ test('what is being written survives looking at earlier prompts, sending one, an
   const page = await openPage()
   page.type('half a thought')
   const steps = [1, -1, -1, -1, 1, 1, -1] as const
-  const shown = steps.map((step) => page.stepThroughHistory(identity, step))
+  const shown = steps.map((step) => page.stepThroughHistory(place, step))
   expect(shown).toEqual([null, 'newer', 'older', null, 'newer', 'half a thought', 'newer'])
   expect((await page.reload()).shown().text).toBe('half a thought')
   page.type('newer, changed')
@@ -59,19 +59,19 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   const attached = () => page.readContent(place).attachments.map(({ filename }) => filename)
   const failed = { ...page.readContent(place), text: 'failed meanwhile' }
 
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   expect(attached()).toEqual(['p.png'])
   page.giveBackContent(place, failed)
   expect([page.shown().text, attached()]).toEqual(['failed meanwhile', []])
 
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   page.type('unlike this')
   page.giveBackContent(place, failed)
   expect([page.shown().text, attached()]).toEqual(['failed meanwhile\n\nunlike this\n\nfailed meanwhile', ['p.png']])
 
   page.clearText(identity)
   useComposerInputStore.getState().setAttachedFiles(identity, [])
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   const taken = page.takeContent(place)
   expect(attached()).toEqual([])
   page.giveBackContent(place, taken)
@@ -79,24 +79,37 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
 })
 
-test('the files of a half-written message wait with its words while an earlier prompt goes out', async () => {
+test('the files and quotes of a half-written message wait with its words while an earlier prompt goes out', async () => {
   const page = await openPage()
+  const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
+  const quote = (code: string) => {
+    const fields = { source: 'chat-quote', fileLabel: 'm', startLine: 0, endLine: 0, language: '', text: '' } as const
+    useContextDraftsStore.getState().addDraft(place.contextTarget, { ...fields, code })
+  }
+  const quotesOf = ({ drafts }: ReturnType<typeof page.readContent>) => drafts.map(({ code }) => code)
   const { toRestoredAttachment } = await import('../../../sessions/drafts/composer-input-store')
   const files = ['a.png', 'b.png'].map((filename) => toRestoredAttachment({ url: 'data:,1', mimeType: 'image/png', filename }))
   const namesOf = ({ text, attachments }: ReturnType<typeof page.readContent>) => [text, ...attachments.map(({ filename }) => filename)]
   page.giveBackContent(place, { ...page.readContent(place), text: 'Like [a.png]', attachments: files.slice(0, 1) })
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   expect(namesOf(page.readContent(place))).toEqual(['newer'])
-  page.stepThroughHistory(identity, 1)
+  page.stepThroughHistory(place, 1)
   expect(namesOf(page.readContent(place))).toEqual(['Like [a.png]', 'a.png'])
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   page.giveBackContent(sessionContentPlace({ ...identity, sessionId: 'b' }), { ...page.readContent(place), text: 'Elsewhere' })
   expect(namesOf(page.takeContent(place))).toEqual(['newer'])
   expect(namesOf(page.takeContent(place))).toEqual(['Like [a.png]', 'a.png'])
 
+  page.type('About this')
+  quote('this')
+  page.stepThroughHistory(place, -1)
+  quote('for the earlier one')
+  expect(quotesOf(page.takeContent(place))).toEqual(['for the earlier one'])
+  expect(quotesOf(page.takeContent(place))).toEqual(['this'])
+
   // One that is attached before any word is for the earlier prompt.
   page.giveBackContent(place, { ...page.readContent(place), attachments: files.slice(1) })
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   expect(namesOf(page.takeContent(place))).toEqual(['newer', 'b.png'])
 })
 
@@ -123,7 +136,7 @@ test('what is hidden behind a text comes back with it, moves along, and goes out
   const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
   page.type('Bake bread')
   useComposerInputStore.getState().handOver(identity, { text: 'Resolve the conflicts', hidden: ['diff'] })
-  page.stepThroughHistory(identity, -1)
+  page.stepThroughHistory(place, -1)
   expect(page.takeContent(place)).toMatchObject({ text: 'newer', syntheticParts: [] })
   page.giveBackContent(place, page.takeContent(place))
   const elsewhere = sessionContentPlace({ ...identity, directory: '/worktree' })

@@ -26,6 +26,7 @@ import {
 } from './composer-texts'
 import { takeHandoffs } from './handoffs'
 import { hideBehind } from './hidden-parts'
+import { readQuotes } from './message-quotes'
 import { dropRecalledFiles, isRecalledFile, toOwnFile } from './recalled-files'
 import { restoreAttachments } from './stored-attachments'
 
@@ -57,7 +58,7 @@ export function readContent({ identity, contextTarget }: ContentPlace): Composer
     mentions: [...mentions],
     inputMode,
     attachments: selectAttachedFiles(useComposerInputStore.getState(), identity),
-    drafts: inReadingOrder(useContextDraftsStore.getState().getDrafts(contextTarget)),
+    drafts: inReadingOrder(readQuotes({ identity, contextTarget })),
     syntheticParts: recall ? [] : hidden.flatMap(({ parts }) => parts),
     precedes,
     goal,
@@ -90,7 +91,7 @@ export function takeContent(place: ContentPlace, presetText?: string, leavesOpen
   useComposerInputStore.getState().setAttachedFiles(place.identity, [])
   // Now, for what was set aside for an earlier prompt comes back with its files.
   if (presetText === undefined) clearText(place.identity)
-  if (content.drafts.length > 0) useContextDraftsStore.getState().clearDrafts(place.contextTarget)
+  for (const { id } of content.drafts) useContextDraftsStore.getState().removeDraft(place.contextTarget, id)
   return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal', syntheticParts: [] }
 }
 

@@ -23,8 +23,8 @@ export type ComposerText = {
   /** The paths in the text that the user picked as mentions. */
   mentions: ReadonlySet<string>
   inputMode: InputMode
-  /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before. */
-  recall: { index: number; shown: string; setAside: string } | null
+  /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before, with the ids of its quotes. */
+  recall: { index: number; shown: string; setAside: string; quotes: readonly string[] } | null
   /** Of the user's own text, also while an earlier prompt is shown. */
   hidden: readonly HiddenParts[]
   /** The queued messages that were to follow what is being edited here. */

@@ -4,6 +4,7 @@ import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { dataUrlByteSize } from '../../../sessions/attachments/data-url'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, toRestoredAttachment, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import type { ContentPlace } from '../../../sessions/drafts/content-place'
 import type { HistoryAttachment, HistorySubmission } from '../../../sessions/drafts/prompt-history'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
 import { findSentFiles } from '../../../sessions/drafts/sent-files'
@@ -11,14 +12,16 @@ import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { finishRestoredFiles } from '../../attachments/attach-files'
 import { changeComposerText, getComposerText, subscribeComposerTexts, writtenText } from './composer-texts'
+import { readQuotes } from './message-quotes'
 import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
 import { restoreAttachments } from './stored-attachments'
 
 /**
- * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files.
- * Files without a word stay where they are: they are for the earlier prompt. Answers the new text, or null when there is no such step.
+ * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files and
+ * quotes. Those without a word stay where they are: they are for the earlier prompt. Answers the new text, or null when there is no such step.
  */
-export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): string | null {
+export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | null {
+  const { identity } = place
   const { runtimeKey, directory, sessionId } = identity
   const sessionKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
   const entries = withPromptsOfSession(usePromptHistoryStore.getState().readEntries(runtimeKey, sessionKey), sessionKey)
@@ -28,7 +31,8 @@ export function stepThroughHistory(identity: DraftIdentity, step: -1 | 1): strin
   const entry = entries[index]
   const setAside = writtenText(held)
   const text = entry?.text ?? setAside
-  const recall = entry ? { index, shown: text, setAside } : null
+  const quotes = held.recall?.quotes ?? (setAside.trim() ? readQuotes(place).map(({ id }) => id) : [])
+  const recall = entry ? { index, shown: text, setAside, quotes } : null
   changeComposerText(identity, { text, recall })
   if (!held.recall && setAside.trim()) setFilesAside(identity)
 

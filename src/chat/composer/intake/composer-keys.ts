@@ -96,7 +96,7 @@ function browseHistory({ key, shiftKey }: KeyboardEvent, { target }: Composer, e
   const isLeafing = getComposerText(target.identity).recall?.shown === value && !value.includes('\n')
   const edges = isLeafing ? [0, value.length] : [isOlder ? 0 : value.length]
   if (start !== end || !edges.includes(start)) return false
-  const text = stepThroughHistory(target.identity, isOlder ? -1 : 1)
+  const text = stepThroughHistory(target, isOlder ? -1 : 1)
   // The editor has the text when this key has been dealt with.
   if (text !== null) queueMicrotask(() => editor.setSelection(isOlder ? 0 : text.length))
   return text !== null
