@@ -8,6 +8,7 @@ import { listFollowers, returnToQueue } from '../../sessions/queue/return-to-que
 import { type QueuedMessage, type QueueTarget, useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { useRevertMarker } from '../../sessions/sending/revert-marker'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
+import { findComposerField } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { listAncestors } from '../../sync/session-family'
@@ -65,10 +66,15 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     return () => void (editor.current = null)
   }, [onEditMessage])
 
+  /** What the composer held at the last press of "Edit", with the messages that have come since. What is typed meanwhile stays behind them. */
+  const heldText = useRef('')
+
   async function edit(messageId: string): Promise<void> {
     // The press leaves the focus where it was, which may be another field.
     const before = document.activeElement
-    const heldText = writtenText(getComposerText(target))
+    // Whoever types on means the message that comes, and not the place in the text where they were.
+    if (before) findComposerField(before)?.focusAtEnd()
+    heldText.current = writtenText(getComposerText(target))
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
       toast.error(t(describeTakeFailure(error)))
@@ -76,7 +82,14 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
     const { activeElement } = document
-    const putInto = (place: ContentPlace) => ingestQueuedMessage(place, message, listFollowers(target, message), heldText)
+    const putInto = (place: ContentPlace) => {
+      const read = () => writtenText(getComposerText(place.identity))
+      const typed = read().startsWith(heldText.current) ? read().length - heldText.current.length : 0
+      ingestQueuedMessage(place, message, listFollowers(target, message), heldText.current)
+      heldText.current = read()
+        .slice(0, read().length - typed)
+        .trimEnd()
+    }
     editor.current(putInto, activeElement !== before && isTextEntryTarget(activeElement))
   }
 
