@@ -67,7 +67,7 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(activeTab(page)).toContainText('Beta')
 })
 
-test('a new session that was left half written stays in reach from another project', async ({ page, workspace }) => {
+test('a new session that was left half written stays in reach from another project', async ({ context, page, workspace }) => {
   const { agent, home, project } = workspace
   const lighthouse = await createRepository(join(home, 'lighthouse'))
   await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
@@ -93,7 +93,15 @@ test('a new session that was left half written stays in reach from another proje
   await expect(chat.field).toHaveText('Count the boats and the buoys')
   await page.keyboard.press('Enter')
   await expect(activeTab(page)).toContainText('Count')
-  await expect(page.getByRole('banner').getByRole('button', { name: /^(Count|Paint) the/ })).toHaveText(/Paint the door/)
+  const left = page.getByRole('banner').getByRole('button', { name: /^(Count|Paint) the/ })
+  await expect(left).toHaveText(/Paint the door/)
+
+  const other = await context.newPage()
+  const { field } = await openChat(other)
+  await other.getByRole('banner').getByRole('button', { name: 'Paint the door' }).click()
+  await expect(field).toHaveText('Paint the door')
+  await other.keyboard.press('Enter')
+  await expect(left).toBeHidden()
 })
 
 test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {
