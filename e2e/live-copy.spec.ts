@@ -167,21 +167,3 @@ test('a window says when OpenCode is lost in the middle of an answer, and then s
     await way.cut()
   }
 })
-
-test('a window that is open while the program is updated becomes the new one, also when it has all its files', async ({
-  page,
-  workspace,
-  expectedErrors,
-}) => {
-  expectedErrors.push(/ERR_|WebSocket|status of (404|50)|transport failure|OpenCode is not running|Failed to fetch/)
-  await openWindow(page, await workspace.agent.createSession())
-  await workspace.restart()
-  await expect(page.getByText('The server does not answer')).toBeHidden()
-  // The next version has files of other names. This window has fetched what it needs, and asks for none.
-  await page.route('**/assets/main-*.js', (route) =>
-    route.request().method() === 'HEAD' ? route.fulfill({ status: 404 }) : route.continue(),
-  )
-  const renewed = page.waitForEvent('load', { timeout: 30_000 })
-  await workspace.restart()
-  await renewed
-})

@@ -4,7 +4,6 @@ import { cutOff, isCutOff } from '../../runtime/hosts/host-routes'
 import { keepToPageServer, noteServerChange } from '../../runtime/page-server'
 import { isWebRuntime } from '../../runtime/platform'
 import { askServerId } from '../../runtime/server-identity'
-import { followStream } from '../../sync/events/event-followers'
 import { toast } from '../../ui/toast'
 import { untilNothingIsTyped } from '../../ui/typed-text'
 
@@ -28,23 +27,7 @@ export function PageServerFollower() {
       void untilNothingIsTyped().then(reload)
     })
     void askServerId()
-    // Whoever has fetched all files already learns of an update by no missing one, and would not understand what the new server tells.
-    const stopFollowing = followStream(async (change) => {
-      if (change.type !== 'connected' || !change.eventsMissed || !(await isOutdated())) return
-      await untilNothingIsTyped()
-      window.location.reload()
-    })
-    return () => {
-      stop()
-      stopFollowing()
-    }
+    return stop
   }, [t])
   return null
-}
-
-/** After an update the server no longer has the files of an open page. */
-async function isOutdated(): Promise<boolean> {
-  const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
-  const answer = script && (await fetch(script.src, { method: 'HEAD', cache: 'no-store' }).catch(() => null))
-  return answer?.status === 404
 }
