@@ -1,5 +1,6 @@
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
 import { useI18n } from '../../i18n/i18n-provider'
+import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { identityOfNewSession, unlessHalfWritten } from '../../sessions/drafts/session-draft'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
@@ -12,15 +13,20 @@ import { TabShape } from './session-tab'
 /** New sessions that were left half written, each in its project: without a way back their words would seem lost. */
 export function LeftDrafts() {
   const projects = useProjectsStore((state) => state.projects)
-  const shown = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
-  return projects
-    .filter(({ id }) => !shown.open || shown.selectedProjectId !== id)
-    .map((project) => <LeftDraft key={project.id} project={project} />)
+  const { open, target, selectedProjectId } = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
+  const shownId = open && (target === 'chat' ? chatsProjectId : selectedProjectId)
+  return [null, ...projects].map((project) => {
+    const id = project?.id ?? chatsProjectId
+    return id !== shownId && <LeftDraft key={id} project={project} />
+  })
 }
 
-function LeftDraft({ project }: { project: ProjectRecord }) {
+/** Without a project: among the chats. */
+function LeftDraft({ project }: { project: ProjectRecord | null }) {
   const { t } = useI18n()
-  const wish = unlessHalfWritten({ selectedProjectId: project.id })
+  const wish = project
+    ? unlessHalfWritten({ selectedProjectId: project.id })
+    : { selectedProjectId: chatsProjectId, directoryOverride: null }
   const identity = identityOfNewSession(wish)
   // Another window may send them, and what could not be sent comes back.
   const text = useComposerText(identity, writtenText)
@@ -30,7 +36,7 @@ function LeftDraft({ project }: { project: ProjectRecord }) {
     <div className="session-tab-slot">
       <TabShape isActive={false}>
         <button type="button" title={title} className="session-tab-title" onClick={() => openDraft(wish)}>
-          <ProjectIcon project={project} />
+          {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
           <Icon name="pencil" className="size-3.5 shrink-0" />
           <bdi className="truncate">{title}</bdi>
         </button>
