@@ -1,4 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { chatOf } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { expect, test as gallery } from './gallery'
@@ -219,6 +221,59 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await expect(page.locator('body > [aria-live="polite"]').getByText('Press Esc again to stop')).toBeAttached()
   await pinnedField.press('Escape')
   await agent.idle(beside)
+})
+
+test('whoever has only looked elsewhere by mouse goes on with a commit message, a comment or an answer', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await writeFile(join(project, 'README.md'), 'Harbor\n')
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  const rail = page.getByRole('navigation', { name: 'Panels' })
+  const show = (name: string) => panel(page).getByRole('tab', { name }).click()
+  await rail.getByRole('button', { name: 'Changes' }).click()
+  await rail.getByRole('button', { name: 'Git' }).click()
+  const message = panel(page).getByRole('textbox', { name: 'Commit message' })
+  await message.click()
+  await page.keyboard.type('Ships come')
+  await show('Changes')
+  await show('Git')
+  await page.keyboard.type(' later')
+  await expect(message).toHaveValue('Ships come later')
+
+  await show('Changes')
+  await panel(page).locator('[data-column-number="1"]').last().click()
+  const comment = panel(page).getByRole('textbox', { name: /^Comment on/ })
+  await page.keyboard.type('Better at')
+  await show('Git')
+  await show('Changes')
+  await expect(comment).toBeVisible()
+  await page.keyboard.type(' dawn')
+  await expect(comment).toHaveText('Better at dawn')
+  await panel(page).locator('[data-line]').last().click()
+  await page.keyboard.type('!')
+  await expect(comment).toHaveText('Better at dawn!')
+  await page.keyboard.press('Escape')
+
+  await agent.show(session, 'question')
+  await page.getByText('Metric').click()
+  await page.getByRole('button', { name: 'Next' }).click()
+  await page.getByText('Something else', { exact: true }).click()
+  await page.keyboard.type('A knot')
+  await page.getByRole('region', { name: 'Conversation' }).click({ position: { x: 9, y: 9 } })
+  await page.keyboard.type(' an hour')
+  await expect(page.getByPlaceholder('Your answer')).toHaveValue('A knot an hour')
+  // Who presses into the chat turns to that.
+  await page.getByRole('tab', { name: 'Git' }).click()
+  await message.press('End')
+  await page.keyboard.type('!')
+  await page.getByRole('region', { name: 'Conversation' }).click()
+  await page.keyboard.type('Hello')
+  await expect(chat.field).toHaveText('Hello')
+  await rail.getByRole('button', { name: 'Notes' }).click()
+  await expect(panel(page).getByPlaceholder('Write a note')).toBeVisible()
+  await page.keyboard.type(' there')
+  await expect(chat.field).toHaveText('Hello there')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

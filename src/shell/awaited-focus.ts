@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import { keepKeysAhead } from '../ui/keys-ahead'
 import { isTextEntryTarget } from '../ui/text-entry'
+import { isMessageGoingOn } from './composer-fields'
 import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 
 // Whoever opens a panel by key, or a terminal, file or notes at all, wants to go on in it, and it may still have to be fetched. None takes
@@ -53,9 +54,9 @@ function whenSomebodyWrites(giveUp: () => void): () => void {
   return () => window.removeEventListener('input', listen)
 }
 
-/** What a press opens. Most panels are looked at first. */
+/** What a press opens. Most panels are looked at first, and notes are in the middle of a message. */
 export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
-  if (mode === 'terminal' || mode === 'notes' || mode === 'browser') askForFocus(mode)
+  if (mode === 'terminal' || mode === 'browser' || (mode === 'notes' && !isMessageGoingOn())) askForFocus(mode)
 }
 
 export const isFocusAwaited = (place: FocusPlace) => useAwaitedFocus.getState().place === place

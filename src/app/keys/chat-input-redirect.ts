@@ -4,12 +4,13 @@ import { isOnScrollbar } from '../../ui/keep-focus'
 import { modifierKeys } from '../../ui/keys-ahead'
 import { openLayers } from '../../ui/open-layers'
 import { createPasteEvent } from '../../ui/paste-event'
+import { isTerminalElement } from '../../ui/terminal-element'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest, isInTerminal } from './places'
 
 // Whoever starts to type means the message, wherever the focus is. So what is typed or pasted while nothing takes text goes
 // to the composer: to that of the chat the user last touched, if it stays beside the main one, else to the main one. Whoever
-// chooses the tab of a chat has turned to that.
+// chooses the tab of a chat has turned to that. Whoever was writing something else, such as the message of a commit, goes on with that.
 
 const pinnedColumn = '[data-chat-column="pinned"]'
 
@@ -58,6 +59,8 @@ export function createChatInputRedirect() {
   let written: Element | null = null
   /** They have written in another field since. On rows they may look for a name by now. */
   let isElsewhere = false
+  /** The text there, such as a comment or the message of a commit, unless a key has left it. */
+  let otherText: HTMLElement | null = null
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
 
@@ -70,20 +73,31 @@ export function createChatInputRedirect() {
     return [...document.querySelectorAll(notesPanel)].some((panel) => !panel.closest('[inert]'))
   }
 
+  /** The other text while it is half written and in sight. After a look at another panel it is drawn anew, with the same words. */
+  function findOtherText(): Composer | null {
+    if (!isElsewhere || !otherText) return null
+    const words = wordsOf(otherText)
+    if (!otherText.isConnected) otherText = listTexts().find((text) => wordsOf(text) === words) ?? otherText
+    return words && otherText.checkVisibility({ visibilityProperty: true }) ? readComposer(otherText) : null
+  }
+
+  const isLookingElsewhere = () => isElsewhere && findOtherText() === null
+
   function findComposer(): Composer | null {
-    if (isForNotes() || isFieldLost()) return null
+    const other = isFieldLost() ? null : findOtherText()
+    if (other || isForNotes() || isFieldLost()) return other
     const touched = [lastPanel, lastColumn].flatMap((place) => (place?.isConnected ? listComposerTexts(place) : []))
     const main = listComposerTexts(document).filter((element) => !element.closest(pinnedColumn))
     return [...touched, ...main].map(readComposer).find((composer) => composer !== null) ?? null
   }
 
   /** Whoever has only pressed with the mouse since writes on, whatever got the focus. */
-  const isHalfWritten = ({ element, field }: Composer) => element === written && !field.isEmpty?.()
+  const isHalfWritten = ({ element, field }: Composer) => (element === written || element === otherText) && !field.isEmpty?.()
 
   /** Rows have a use for letters, too, and give way only to a half-written message. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
-    const composer = isTaken && (isElsewhere || !closest(event.target, rows)) ? null : findComposer()
+    const composer = isTaken && (!closest(event.target, rows) || isLookingElsewhere()) ? null : findComposer()
     return composer && isTaken && !isHalfWritten(composer) ? null : composer
   }
 
@@ -117,6 +131,7 @@ export function createChatInputRedirect() {
       if (column || closest(target, mainSessions)) {
         ;[lastPanel, lastColumn] = [null, column]
         // From one message they turn to the other.
+        if (!column?.contains(otherText)) otherText = null
         if (written && !column?.contains(written)) written = findComposer()?.element ?? written
       } else lastPanel = closest(target, panel) ?? lastPanel
       // The menus of notes lie elsewhere on the page.
@@ -139,6 +154,10 @@ export function createChatInputRedirect() {
       // field, or closes it. Characters that no field gets may be for the message.
       const isInLayer = closest(target, openLayers) !== null && closest(target, requests) === null
       isElsewhere ||= isInField && !isInLayer
+      // Whoever looks for something in between goes on afterwards.
+      const isSearching = target instanceof HTMLInputElement
+      if (isInField && !isInLayer && !isSearching)
+        otherText = key === 'Escape' || key === 'Tab' || !readText(target) ? null : (target as HTMLElement)
       const isWriting = ([...key].length === 1 && !isShortcut) || key === 'Backspace' || (isInField && key === 'Enter')
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
@@ -165,7 +184,7 @@ export function createChatInputRedirect() {
       const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
       const isMeant = isWriting || isCorrecting || isSending
-      const isForOther = isElsewhere && (isOnRow || !isWriting)
+      const isForOther = (isOnRow || !isWriting) && isLookingElsewhere()
       const composer = isMeant && !isForOther ? findComposerFor(event) : null
       if (!composer || !isHalfWritten(composer)) return false
       if (isWriting) write(event, composer)
@@ -189,7 +208,7 @@ export function createChatInputRedirect() {
     },
 
     isGoingOn(): boolean {
-      const composer = isElsewhere ? null : findComposer()
+      const composer = isLookingElsewhere() ? null : findComposer()
       return composer !== null && isHalfWritten(composer)
     },
 
@@ -203,12 +222,33 @@ export function createChatInputRedirect() {
   }
 }
 
+function listTexts(): HTMLElement[] {
+  return [...document.querySelectorAll<HTMLElement>('textarea, [contenteditable="true"]')].filter((text) => readText(text))
+}
+
 function listComposerTexts(place: ParentNode): HTMLElement[] {
   return [...place.querySelectorAll<HTMLElement>(composerFieldSelector)]
 }
 
+/** Editors enter what they can do, and text areas are all alike. */
+function readText(element: EventTarget | null): ComposerField | undefined {
+  if (!(element instanceof HTMLElement) || isTerminalElement(element)) return undefined
+  const entered = findComposerField(element)
+  if (entered || !(element instanceof HTMLTextAreaElement)) return entered
+  return {
+    isEditable: () => element.matches(':enabled:read-write'),
+    isEmpty: () => element.value === '',
+    focusAtEnd: () => element.focus(),
+    type: (text) => document.execCommand('insertText', false, text),
+  }
+}
+
+function wordsOf(element: HTMLElement): string | null {
+  return element instanceof HTMLTextAreaElement ? element.value : element.textContent
+}
+
 function readComposer(element: HTMLElement): Composer | null {
-  const field = findComposerField(element)
+  const field = readText(element)
   // Below a page that covers the chat nobody sees what is typed.
   return field?.isEditable() && !element.closest('[inert]') ? { element, field } : null
 }

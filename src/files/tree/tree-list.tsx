@@ -118,8 +118,10 @@ export function TreeList(props: TreeListProps) {
         const node = nodeAt(event)
         if (!node) return
         focusNode(node)
-        if (node.type === 'directory') actions.toggle(node.path)
-        else {
+        if (node.type === 'directory') {
+          // The second half of a double click would close it again.
+          if (event.detail < 2) actions.toggle(node.path)
+        } else {
           actions.select(node)
           catchSecondPress(() => actions.select(node, { pin: true }))
         }
