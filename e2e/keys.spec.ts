@@ -240,6 +240,16 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await show('Git')
   await page.keyboard.type(' later')
   await expect(message).toHaveValue('Ships come later')
+  // By keys they press what they have come to.
+  await panel(page).getByRole('tab', { name: 'Git' }).click()
+  const focused = page.locator(':focus')
+  for (let step = 0; step < 30 && !/^Stage README/.test((await focused.getAttribute('aria-label')) ?? ''); step += 1) {
+    await page.keyboard.press('Tab')
+  }
+  await page.keyboard.press('Space')
+  await expect.poll(() => git(project, 'status', '--porcelain')).toMatch(/^M {2}README/)
+  await git(project, 'restore', '--staged', '.')
+  await expect(message).toHaveValue('Ships come later')
 
   await show('Changes')
   await panel(page).locator('[data-column-number="1"]').last().click()
@@ -274,6 +284,13 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await expect(panel(page).getByPlaceholder('Write a note')).toBeVisible()
   await page.keyboard.type(' there')
   await expect(chat.field).toHaveText('Hello there')
+  // So does whoever goes to another chat by a key.
+  for (const key of ['Control+n', 'Control+1']) {
+    await panel(page).getByRole('tab', { name: 'Git' }).click()
+    await message.click()
+    await page.keyboard.press(key)
+    await expect(chat.field).toBeFocused()
+  }
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

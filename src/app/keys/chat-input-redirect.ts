@@ -154,13 +154,15 @@ export function createChatInputRedirect() {
       // field, or closes it. Characters that no field gets may be for the message.
       const isInLayer = closest(target, openLayers) !== null && closest(target, requests) === null
       isElsewhere ||= isInField && !isInLayer
-      // Whoever looks for something in between goes on afterwards.
+      // Whoever looks for something in between goes on afterwards. A note is kept as it is.
       const isSearching = target instanceof HTMLInputElement
-      if (isInField && !isInLayer && !isSearching)
-        otherText = key === 'Escape' || key === 'Tab' || !readText(target) ? null : (target as HTMLElement)
+      const isLeft = key === 'Escape' || key === 'Tab' || closest(target, notesPanel) !== null
+      if (isInField && !isInLayer && !isSearching) otherText = isLeft || !readText(target) ? null : (target as HTMLElement)
       const isWriting = ([...key].length === 1 && !isShortcut) || key === 'Backspace' || (isInField && key === 'Enter')
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
+      // Whoever walks on by keys presses what they have come to.
+      if (!message && !isInField && !isShortcut) otherText = null
     },
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
@@ -196,6 +198,8 @@ export function createChatInputRedirect() {
     /** The composer is asked first: it knows what to do with pictures and files. */
     redirectPaste(event: ClipboardEvent): boolean {
       const { clipboardData } = event
+      // Only messages take pictures.
+      if (!clipboardData?.types.includes('text/plain')) otherText = null
       // An editor that has taken it already has called off the default.
       const composer = clipboardData && !event.defaultPrevented ? findComposerFor(event) : null
       if (!clipboardData || !composer) return false

@@ -20,6 +20,7 @@ import { focusZone } from '../panels/zones/focus-zone'
 import { uncoverSurface } from '../panels/zones/zone-view'
 import { cycleTheme } from './cycle-theme'
 import { useWindowViews, type WindowViews } from './window-views'
+import { focusForKeys } from '../../ui/finger-at-work'
 
 type WindowAction = {
   /** Whether the window has what the action is about; always, if it doesn't say. */
@@ -83,6 +84,8 @@ export function openNewChat(): void {
   ui().setSessionSwitcherOpen(false)
   showChat()
   openNewSessionDraft(unlessHalfWritten(wishOfNewSession()))
+  // Whoever presses its key in another text means to write here.
+  if (document.activeElement?.matches('textarea')) focusForKeys({ focus: focusChatInput })
 }
 
 /** Phones have a sheet in the sidebar's place. */

@@ -4,6 +4,7 @@ import { returnToLeftPlace } from '../../git/worktrees/draft-worktree'
 import { writeText } from '../../runtime/browser-storage'
 import { askServerId } from '../../runtime/server-identity'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
+import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { separateComments, storeCommentsAnew } from '../../sessions/drafts/comment-storage'
 import { isNowhere, isUsedComposer, noteUsedComposer } from '../../sessions/drafts/content-place'
 import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
@@ -41,8 +42,8 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   // A message that is still being spoken stays where its words will come.
   if (isSpokenInto(useSpokenTexts.getState(), from)) return false
   if (isInNextDraft(from, to)) return true
-  // Whoever began to write without a project, and now adds or picks one, has found the place for it.
-  return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from)
+  // Whoever began to write without a project, and now adds or picks one, has found the place for it. What is half written there stays apart.
+  return from.identity.directory === chatsProjectId && to.draftId !== null && !isSessionStarting(from) && !isDraftWritten(to.identity)
 }
 
 /** The message that is being written goes on in the draft after the one that was sent. */

@@ -3,6 +3,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import type { ChatQuote } from './chat-quote-store'
 import { anchorOfRange, messageAround, tightenRange } from './quote-ranges'
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 
 export type SelectedQuote = { quote: ChatQuote; range: Range }
 
@@ -31,7 +32,9 @@ export function takeTextControlSelection(element: Element | null): string | null
 
 /** The character with which a key press begins a comment on selected text; null for every other key. */
 export function selectionCommentKeyText(event: KeyboardEvent): string | null {
-  const isCommand = (event.ctrlKey || event.metaKey) && !event.getModifierState('AltGraph')
+  // On Apple keyboards Alt writes characters.
+  const isAltCommand = event.altKey && !isApplePlatform()
+  const isCommand = (event.ctrlKey || event.metaKey || isAltCommand) && !event.getModifierState('AltGraph')
   const isCharacter = /^\S$/u.test(event.key)
   const isTaken = event.defaultPrevented || isImeComposing(event) || isTextEntryTarget(event.target)
   return isCharacter && !isCommand && !isTaken ? event.key : null

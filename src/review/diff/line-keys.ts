@@ -62,7 +62,8 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
     }
     if (!line) return
     const own = readLine(line)
-    const text = event.key === 'Enter' ? '' : selectionCommentKeyText(event)
+    const hasModifier = event.ctrlKey || event.metaKey || event.altKey
+    const text = event.key === 'Enter' && !hasModifier ? '' : selectionCommentKeyText(event)
     if (text !== null) {
       event.preventDefault()
       comment(toRange(anchor ?? own, own), text, () => requestAnimationFrame(() => focusLine(container, own)))

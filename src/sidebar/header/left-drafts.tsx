@@ -1,32 +1,36 @@
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
-import { identityOfNewSession, unlessHalfWritten } from '../../sessions/drafts/session-draft'
+import { identityOfNewSession } from '../../sessions/drafts/session-draft'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
 import { Icon } from '../../ui/icons/icon'
 import { openDraft } from '../list/sidebar-actions'
 import { TabShape } from './session-tab'
 
-/** New sessions that were left half written, each in its project: without a way back their words would seem lost. */
+/** New sessions that were left half written, each in its folder: without a way back their words would seem lost. */
 export function LeftDrafts() {
   const projects = useProjectsStore((state) => state.projects)
-  const { open, target, selectedProjectId } = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
-  const shownId = open && (target === 'chat' ? chatsProjectId : selectedProjectId)
-  return [null, ...projects].map((project) => {
-    const id = project?.id ?? chatsProjectId
-    return id !== shownId && <LeftDraft key={id} project={project} />
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const { open, target, directoryOverride } = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
+  const shownFolder = open && (target === 'chat' ? null : normalizePath(directoryOverride))
+  const places = projects.flatMap((project) => {
+    const folders = [normalizePath(project.path), ...listWorktreesOf(worktrees, project.path).map(folderInWorktree)]
+    return [...new Set(folders)].map((folder) => ({ project, folder }))
   })
+  return [{ project: null, folder: null }, ...places]
+    .filter(({ folder }) => folder !== shownFolder)
+    .map((place) => <LeftDraft key={`${place.project?.id} ${place.folder}`} {...place} />)
 }
 
 /** Without a project: among the chats. */
-function LeftDraft({ project }: { project: ProjectRecord | null }) {
+function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder: string | null }) {
   const { t } = useI18n()
-  const wish = project
-    ? unlessHalfWritten({ selectedProjectId: project.id })
-    : { selectedProjectId: chatsProjectId, directoryOverride: null }
+  const wish = { selectedProjectId: project?.id ?? chatsProjectId, directoryOverride: folder }
   const identity = identityOfNewSession(wish)
   // Another window may send them, and what could not be sent comes back.
   const text = useComposerText(identity, writtenText)
@@ -35,7 +39,13 @@ function LeftDraft({ project }: { project: ProjectRecord | null }) {
   return (
     <div className="session-tab-slot">
       <TabShape isActive={false}>
-        <button type="button" title={title} className="session-tab-title" onClick={() => openDraft(wish)}>
+        <button
+          type="button"
+          title={title}
+          className="session-tab-title"
+          // Another one is in this place by the second half of a double click.
+          onClick={(event) => event.detail < 2 && openDraft(wish)}
+        >
           {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
           <Icon name="pencil" className="size-3.5 shrink-0" />
           <bdi className="truncate">{title}</bdi>

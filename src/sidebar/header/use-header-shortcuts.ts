@@ -1,18 +1,30 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { findPinnedSession } from '../../sessions/chat-scope'
+import { findPinnedSession, focusChatInput } from '../../sessions/chat-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { requestSessionRemoval } from '../dialogs/ask-first'
 import { closeSessionTab, leaveDraft, selectSessionTabAt, stepSessionHistory, stepSessionTab } from './tab-navigation'
 
 /** An editor has a use for some of these keys. */
 function unlessUsed(handler: ShortcutHandler): ShortcutHandler {
   return (event) => !event.defaultPrevented && handler(event)
+}
+
+/** Whoever leaves a file or another text for a chat writes there. In the list of sessions the focus stays where it was. */
+function goingToChat(handler: ShortcutHandler): ShortcutHandler {
+  return (event) => {
+    const before = useSessionUiStore.getState().currentSessionId
+    const answer = handler(event)
+    if (isTextEntryTarget(event.target) && useSessionUiStore.getState().currentSessionId !== before) focusChatInput()
+    return answer
+  }
 }
 
 function openSessionList(): void {
@@ -28,14 +40,14 @@ export function useHeaderShortcuts(session: SessionRecord | undefined, startRena
     const pressedIn = findPinnedSession(target)
     return pressedIn ? useGlobalSessions.getState().entityById.get(pressedIn) : session
   }
-  const step = (delta: 1 | -1) => unlessUsed(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta))
+  const step = (delta: 1 | -1) => goingToChat(unlessUsed(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta)))
   useShortcutActions({
     open_session_list: unlessUsed(openSessionList),
     switch_session_previous: step(-1),
     switch_session_next: step(1),
     // Used also at the first and last session: some browsers leave the page with these keys.
-    session_history_back: unlessUsed(() => void stepSessionHistory(-1)),
-    session_history_forward: unlessUsed(() => void stepSessionHistory(1)),
+    session_history_back: goingToChat(unlessUsed(() => void stepSessionHistory(-1))),
+    session_history_forward: goingToChat(unlessUsed(() => void stepSessionHistory(1))),
     rename_current_session: unlessUsed((event) => {
       const meant = findMeant(event)
       return meant !== undefined && startRename(meant)
@@ -46,7 +58,7 @@ export function useHeaderShortcuts(session: SessionRecord | undefined, startRena
     }),
     ...(hasTabs && {
       close_session_tab: unlessUsed(() => (session ? closeSessionTab(session.id) : leaveDraft())),
-      switch_session_tab: (event) => selectSessionTabAt(Number(shortcutDigitOfEvent(event)) - 1),
+      switch_session_tab: goingToChat((event) => selectSessionTabAt(Number(shortcutDigitOfEvent(event)) - 1)),
     }),
   })
 }

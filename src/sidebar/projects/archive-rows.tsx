@@ -58,16 +58,20 @@ function Place({ label }: { label: string }) {
   )
 }
 
-/** For an entry that is about to go. */
-function rememberNeighbour(entry: Element, findFocus: FindFocus): FindFocus {
+/** For an entry that is about to go. `place`: of the button that gets the focus. */
+function rememberNeighbour(entry: Element, findFocus: FindFocus, place = 0): FindFocus {
   const neighbour = entry.nextElementSibling ?? entry.previousElementSibling
-  return () => (neighbour?.isConnected ? neighbour.querySelector('button') : findFocus())
+  return () => (neighbour?.isConnected ? neighbour.querySelectorAll('button')[place]! : findFocus())
 }
 
 /** An entry may go while the keyboard is in it, and must not take its place along. */
-function useEntry(findFocus: FindFocus): RefObject<HTMLLIElement | null> {
+function useEntry(findFocus: FindFocus, staysAtButton = false): RefObject<HTMLLIElement | null> {
   const entryRef = useRef<HTMLLIElement>(null)
-  const handOnFocus = useEffectEvent((entry: Element) => recoverFocus(rememberNeighbour(entry, findFocus)))
+  const handOnFocus = useEffectEvent((entry: Element) => {
+    // Whoever restores one after the other stays at that button.
+    const place = staysAtButton ? [...entry.querySelectorAll('button')].findIndex((button) => button === document.activeElement) : 0
+    recoverFocus(rememberNeighbour(entry, findFocus, place))
+  })
   useLayoutEffect(() => {
     const entry = entryRef.current
     return () => {
@@ -164,7 +168,7 @@ export function ArchivedRow({ session, findFocus }: { session: SessionRecord; fi
   const title = titleOf(session)
 
   return (
-    <li ref={useEntry(findFocus)} data-archived-session className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active">
+    <li ref={useEntry(findFocus, true)} data-archived-session className="flex items-center rounded-md pe-1 hover:bg-hover active:bg-active">
       <button type="button" data-row-main className={mergeClassNames(mainButton, 'py-1.5')} onClick={() => showSession(session)}>
         <span className="min-w-0 grow">
           <bdi className="block w-fit max-w-full truncate">{title}</bdi>
