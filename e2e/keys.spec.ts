@@ -243,7 +243,7 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   // By keys they press what they have come to.
   await panel(page).getByRole('tab', { name: 'Git' }).click()
   const focused = page.locator(':focus')
-  for (let step = 0; step < 30 && !/^Stage README/.test((await focused.getAttribute('aria-label')) ?? ''); step += 1) {
+  for (let step = 0; step < 30 && !(await focused.getAttribute('aria-label'))?.startsWith('Stage README'); step += 1) {
     await page.keyboard.press('Tab')
   }
   await page.keyboard.press('Space')
