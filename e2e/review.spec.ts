@@ -307,8 +307,10 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await expect(fileOf(page, 'y.txt')).toBeHidden()
   await agent.prompt(session, 'Thanks')
   await agent.idle(session)
-  await chip.click()
+  // What was looked at is still to be reviewed.
   await expect(scope('Not staged')).toBeVisible()
+  await expect(fileOf(page, settings)).toBeVisible()
+  await chip.click()
   const top = (await panelOf(page).getByRole('toolbar').boundingBox())!
   const isOnTop = (name: string) => expect.poll(async () => Math.abs((await topOf(name)) - top.y - top.height)).toBeLessThan(8)
   await isOnTop(settings)

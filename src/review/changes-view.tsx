@@ -61,7 +61,10 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
-  const scope = hasRepository ? readReviewScope(tab.diffScope) : 'turn'
+  // Who comes for a file of the last turn sees that one until the next. What they have chosen here stays chosen.
+  const [visitedTurn, setVisitedTurn] = useState<string | null>(null)
+  const isVisiting = visitedTurn !== null && visitedTurn === turn.id
+  const scope = hasRepository && !isVisiting ? readReviewScope(tab.diffScope) : 'turn'
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {
     if (!status || !place || !isCounted) return null
@@ -90,6 +93,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     ...(comparison && { [scope]: comparison.files?.length ?? null }),
   }
   const setScope = (next: ReviewScope) => {
+    setVisitedTurn(null)
     useUIStore.getState().openContextPanelTab(directory, {
       mode: 'diff',
       diffScope: next,
@@ -107,7 +111,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     // What can be staged or discarded comes first, also when the last turn is known sooner.
     lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
-    showScope: setScope,
+    showScope: (next) => (next === 'turn' ? setVisitedTurn(turn.id) : setScope(next)),
   })
 
   useDiffTexts()
@@ -155,7 +159,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         useUIStore.getState().showContextSurface(directory, 'git')
         askForFocus('commit-message')
       }
-      const text = t(scope === 'turn' && !turn.hasTurn ? 'diffView.state.noTurn' : emptyTexts[scope])
+      const text = t(scope === 'turn' && turn.id === null ? 'diffView.state.noTurn' : emptyTexts[scope])
       return <NothingChanged {...{ scope, text, counts }} onScopeChange={setScope} onCommit={folder === directory ? commit : undefined} />
     }
     const shownFolder = scope === 'turn' ? folder : repository

@@ -1,9 +1,9 @@
 import { getMarkdownSelectionText } from '../../markdown/selection-to-markdown'
+import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../ui/ime-composing'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import type { ChatQuote } from './chat-quote-store'
 import { anchorOfRange, messageAround, tightenRange } from './quote-ranges'
-import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
 
 export type SelectedQuote = { quote: ChatQuote; range: Range }
 

@@ -17,8 +17,8 @@ type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }
 export type TurnFiles = {
   /** Null while they are being read for the first time. */
   files: ReviewFile[] | null
-  /** Whether the agent has answered anything yet. */
-  hasTurn: boolean
+  /** Null until the agent has answered anything. */
+  id: string | null
   failure?: string
   reload: () => void
 }
@@ -64,7 +64,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
 
   const known = answer?.turn === turn ? answer : null
   const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
-  return { files, hasTurn: turn !== null, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+  return { files, id: turn, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
 }
 
 /** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */
