@@ -237,6 +237,7 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await message.click()
   await page.keyboard.type('Ships come')
   await show('Changes')
+  await page.keyboard.press('PageDown')
   await show('Git')
   await page.keyboard.type(' later')
   await expect(message).toHaveValue('Ships come later')

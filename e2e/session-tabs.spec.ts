@@ -65,6 +65,13 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(tab(page, 'Beta')).toBeHidden()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(activeTab(page)).toContainText('Beta')
+
+  // A preview in which somebody has begun to write stays.
+  await switchTo(page, 'Omega')
+  await expect(tabs(page)).toHaveText([/Omega/])
+  await keyboard.type('Half a')
+  await switchTo(page, 'Alpha')
+  await expect(tabs(page)).toHaveText([/Omega/, /Alpha/])
 })
 
 test('a new session that was left half written stays in reach from another project', async ({ context, page, workspace }) => {

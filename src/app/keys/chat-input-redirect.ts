@@ -61,6 +61,8 @@ export function createChatInputRedirect() {
   let isElsewhere = false
   /** The text there, such as a comment or the message of a commit, unless a key has left it. */
   let otherText: HTMLElement | null = null
+  /** Keys have led away from it since the last press. */
+  let isWalking = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
 
@@ -92,7 +94,8 @@ export function createChatInputRedirect() {
   }
 
   /** Whoever has only pressed with the mouse since writes on, whatever got the focus. */
-  const isHalfWritten = ({ element, field }: Composer) => (element === written || element === otherText) && !field.isEmpty?.()
+  const isHalfWritten = ({ element, field }: Composer) =>
+    (element === written || (element === otherText && !isWalking)) && !field.isEmpty?.()
 
   /** Rows have a use for letters, too, and give way only to a half-written message. */
   function findComposerFor(event: Event): Composer | null {
@@ -118,7 +121,7 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
-      if (type === 'pointerdown') pressed = target
+      if (type === 'pointerdown') [pressed, isWalking] = [target, false]
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
       const left = type === 'pointerdown' ? document.activeElement : null
@@ -162,7 +165,7 @@ export function createChatInputRedirect() {
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
       // Whoever walks on by keys presses what they have come to.
-      if (!message && !isInField && !isShortcut) otherText = null
+      if (!isShortcut) isWalking = !message && !isInField
     },
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */

@@ -6,6 +6,8 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { getMultiRunIndex } from '../../sessions/attempts/run-index'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
+import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { findChatOf } from '../../sessions/drafts/content-place'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sync/session-records'
@@ -87,7 +89,11 @@ export function MainHeader() {
     noteShownSession(currentId)
     dropHiddenTabs()
     const { groups, runKeyBySessionId } = getMultiRunIndex()
-    useSessionTabsStore.getState().syncTabsWithCurrentSession(currentId, groups.get(runKeyBySessionId.get(currentId) ?? '')?.memberIds)
+    const { previewTabId, pinTab, syncTabsWithCurrentSession } = useSessionTabsStore.getState()
+    const preview = useGlobalSessions.getState().entityById.get(previewTabId ?? '')
+    // Whoever has begun to write there comes back.
+    if (preview && isDraftWritten(findChatOf(preview.id, resolveSessionDirectory(preview)).identity)) pinTab(preview.id)
+    syncTabsWithCurrentSession(currentId, groups.get(runKeyBySessionId.get(currentId) ?? '')?.memberIds)
   }, [currentId])
 
   const findOwnFocus = () => findActiveTab() ?? headerRef.current?.querySelector('button') ?? null
