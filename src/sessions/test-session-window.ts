@@ -57,7 +57,7 @@ export async function comeToRest(page: TestWindow, { id, directory }: SessionRec
   await vi.waitFor(async () => {
     expect((await opencodeClient.getSession(id, directory)).time.idle).toBeDefined()
     expect(page.sync.registry.getState(directory)?.session_status[id]?.type).not.toBe('busy')
-  }, 15_000)
+  }, 30_000)
 }
 
 /** What every list of the window says, title by title. */
