@@ -2,15 +2,13 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream, longestWaitForStream } from '../../sync/events/event-followers'
 import { applyServerSession, refreshQueues } from './message-queue-copy'
-import { loadReturns } from './return-to-queue'
+import { offerReturnedMessages } from './message-queue-returns'
 
 /** Keeps the window's copy of the queues up to date. Answers how to stop. */
 export function followMessageQueues(): () => void {
   const hydrate = () => {
     clearTimeout(firstReading)
-    void refreshQueues()
-      .then(loadReturns)
-      .then(({ offerReturnedMessages }) => offerReturnedMessages())
+    void refreshQueues().then(offerReturnedMessages)
   }
   const firstReading = setTimeout(hydrate, longestWaitForStream)
   const stops = [

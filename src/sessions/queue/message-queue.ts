@@ -5,8 +5,9 @@ import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
 import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
+import { guardTake, keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
-import { createLocalId, formerPlaces, loadReturns, returnToQueue } from './return-to-queue'
+import { createLocalId, formerPlaces, returnToQueue } from './return-to-queue'
 import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
 
 /** Where a message goes that precedes these; undefined for the end. */
@@ -130,7 +131,6 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
     position: ids.indexOf(message.id),
     unansweredTake: { requestId, itemId: message.id },
   }))
-  const { guardTake, keepUntilQueued } = await loadReturns()
   const endGuard = await guardTake(returns)
   try {
     const answer = await (typeof wish === 'string'

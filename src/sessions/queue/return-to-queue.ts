@@ -1,10 +1,6 @@
 import { noteSentChoice } from '../../config/choices/sent-choices'
-import { lateModule, loadAnyway } from '../../ui/late-module'
+import { keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, type QueuedMessage, type QueueTarget } from './message-queue-store'
-
-/** Nothing has to get back before the start is over. */
-const lateReturns = lateModule(() => import('./message-queue-returns'))
-export const loadReturns = () => loadAnyway(lateReturns)
 
 export function createLocalId(): string {
   return `queued-${Date.now()}-${Math.random().toString(36).slice(2, 9)}`
@@ -21,7 +17,7 @@ export function listFollowers(target: QueueTarget, taken: QueuedMessage): string
 }
 
 /** Taken messages that could not be sent go back to their places. `sent`: what they left as, if they did. Never rejects. */
-export async function returnToQueue(
+export function returnToQueue(
   target: QueueTarget,
   taken: readonly QueuedMessage[],
   sent: Pick<QueuedMessage, 'sentAs' | 'isCommandSent'> = {},
@@ -35,6 +31,5 @@ export async function returnToQueue(
     }
   })
   for (const { message } of returns) noteSentChoice(target.sessionId, message.id, message.sendConfig)
-  const { keepUntilQueued } = await loadReturns()
   return keepUntilQueued(returns)
 }
