@@ -307,7 +307,9 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await expect(fileOf(page, 'y.txt')).toBeHidden()
   await agent.prompt(session, 'Thanks')
   await agent.idle(session)
-  // What was looked at is still to be reviewed.
+  // Nothing is taken away from whoever reads it, and the next time all is there that is still to be reviewed.
+  await expect(scope('Last turn')).toBeVisible()
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
   await expect(scope('Not staged')).toBeVisible()
   await expect(fileOf(page, settings)).toBeVisible()
   await chip.click()

@@ -55,15 +55,23 @@ type ChangesProps = SurfacePlace & {
   hasRepository: boolean
 }
 
+const sessionOfTurn = (id: string | null) => id?.split(' ')[0]
+
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
   const { isGitRepo, branch, status, statusError, changedLines } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
-  // Who comes for a file of the last turn sees that one until the next. What they have chosen here stays chosen.
+  // Who comes for a file of the last turn sees that one, and what they have chosen here stays chosen. After the next turn that is back as
+  // soon as nobody looks: in sight it would take away what is being read, or the field of a comment.
   const [visitedTurn, setVisitedTurn] = useState<string | null>(null)
-  const isVisiting = visitedTurn !== null && visitedTurn === turn.id
+  const [wasVisible, setWasVisible] = useState(visible)
+  if (visible !== wasVisible) {
+    setWasVisible(visible)
+    if (visible && visitedTurn !== turn.id) setVisitedTurn(null)
+  }
+  const isVisiting = visitedTurn !== null && sessionOfTurn(visitedTurn) === sessionOfTurn(turn.id)
   const scope = hasRepository && !isVisiting ? readReviewScope(tab.diffScope) : 'turn'
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {

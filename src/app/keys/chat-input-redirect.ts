@@ -165,7 +165,7 @@ export function createChatInputRedirect() {
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
       // Whoever walks on by keys presses what they have come to.
-      if (!isShortcut) isWalking = !message && !isInField
+      if (!isShortcut && !key.startsWith('Page')) isWalking = !message && !isInField
     },
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
