@@ -91,8 +91,11 @@ test('files are looked at, staged, committed and discarded, and git says the sam
   await git(project, 'commit', '--message=Windows')
   await writeFile(join(project, '.git/info/attributes'), '*.txt text\n')
   await writeFile(join(project, 'windows.txt'), 'one\r\ntwo\r\n')
-  await changes(page).getByRole('button', { name: 'windows.txt', exact: true }).hover()
-  await changes(page).getByRole('button', { name: 'Discard changes to windows.txt' }).click()
+  // The list may still move away below the pointer.
+  await expect(async () => {
+    await changes(page).getByRole('button', { name: 'windows.txt', exact: true }).hover()
+    await changes(page).getByRole('button', { name: 'Discard changes to windows.txt' }).click({ timeout: 2_000 })
+  }).toPass()
   await question.getByRole('button', { name: 'Discard', exact: true }).click()
   await expect(page.getByText('windows.txt is still listed')).toBeVisible()
   expect(await readFile(join(project, 'windows.txt'), 'utf8')).toBe('one\r\n')
