@@ -13,6 +13,7 @@ import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { awaitChatFolder } from '../panels/await-chat-folder'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail/rail-surfaces'
@@ -20,7 +21,6 @@ import { focusZone } from '../panels/zones/focus-zone'
 import { uncoverSurface } from '../panels/zones/zone-view'
 import { cycleTheme } from './cycle-theme'
 import { useWindowViews, type WindowViews } from './window-views'
-import { focusForKeys } from '../../ui/finger-at-work'
 
 type WindowAction = {
   /** Whether the window has what the action is about; always, if it doesn't say. */
