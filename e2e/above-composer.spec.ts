@@ -79,7 +79,8 @@ test('a waiting command whose answer gets lost runs again only when its user say
   await expect(queue).toContainText('Not confirmed')
 })
 
-test('strips offer what can be done next', async ({ page, workspace }) => {
+test('strips offer what can be done next', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/prompt/, /Message send failed/, /status of 404 .*\/message\//)
   const { agent } = workspace
   const sessionID = await agent.createSession()
   await openWindow(page, sessionID)
@@ -111,6 +112,17 @@ test('strips offer what can be done next', async ({ page, workspace }) => {
     await expect(page.getByText('I cannot answer that')).toBeVisible()
     await expect(suggestion).toBeVisible()
     tell()
+  })
+  await test.step('it is gone from the moment of sending, where somebody may tap to write on', async () => {
+    let refuse!: () => void
+    const refused = new Promise<void>((resolve) => (refuse = resolve))
+    await page.route('**/prompt', (route) => refused.then(() => route.fulfill({ status: 500, json: { message: 'Refused' } })), { times: 1 })
+    await send(page, 'and the times')
+    await expect(composerOf(page)).toHaveText('')
+    await expect(suggestion).toBeHidden()
+    refuse()
+    await expect(composerOf(page)).toHaveText('and the times')
+    await composerOf(page).clear()
   })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
   await expect(suggestion).toBeHidden()

@@ -39,6 +39,12 @@ export function useSessionIdle(sessionId: Id, directory: Id): boolean {
   return status ? status.type === 'idle' : isKnown
 }
 
+/** Also from the moment of sending on, before the server says so. */
+function useSessionWorking(sessionId: Id, directory: Id): boolean {
+  const status = useSessionStatus(sessionId, directory)
+  return useSessionBusy(sessionId) || (status !== undefined && status.type !== 'idle')
+}
+
 const selectSuggestion = (session: SessionRecord | undefined) => getSessionAssistSuggestion(session)?.suggestion || null
 
 // Both stand above the message field, and what comes there pushes up the conversation. So they don't wait until it is known that the
@@ -48,7 +54,7 @@ const selectSuggestion = (session: SessionRecord | undefined) => getSessionAssis
 export function useSessionSuggestion(sessionId: Id, directory: Id): string | null {
   const suggestion = useSessionRecordSelector(sessionId, directory, selectSuggestion)
   const isEnabled = useUIStore((state) => state.sessionSuggestionEnabled)
-  return !useSessionBusy(sessionId) && isEnabled ? suggestion : null
+  return !useSessionWorking(sessionId, directory) && isEnabled ? suggestion : null
 }
 
 /** Whoever has just read the answer needs no recap of it. */
@@ -64,7 +70,7 @@ export function useSessionRecap(sessionId: Id, directory: Id): string | null {
   const recap = useSessionRecordSelector(sessionId, directory, selectRecap)
   const dueTime = useSessionRecordSelector(sessionId, directory, selectIdleTime) + recapDelay
   const isEnabled = useUIStore((state) => state.sessionRecapEnabled)
-  const isBusy = useSessionBusy(sessionId)
+  const isWorking = useSessionWorking(sessionId, directory)
   const [openedAt] = useState(() => Date.now())
   const [reached, setReached] = useState(0)
   useEffect(() => {
@@ -79,7 +85,7 @@ export function useSessionRecap(sessionId: Id, directory: Id): string | null {
       stopped.abort()
     }
   }, [dueTime])
-  return !isBusy && isEnabled && (dueTime <= openedAt || reached === dueTime) ? recap : null
+  return !isWorking && isEnabled && (dueTime <= openedAt || reached === dueTime) ? recap : null
 }
 
 /** For every window. Rejects when the server refuses. */
