@@ -292,6 +292,18 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
     await page.keyboard.press(key)
     await expect(chat.field).toBeFocused()
   }
+  // So does whoever has answered, while that is still on its way.
+  await page.route('**/form/*/reply*', async (route) => {
+    await expect(chat.field).toHaveText('Hello there!')
+    await route.continue()
+  })
+  await page.getByPlaceholder('Your answer').click()
+  // Nobody answers what has only just come.
+  await expect(page.getByRole('button', { name: 'Submit' })).toBeEnabled()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('!')
+  await expect(page.getByPlaceholder('Your answer')).toBeHidden()
+  await expect(chat.field).toHaveText('Hello there!')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {
