@@ -239,6 +239,11 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await show('Changes')
   await page.keyboard.press('PageDown')
   await show('Git')
+  // A menu that was only looked at chooses no other chat.
+  await page.locator('[data-session-row]').first().click({ button: 'right' })
+  await expect(page.getByRole('menu')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('menu')).toBeHidden()
   await page.keyboard.type(' later')
   await expect(message).toHaveValue('Ships come later')
   // By keys they press what they have come to.
