@@ -202,6 +202,15 @@ test('whoever stages and commits by mouse in the middle of a message to the agen
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await page.keyboard.type(' for c')
   await expect(field).toHaveText('Now let us add some tests for c')
+
+  // Nobody waits until git is done.
+  await writeFile(join(project, 'd.txt'), 'new\n')
+  await message(page).pressSequentially('Add d')
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await page.keyboard.type(' and d')
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await expect(field).toHaveText('Now let us add some tests for c and d')
+  expect(await git(project, 'log', '-1', '--format=%s')).toBe('Add d')
 })
 
 test('a press into the commit message closes a menu or list that is open elsewhere, and the next words stand there', async ({

@@ -239,6 +239,11 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await show('Changes')
   await page.keyboard.press('PageDown')
   await show('Git')
+  // A menu that was only looked at chooses no other chat.
+  await page.locator('[data-session-row]').first().click({ button: 'right' })
+  await expect(page.getByRole('menu')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('menu')).toBeHidden()
   await page.keyboard.type(' later')
   await expect(message).toHaveValue('Ships come later')
   // By keys they press what they have come to.
@@ -292,6 +297,18 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
     await page.keyboard.press(key)
     await expect(chat.field).toBeFocused()
   }
+  // So does whoever has answered, while that is still on its way.
+  await page.route('**/form/*/reply*', async (route) => {
+    await expect(chat.field).toHaveText('Hello there!')
+    await route.continue()
+  })
+  await page.getByPlaceholder('Your answer').click()
+  // Nobody answers what has only just come.
+  await expect(page.getByRole('button', { name: 'Submit' })).toBeEnabled()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('!')
+  await expect(page.getByPlaceholder('Your answer')).toBeHidden()
+  await expect(chat.field).toHaveText('Hello there!')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

@@ -305,10 +305,16 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await expect(scope('Last turn')).toBeVisible()
   await expect(fileOf(page, settings)).toBeVisible()
   await expect(fileOf(page, 'y.txt')).toBeHidden()
+  await fileOf(page, settings).locator('[data-column-number="1"]').click()
+  await page.keyboard.type('Why ')
   await agent.prompt(session, 'Thanks')
+  await page.keyboard.type('only ')
   await agent.idle(session)
-  // Nothing is taken away from whoever reads it, and the next time all is there that is still to be reviewed.
-  await expect(scope('Last turn')).toBeVisible()
+  // Nothing is taken away from whoever reads or comments on it, and the next time all is there that is still to be reviewed.
+  await expect(scope('Earlier turn')).toBeVisible()
+  await page.keyboard.type('these?')
+  await expect(fileOf(page, settings).getByRole('textbox')).toHaveText('Why only these?')
+  await page.keyboard.press('Escape')
   for (const name of ['Git', 'Changes']) await togglePanel(page, name)
   await expect(scope('Not staged')).toBeVisible()
   await expect(fileOf(page, settings)).toBeVisible()

@@ -65,6 +65,8 @@ export function createChatInputRedirect() {
   let isWalking = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
+  /** That press only asked for a menu, which gives the focus back to the same place. */
+  let isForMenu = false
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -121,7 +123,7 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
-      if (type === 'pointerdown') [pressed, isWalking] = [target, false]
+      if (type === 'pointerdown') [pressed, isWalking, isForMenu] = [target, false, (event as PointerEvent).button === 2]
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
       const left = type === 'pointerdown' ? document.activeElement : null
@@ -131,7 +133,8 @@ export function createChatInputRedirect() {
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       const column = closest(target, '[data-chat-column]')
-      if (column || closest(target, mainSessions)) {
+      const isChosen = closest(target, mainSessions) !== null && (isWalking || !isForMenu)
+      if (column || isChosen) {
         ;[lastPanel, lastColumn] = [null, column]
         // From one message they turn to the other.
         if (!column?.contains(otherText)) otherText = null

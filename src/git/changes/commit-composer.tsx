@@ -65,7 +65,14 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     if (count === 1) return t('gitView.commit.commitFile')
     return t(areStaged ? 'gitView.commit.commitFiles' : 'gitView.commit.commitAll', { count })
   }
+  // With the last changes the field goes, too. What is typed from the press on is for the agent, and not for a next message.
+  const isLast = count === status.files.length && files.every(({ working_dir: letter }) => !areStaged || letter === ' ')
+  const isDone = running === 'commit' && isLast
   const field = useRef<HTMLTextAreaElement>(null)
+  useLayoutEffect(() => {
+    // By itself it keeps the keys until the next picture.
+    if (isDone) field.current?.blur()
+  }, [isDone])
   useEffect(() => {
     // Without conflicts a merge is mostly over in a moment, while somebody goes on typing.
     const isTyping = document.activeElement === field.current && field.current?.value !== ''
@@ -112,6 +119,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
       <Textarea
         ref={field}
         simple
+        disabled={isDone}
         value={message}
         onChange={(event) => write(event.target.value)}
         onKeyDown={(event) => {

@@ -1,5 +1,5 @@
 import type { FileDiffInfo } from '@opencode/client'
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { getMagicPromptDefaultTemplate, renderMagicPrompt } from '../../config/magic-prompts'
 import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -14,6 +14,11 @@ import { listTurnFiles, type ReviewFile } from './review-files'
 
 type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }
 
+/** `earlier`: of a turn that stays on screen although there is a newer one. */
+type Answers = { last: Answer | null; earlier: Answer | null }
+
+const unread: Answers = { last: null, earlier: null }
+
 export type TurnFiles = {
   /** Null while they are being read for the first time. */
   files: ReviewFile[] | null
@@ -21,19 +26,30 @@ export type TurnFiles = {
   id: string | null
   failure?: string
   reload: () => void
+  /** Of an earlier turn: it stays until the next one has changed files, too, and nobody is at work in its list. */
+  earlier: { id: string; files: ReviewFile[] } | null
+  /** Gives up the earlier one. */
+  showLast: () => void
+}
+
+/** What of these somebody may go on reading while there is a newer turn. One that was taken back is gone. */
+function findEarlier(turn: string, ...known: (Answer | null)[]): Answer | null {
+  const [session] = turn.split(' ')
+  return known.find((answer) => answer && answer.diffs.length > 0 && answer.turn.startsWith(`${session} `) && answer.turn < turn) ?? null
 }
 
 /**
  * What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count, nor
  * does what it wrote for a reviewer, for which it changes nothing.
  */
-export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
+export function useTurnFiles(directory: string, isVisible: boolean, isListInUse: () => boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const { from, progress } = findLastTurn(messages, useHandoffRequest())
   const turn = sessionId && from ? `${sessionId} ${from}` : null
-  const [answer, setAnswer] = useState<Answer | null>(null)
+  const [{ last, earlier }, setAnswers] = useState(unread)
   const [attempt, setAttempt] = useState(0)
+  const isInUse = useEffectEvent(isListInUse)
 
   useEffect(() => {
     if (!isVisible || !sessionId || !from || !turn) return
@@ -46,10 +62,13 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
         (error: unknown) => explainFailure(error),
       )
       if (newest !== own || !runtime.isCurrent()) return
-      // What was read before is better than nothing.
-      setAnswer((known) => {
-        if (typeof next !== 'string') return keepIfSame(known ?? undefined, next)
-        return { turn, diffs: known?.turn === turn ? known.diffs : [], failure: next }
+      const mustStay = isInUse()
+      setAnswers(({ last, earlier }) => {
+        // What was read before is better than nothing.
+        const failed = (failure: string): Answer => ({ turn, diffs: last?.turn === turn ? last.diffs : [], failure })
+        const answer = typeof next === 'string' ? failed(next) : keepIfSame(last ?? undefined, next)
+        const stays = mustStay || answer.diffs.length === 0
+        return { last: answer, earlier: stays ? findEarlier(turn, earlier, last) : null }
       })
     }
     void read()
@@ -62,9 +81,17 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     }
   }, [isVisible, sessionId, directory, from, progress, turn, attempt])
 
-  const known = answer?.turn === turn ? answer : null
+  const known = last?.turn === turn ? last : null
   const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
-  return { files, id: turn, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+  const before = turn ? findEarlier(turn, earlier, last) : null
+  return {
+    files,
+    id: turn,
+    failure: known?.failure,
+    reload: () => setAttempt((count) => count + 1),
+    earlier: useMemo(() => before && { id: before.turn, files: listTurnFiles(before.diffs, directory) }, [before, directory]),
+    showLast: () => setAnswers({ last: known, earlier: null }),
+  }
 }
 
 /** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */

@@ -26,6 +26,7 @@ export function FormFieldInput({ field, control }: { field: FormField; control: 
   const update = (patch: Partial<FormFieldState>) => control.updateValue(field.key, patch)
   const typed = {
     value: state.text,
+    readOnly: control.isSending,
     'aria-labelledby': `${id}-title`,
     'aria-describedby': `${id}-description ${id}-problem`,
     'aria-required': isRequired,

@@ -1,13 +1,15 @@
-import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { readWebSearchChoiceForm } from '../../../config/catalogues/web-search-output'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { FormRequest } from '../../../runtime/opencode/records'
 import { questionOfForm } from '../../../lib/question-of-form'
+import { useChatActions } from '../../../sessions/chat-scope'
 import { useUIStore } from '../../../shell/ui-store'
 import { useNewRequestEffect } from '../../../sync/sync-hooks'
 import { Button } from '../../../ui/button'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
+import { isTextEntryTarget } from '../../../ui/text-entry'
 import { AnswerButton } from '../answer-button'
 import { isAnswerable } from '../answer-state'
 import { panelColumnClasses } from '../../../kit/panels/floating-panel'
@@ -96,6 +98,13 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
     else submit()
   }
 
+  const { focusInput } = useChatActions()
+  const onKeyDown = (event: KeyboardEvent) => {
+    // Once the answers are on their way the fields take nothing more: the next words are for the agent.
+    if (control.isSending && isTextEntryTarget(event.target) && event.key.length === 1 && !event.ctrlKey && !event.metaKey) focusInput()
+    else if (!collapsed) handleFormKey(event, { goOn, submit })
+  }
+
   const steps = shown.map((one, index) => ({
     label: t('chat.formDock.stepAria', {
       index: index + 1,
@@ -129,7 +138,7 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
       compact={collapsed}
       ariaLabel={title}
       isAnsweredElsewhere={isAnswerable(control.state)}
-      onKeyDown={(event) => collapsed || handleFormKey(event, { goOn, submit })}
+      onKeyDown={onKeyDown}
     >
       <Announcement>{t('chat.formCard.announcement', { title: questionOfForm(form) || title })}</Announcement>
       <div ref={ref} hidden={collapsed} className={panelColumnClasses}>
