@@ -48,7 +48,7 @@ type Slot = {
   emptied: { value: ComposerText; at: number } | null
 }
 
-const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null, hidden: [] }
+const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null, hidden: [], goal: undefined }
 
 /** A crash costs the typing of so many milliseconds. */
 const saveDelay = 250
@@ -195,7 +195,7 @@ export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   const moved = getComposerText(from)
   const goal = writtenGoal(moved)
   if (slotOf(from) === slotOf(to) || !(writtenText(moved) || goal || moved.hidden.length > 0)) return
-  changeComposerText(from, { ...emptyComposerText, goal: undefined })
+  changeComposerText(from, emptyComposerText)
   restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode, moved.hidden)
   if (goal) changeComposerText(to, { goal })
 }
@@ -325,7 +325,7 @@ function writeAgain(slot: Slot): void {
 }
 
 subscribeDraftClears((identity) => {
-  changeComposerText(identity, { ...emptyComposerText, goal: undefined })
+  changeComposerText(identity, emptyComposerText)
   saveComposerTexts()
   slots.delete(draftKey(identity))
 })
