@@ -106,12 +106,20 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await expect(chat.attachments).toHaveCount(0)
   await chat.send('Later')
   await expect(chat.queue).toContainText('Later')
-  // Over a slow line the message comes when the words that follow it are half written.
+  // Over a slow line the message comes when the words that follow it have been sent, or are half written.
   let answer = () => {}
+  const isSent = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/message-queue/**/take*', (route) => isSent.then(() => route.continue()), { times: 1 })
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await page.keyboard.type(',')
+  await page.keyboard.press('Enter')
+  answer()
+  await expect(chat.queue).toContainText('Later,')
+  await chat.expectEmpty()
   const isTyped = new Promise<void>((resolve) => (answer = resolve))
   await page.route('**/message-queue/**/take*', (route) => isTyped.then(() => route.continue()), { times: 1 })
   await chat.queue.getByRole('button', { name: 'Edit' }).click()
-  await page.keyboard.type(', ple')
+  await page.keyboard.type(' ple')
   answer()
   await expect(chat.field).toHaveText('Later, ple')
   await page.keyboard.type('ase')

@@ -82,6 +82,15 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
   await expect.poll(() => contentOf(join(project, 'ahead.txt'))).toBe('pasted\npasted\n')
+
+  // It runs also for whoever has gone on to something else before the shell is there.
+  const isLeft = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/\/api\/terminal$/, (route) => isLeft.then(() => route.continue()))
+  await panel(page).getByRole('button', { name: 'New terminal' }).click()
+  await page.keyboard.type('echo alone > alone.txt\n')
+  await panel(page).getByRole('tab', { name: 'Terminal', exact: true }).last().click()
+  arrive()
+  await expect.poll(() => contentOf(join(project, 'alone.txt'))).toBe('alone\n')
 })
 
 test('a terminal opens before there is any chat or project', async ({ page, workspace }) => {

@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, useEffect, useRef } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
+import { draftKey } from '../../sessions/drafts/composer-drafts'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { popToInput, removeFromQueue, reorderQueue } from '../../sessions/queue/message-queue'
@@ -23,6 +24,7 @@ import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
 import { getComposerText, writtenText } from '../composer/content/composer-texts'
 import { ingestQueuedMessage } from '../composer/content/ingest-queued'
+import { awaitText } from '../composer/submit/awaited-text'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { describeTakeFailure } from '../sending/send-failure'
@@ -75,10 +77,21 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     // Whoever types on means the message that comes, and not the place in the text where they were.
     if (before) findComposerField(before)?.focusAtEnd()
     heldText.current = writtenText(getComposerText(target))
+    // Whoever has finished it before it comes sends all of it, and not their last words alone.
+    let send = () => {}
+    const stopAwaiting = awaitText({
+      isFor: ({ identity }) => draftKey(identity) === draftKey(target),
+      hold: (composer, sendLater) => {
+        send = () => void sendLater(composer)
+        return true
+      },
+      takeBack: () => void (send = () => {}),
+    })
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
       toast.error(t(describeTakeFailure(error)))
     })
+    stopAwaiting()
     if (!message) return
     if (!editor.current) return returnToQueue(target, [message])
     const { activeElement } = document
@@ -91,6 +104,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
         .trimEnd()
     }
     editor.current(putInto, activeElement !== before && isTextEntryTarget(activeElement))
+    send()
   }
 
   async function remove(messageId: string): Promise<void> {

@@ -24,6 +24,10 @@ it.each([
   ['a«»', '*', null],
   // Code may begin its lines like a list.
   ['```yaml\n- a«»', 'Enter', null],
+  ['```py\nif a:\n    b\n    ``«»', '`', '```py\nif a:\n    b\n```«»'],
+  ['- a\n  ```\n  b\n  ``«»', '`', null],
+  ['a:\n    ``«»', '`', null],
+  ['```js\n    **«»', '*', null],
   ['```yaml\n- a\n```\n- b«»', 'Enter', '```yaml\n- a\n```\n- b\n- «»'],
 ])('aids typing in %j with %s', (marked, key, expected) => {
   const text = marked.replace(/[«»]/g, '')

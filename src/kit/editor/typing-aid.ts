@@ -11,7 +11,8 @@ export function composerTypingAid(text: string, key: string, start: number, end:
     // In code such a mark may be anything, and one before the end of the block makes that go on.
     return replacement && !isInCode(text, start) ? replacement : null
   }
-  if (start === end || !wrappingKeys.has(key)) return null
+  if (!wrappingKeys.has(key)) return null
+  if (start === end) return endBlock(text, key, start)
   const selected = text.slice(start, end)
   const isBlock = key === '`' && selected.trim().includes('\n')
   const opening = isBlock ? `${start === 0 || text[start - 1] === '\n' ? '' : '\n'}\`\`\`\n` : key
@@ -25,13 +26,29 @@ export function composerTypingAid(text: string, key: string, start: number, end:
   }
 }
 
-function isInCode(text: string, caret: number): boolean {
-  let fence: Fence | null = null
+/** The editor indents each line like the one before. Indented further than its beginning, the end of a block may be none, and all that follows is code. */
+function endBlock(text: string, key: string, caret: number): TypingReplacement | null {
+  const from = text.lastIndexOf('\n', caret - 1) + 1
+  const typed = text.slice(from, caret)
+  const opening = typed.trimStart() === key + key ? findOpening(text, caret) : null
+  if (!opening?.trimStart().startsWith(key)) return null
+  const indent = opening.slice(0, opening.indexOf(key))
+  if (typed.length - 2 <= indent.length) return null
+  const insert = indent + key.repeat(3)
+  return { from, to: caret, insert, selectionStart: from + insert.length, selectionEnd: from + insert.length }
+}
+
+const isInCode = (text: string, caret: number) => findOpening(text, caret) !== null
+
+/** The line that begins the block of code in which the caret stands. */
+function findOpening(text: string, caret: number): string | null {
+  let opening: { line: string; fence: Fence } | null = null
   for (const line of text.slice(0, text.lastIndexOf('\n', caret - 1) + 1).split('\n')) {
-    if (!fence) fence = openingFence(line)
-    else if (closesFence(line, fence)) fence = null
+    const fence = openingFence(line)
+    if (!opening) opening = fence && { line, fence }
+    else if (closesFence(line, opening.fence)) opening = null
   }
-  return fence !== null
+  return opening?.line ?? null
 }
 
 function continueList(text: string, caret: number): TypingReplacement | null {

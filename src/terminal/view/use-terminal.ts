@@ -65,7 +65,7 @@ export function useTerminal(
     if (message.t === 'exit' || (message.t === 'snapshot' && message.status === 'exited')) {
       changeTab(directory, tabId, { status: 'exited', ...endOf(message) })
     }
-    if (message.t !== 'snapshot' || !isVisible) return
+    if (message.t !== 'snapshot') return
     announceSize()
     const typed = early.current
     early.current = null

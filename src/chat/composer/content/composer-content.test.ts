@@ -79,7 +79,7 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
 })
 
-test('the files and quotes of a half-written message wait with its words while an earlier prompt goes out', async () => {
+test('the files, quotes and goal of a half-written message wait with its words while an earlier prompt goes out', async () => {
   const page = await openPage()
   const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')
   const quote = (code: string) => {
@@ -100,12 +100,13 @@ test('the files and quotes of a half-written message wait with its words while a
   expect(namesOf(page.takeContent(place))).toEqual(['newer'])
   expect(namesOf(page.takeContent(place))).toEqual(['Like [a.png]', 'a.png'])
 
-  page.type('About this')
+  const goal = { tokenBudget: 5_000 }
+  page.changeComposerText(identity, { text: 'About this', goal })
   quote('this')
   page.stepThroughHistory(place, -1)
   quote('for the earlier one')
-  expect(quotesOf(page.takeContent(place))).toEqual(['for the earlier one'])
-  expect(quotesOf(page.takeContent(place))).toEqual(['this'])
+  const [earlier, own] = [page.takeContent(place), page.takeContent(place)]
+  expect([quotesOf(earlier), earlier.goal, quotesOf(own), own.goal]).toEqual([['for the earlier one'], undefined, ['this'], goal])
 
   // One that is attached before any word is for the earlier prompt.
   page.giveBackContent(place, { ...page.readContent(place), attachments: files.slice(1) })

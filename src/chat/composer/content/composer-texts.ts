@@ -24,7 +24,7 @@ export type ComposerText = {
   mentions: ReadonlySet<string>
   inputMode: InputMode
   /** Set while an earlier prompt is shown: its place in the history, its words, and what was being written before, with the ids of its quotes. */
-  recall: { index: number; shown: string; setAside: string; quotes: readonly string[] } | null
+  recall: { index: number; shown: string; setAside: string; quotes: readonly string[]; goal?: GoalWish } | null
   /** Of the user's own text, also while an earlier prompt is shown. */
   hidden: readonly HiddenParts[]
   /** The queued messages that were to follow what is being edited here. */
@@ -48,7 +48,7 @@ type Slot = {
   emptied: { value: ComposerText; at: number } | null
 }
 
-const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null, hidden: [] }
+const emptyComposerText: ComposerText = { text: '', mentions: new Set(), inputMode: 'normal', recall: null, hidden: [], goal: undefined }
 
 /** A crash costs the typing of so many milliseconds. */
 const saveDelay = 250
@@ -131,7 +131,7 @@ export function useComposerText<Value>(identity: DraftIdentity, select: (value: 
 export function changeComposerText(identity: DraftIdentity, change: Partial<ComposerText>): void {
   const slot = slotOf(identity)
   const { text, recall, hidden } = slot.value
-  const value = { ...slot.value, ...change }
+  const value = { ...slot.value, ...(change.recall === null && { goal: writtenGoal(slot.value) }), ...change }
   if (!change.hidden && !recall && !value.recall) value.hidden = keepHiddenParts(hidden, text, value.text)
   slot.value = value.text ? value : { ...value, precedes: undefined }
   slot.isChanged = true
@@ -160,6 +160,9 @@ export function writtenText({ text, recall }: ComposerText): string {
   if (!recall) return text
   return text === recall.shown ? recall.setAside : joinTexts(recall.setAside, text)
 }
+
+/** One that was wished for with a half-written message waits with its words. */
+export const writtenGoal = ({ goal, recall }: ComposerText) => recall?.goal ?? goal
 
 /** Adds a text behind what the composer holds, or held when the user asked for it: what they have typed since goes on with that text. */
 export function restoreComposerText(
@@ -190,10 +193,11 @@ export function restoreComposerText(
 
 export function moveComposerText(from: DraftIdentity, to: DraftIdentity): void {
   const moved = getComposerText(from)
-  if (slotOf(from) === slotOf(to) || !(writtenText(moved) || moved.goal || moved.hidden.length > 0)) return
-  changeComposerText(from, { ...emptyComposerText, goal: undefined })
+  const goal = writtenGoal(moved)
+  if (slotOf(from) === slotOf(to) || !(writtenText(moved) || goal || moved.hidden.length > 0)) return
+  changeComposerText(from, emptyComposerText)
   restoreComposerText(to, writtenText(moved), moved.mentions, moved.inputMode, moved.hidden)
-  if (moved.goal) changeComposerText(to, { goal: moved.goal })
+  if (goal) changeComposerText(to, { goal })
 }
 
 /** Whether this window writes the text that all of them keep there. An empty new session takes no part in another's. */
@@ -232,7 +236,7 @@ function save(slot: Slot): void {
     identity,
     slot.stored,
     [...value.mentions].filter((name) => text.includes(`@${name}`)),
-    isKeeping() ? value.goal : undefined,
+    isKeeping() ? writtenGoal(value) : undefined,
   )
 }
 
@@ -321,7 +325,7 @@ function writeAgain(slot: Slot): void {
 }
 
 subscribeDraftClears((identity) => {
-  changeComposerText(identity, { ...emptyComposerText, goal: undefined })
+  changeComposerText(identity, emptyComposerText)
   saveComposerTexts()
   slots.delete(draftKey(identity))
 })

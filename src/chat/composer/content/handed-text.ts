@@ -14,7 +14,7 @@ import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-s
 import { identityOfNewSession, setDraftPermissionMode, wishOfNewSession } from '../../../sessions/drafts/session-draft'
 import { type PermissionMode, useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
-import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenText } from './composer-texts'
+import { changeComposerText, getComposerText, restoreComposerText, saveComposerTexts, writtenGoal, writtenText } from './composer-texts'
 import type { GoalWish } from '../../sending/send-types'
 import type { HiddenParts } from './hidden-parts'
 import { dropRecalledFiles } from './recalled-files'
@@ -55,13 +55,13 @@ export async function handOverText({ identity, contextTarget }: ContentPlace): P
   const attachments = isNew ? selectAttachedFiles(useComposerInputStore.getState(), identity) : []
   const comments = isNew ? useContextDraftsStore.getState().getDrafts(contextTarget) : []
   if (!text && attachments.length + comments.length === 0) return async () => {}
-  const { mentions, inputMode, hidden, goal } = written
+  const { mentions, inputMode, hidden } = written
   const chosen = {
     choice: readChatChoice(sessionId),
     permissionMode: isNew ? useSessionUiStore.getState().newSessionDraft.permissionMode : undefined,
   }
   const beside = { attachments, comments, folder: contextTarget.directory }
-  const words = { text, mentions: [...mentions], inputMode, hidden, goal }
+  const words = { text, mentions: [...mentions], inputMode, hidden, goal: writtenGoal(written) }
   const handed: HandedText = { id: createMessageId('text'), ...identity, ...words, ...beside, ...chosen }
   if (!(await changeRecords(owner, [handed]))) return null
   changeComposerText(identity, { text: '', recall: null, goal: undefined })

@@ -17,8 +17,8 @@ import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recall
 import { restoreAttachments } from './stored-attachments'
 
 /**
- * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files and
- * quotes. Those without a word stay where they are: they are for the earlier prompt. Answers the new text, or null when there is no such step.
+ * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files,
+ * quotes and goal. Those without a word stay where they are: they are for the earlier prompt. Answers the new text, or null when there is no such step.
  */
 export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | null {
   const { identity } = place
@@ -31,10 +31,14 @@ export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | 
   const entry = entries[index]
   const setAside = writtenText(held)
   const text = entry?.text ?? setAside
-  const quotes = held.recall?.quotes ?? (setAside.trim() ? readQuotes(place).map(({ id }) => id) : [])
-  const recall = entry ? { index, shown: text, setAside, quotes } : null
-  changeComposerText(identity, { text, recall })
-  if (!held.recall && setAside.trim()) setFilesAside(identity)
+  const setsAside = !held.recall && setAside.trim() !== ''
+  const { quotes, goal } = held.recall ?? {
+    quotes: setsAside ? readQuotes(place).map(({ id }) => id) : [],
+    goal: setsAside ? held.goal : undefined,
+  }
+  const recall = entry ? { index, shown: text, setAside, quotes, goal } : null
+  changeComposerText(identity, { text, recall, ...(setsAside && { goal: undefined }) })
+  if (setsAside) setFilesAside(identity)
 
   const input = useComposerInputStore.getState()
   dropRecalledFiles(identity)
