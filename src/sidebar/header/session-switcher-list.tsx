@@ -90,22 +90,6 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
       <span className="flex min-w-0 grow flex-col">
         <bdi className="max-w-full self-start truncate">{titleOf(session)}</bdi>
         <span className="flex items-center gap-2 text-micro whitespace-nowrap text-muted-foreground">
-          {hasChildren && (
-            <span
-              role="button"
-              tabIndex={-1}
-              data-switcher-expand
-              aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
-              className="mv-touch-target -mx-1 rounded-sm px-0.5 hover:bg-hover hover:text-foreground active:bg-active"
-              onMouseDown={keepFocus}
-              onClick={(event) => {
-                event.stopPropagation()
-                onToggle()
-              }}
-            >
-              <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
-            </span>
-          )}
           <span className="tabular-nums">
             {mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}
           </span>
@@ -118,6 +102,22 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
           )}
         </span>
       </span>
+      {hasChildren && (
+        <span
+          role="button"
+          tabIndex={-1}
+          data-switcher-expand
+          aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
+          className="mv-touch-target grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active"
+          onMouseDown={keepFocus}
+          onClick={(event) => {
+            event.stopPropagation()
+            onToggle()
+          }}
+        >
+          <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
+        </span>
+      )}
       <StatusGlyph mark={mark} />
     </DropdownMenuItem>
   )
