@@ -5,6 +5,7 @@ import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useLayoutViews } from '../../shell/layout-views'
 import { syncSettings } from '../../shell/preferences/settings-sync'
+import { useMessageSearch } from '../../shell/message-search'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { LoadFailure } from '../../ui/load-failure'
@@ -49,9 +50,11 @@ function NoProjects() {
 function SessionSearchEmptyState() {
   const { t } = useI18n()
   const hasArchive = useLayoutViews((state) => state.pages.isArchivePageOpen !== undefined) && !isVSCodeWebView()
-  const searchArchive = () => {
+  const isSearchOn = useUIStore((state) => state.messageSearchEnabled)
+  const hasMessageSearch = useMessageSearch((state) => state.search !== null) && isSearchOn
+  const searchBy = (open: 'setArchivePageOpen' | 'setCommandPaletteOpen') => () => {
     useUIStore.getState().setSessionSwitcherOpen(false)
-    useUIStore.getState().setArchivePageOpen(true, useSidebarViewStore.getState().searchQuery)
+    useUIStore.getState()[open](true, useSidebarViewStore.getState().searchQuery)
     resetSessionSearch()
   }
   return (
@@ -59,11 +62,18 @@ function SessionSearchEmptyState() {
       icon="search"
       title={t('sessions.sidebar.empty.noMatches.title')}
       action={
-        hasArchive && (
-          <Button variant="outline" size="sm" onClick={searchArchive}>
-            {t('sessions.sidebar.empty.noMatches.searchArchive')}
-          </Button>
-        )
+        <>
+          {hasMessageSearch && (
+            <Button variant="outline" size="sm" onClick={searchBy('setCommandPaletteOpen')}>
+              {t('commandPalette.messages.placeholder')}
+            </Button>
+          )}
+          {hasArchive && (
+            <Button variant="outline" size="sm" onClick={searchBy('setArchivePageOpen')}>
+              {t('sessions.sidebar.empty.noMatches.searchArchive')}
+            </Button>
+          )}
+        </>
       }
     >
       {t('sessions.sidebar.empty.noMatches.description')}
