@@ -118,6 +118,26 @@ test('a new session that was left half written stays in reach from another proje
   await expect(field).toHaveText('Paint the door')
   await other.keyboard.press('Enter')
   await expect(left).toBeHidden()
+
+  // So does one that has only a file, also after a reload, until another window has sent it.
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  await chat.expectEmpty()
+  await page
+    .locator('input[type="file"]')
+    .first()
+    .setInputFiles({ name: 'tides.csv', mimeType: 'text/csv', buffer: Buffer.from('high,low') })
+  await expect(chat.attachments).toHaveCount(1)
+  await lamp.click()
+  await page.reload()
+  const wordless = page.getByRole('banner').getByRole('button', { name: 'New session', exact: true })
+  await wordless.click()
+  await expect(chat.attachments).toHaveCount(1)
+  await lamp.click()
+  await expect(wordless).toBeVisible()
+  await other.reload()
+  await other.getByRole('banner').getByRole('button', { name: 'New session', exact: true }).click()
+  await other.getByRole('region', { name: 'Composer' }).getByRole('button', { name: 'Send' }).click()
+  await expect(wordless).toBeHidden()
 })
 
 test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {

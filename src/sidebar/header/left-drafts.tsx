@@ -1,8 +1,11 @@
+import { useEffect } from 'react'
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
+import { loadLeftAttachments } from '../../chat/composer/content/stored-attachments'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { draftKey, identityOfDraftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { identityOfNewSession } from '../../sessions/drafts/session-draft'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -34,6 +37,9 @@ function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder:
   const identity = identityOfNewSession(wish)
   // Another window may send them, and what could not be sent comes back.
   const text = useComposerText(identity, writtenText)
+  useComposerInputStore((state) => selectAttachedFiles(state, identity))
+  const key = draftKey(identity)
+  useEffect(() => void loadLeftAttachments(identityOfDraftKey(key)), [key])
   if (!isDraftWritten(identity)) return null
   const title = text.trim() || t('miniChat.header.newSession')
   return (
