@@ -154,4 +154,16 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect(header.getByRole('button', { name: 'Alpha' })).toBeVisible()
+
+  // A new session that was left half written is among them.
+  const goTo = async (from: string, to: string) => {
+    await header.getByRole('button', { name: from }).press('Enter')
+    await page.getByRole('menuitem', { name: to }).press('Enter')
+    await expect(page.getByRole('menu')).toBeHidden()
+  }
+  await goTo('Alpha', 'New session')
+  await page.keyboard.type('Half a thought')
+  await goTo('New session', 'Alpha')
+  await goTo('Alpha', 'Half a thought')
+  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toHaveText('Half a thought')
 })

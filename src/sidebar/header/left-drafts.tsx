@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, type ComponentType, type ReactNode } from 'react'
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
 import { loadLeftAttachments } from '../../chat/composer/content/stored-attachments'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -15,8 +15,10 @@ import { Icon } from '../../ui/icons/icon'
 import { openDraft } from '../list/sidebar-actions'
 import { TabShape } from './session-tab'
 
+export type DraftEntryProps = { title: string; onOpen(): void; children: ReactNode }
+
 /** New sessions that were left half written, each in its folder: without a way back their words would seem lost. */
-export function LeftDrafts() {
+export function LeftDrafts({ Entry = DraftTab }: { Entry?: ComponentType<DraftEntryProps> }) {
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const { open, target, directoryOverride } = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
@@ -27,11 +29,35 @@ export function LeftDrafts() {
   })
   return [{ project: null, folder: null }, ...places]
     .filter(({ folder }) => folder !== shownFolder)
-    .map((place) => <LeftDraft key={`${place.project?.id} ${place.folder}`} {...place} />)
+    .map((place) => <LeftDraft key={`${place.project?.id} ${place.folder}`} Entry={Entry} {...place} />)
 }
 
-/** Without a project: among the chats. */
-function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder: string | null }) {
+function DraftTab({ title, onOpen, children }: DraftEntryProps) {
+  return (
+    <div className="session-tab-slot">
+      <TabShape isActive={false}>
+        <button
+          type="button"
+          title={title}
+          className="session-tab-title"
+          // Another one is in this place by the second half of a double click.
+          onClick={(event) => event.detail < 2 && onOpen()}
+        >
+          {children}
+        </button>
+      </TabShape>
+    </div>
+  )
+}
+
+type LeftDraftProps = {
+  /** None: among the chats. */
+  project: ProjectRecord | null
+  folder: string | null
+  Entry: ComponentType<DraftEntryProps>
+}
+
+function LeftDraft({ project, folder, Entry }: LeftDraftProps) {
   const { t } = useI18n()
   const wish = { selectedProjectId: project?.id ?? chatsProjectId, directoryOverride: folder }
   const identity = identityOfNewSession(wish)
@@ -43,20 +69,10 @@ function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder:
   if (!isDraftWritten(identity)) return null
   const title = text.trim() || t('miniChat.header.newSession')
   return (
-    <div className="session-tab-slot">
-      <TabShape isActive={false}>
-        <button
-          type="button"
-          title={title}
-          className="session-tab-title"
-          // Another one is in this place by the second half of a double click.
-          onClick={(event) => event.detail < 2 && openDraft(wish)}
-        >
-          {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
-          <Icon name="pencil" className="size-3.5 shrink-0" />
-          <bdi className="truncate">{title}</bdi>
-        </button>
-      </TabShape>
-    </div>
+    <Entry title={title} onOpen={() => openDraft(wish)}>
+      {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
+      <Icon name="pencil" className="size-3.5 shrink-0" />
+      <bdi className="truncate">{title}</bdi>
+    </Entry>
   )
 }

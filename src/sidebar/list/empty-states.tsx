@@ -1,18 +1,15 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { isVSCodeWebView } from '../../runtime/platform'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
-import { useLayoutViews } from '../../shell/layout-views'
 import { syncSettings } from '../../shell/preferences/settings-sync'
-import { useMessageSearch } from '../../shell/message-search'
-import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
+import { lateView } from '../../ui/late-view'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
-import { resetSessionSearch, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { textIndent } from './small-rows'
+
+const SessionSearchEmptyState = lateView(() => import('./search-empty-state').then((module) => module.SessionSearchEmptyState))
 
 export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {
   const { t } = useI18n()
@@ -43,40 +40,6 @@ function NoProjects() {
   return (
     <Placeholder icon="folder" title={t('sessions.sidebar.empty.noSessions.title')}>
       {t('sessions.sidebar.empty.noSessions.description')}
-    </Placeholder>
-  )
-}
-
-function SessionSearchEmptyState() {
-  const { t } = useI18n()
-  const hasArchive = useLayoutViews((state) => state.pages.isArchivePageOpen !== undefined) && !isVSCodeWebView()
-  const isSearchOn = useUIStore((state) => state.messageSearchEnabled)
-  const hasMessageSearch = useMessageSearch((state) => state.search !== null) && isSearchOn
-  const searchBy = (open: 'setArchivePageOpen' | 'setCommandPaletteOpen') => () => {
-    useUIStore.getState().setSessionSwitcherOpen(false)
-    useUIStore.getState()[open](true, useSidebarViewStore.getState().searchQuery)
-    resetSessionSearch()
-  }
-  return (
-    <Placeholder
-      icon="search"
-      title={t('sessions.sidebar.empty.noMatches.title')}
-      action={
-        <>
-          {hasMessageSearch && (
-            <Button variant="outline" size="sm" onClick={searchBy('setCommandPaletteOpen')}>
-              {t('commandPalette.messages.placeholder')}
-            </Button>
-          )}
-          {hasArchive && (
-            <Button variant="outline" size="sm" onClick={searchBy('setArchivePageOpen')}>
-              {t('sessions.sidebar.empty.noMatches.searchArchive')}
-            </Button>
-          )}
-        </>
-      }
-    >
-      {t('sessions.sidebar.empty.noMatches.description')}
     </Placeholder>
   )
 }
