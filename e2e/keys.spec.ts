@@ -405,6 +405,12 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
 
   await togglePanel(page, 'Notes')
   const search = panel(page).getByRole('textbox').first()
+  for (const name of ['Pier', 'Storage', 'Storage']) {
+    await search.focus()
+    await press(page, 'Control+k l')
+    await page.getByRole('menuitem', { name }).press('Enter')
+    await expect(field).toBeFocused()
+  }
   await search.focus()
   for (const [keys, name] of Object.entries({
     'Control+p': 'Command palette',

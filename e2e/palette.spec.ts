@@ -222,6 +222,14 @@ test('Enter in a search of messages opens what was found for the words that stan
   await page.keyboard.type('lamp')
   await page.keyboard.press('Enter')
   await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.lamp)
+
+  // Words that stand in no title of a session lead to the messages, too.
+  await page.getByRole('button', { name: 'Search sessions' }).click()
+  await page.keyboard.type('pier')
+  await page.getByRole('button', { name: 'Search messages' }).click()
+  await expect(options(page)).toHaveText([/pier/])
+  await page.keyboard.press('Enter')
+  await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.pier)
 })
 
 test('what is typed while something opens is meant for it, and Escape calls it off', async ({ page, workspace }) => {

@@ -927,6 +927,19 @@ test('fingers find everything large enough, and eyes the names of panels and bra
   await tablet.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).tap()
   await tablet.getByLabel('Right panel', { exact: true }).getByRole('treeitem').first().waitFor()
   await expectRoomForFingers(tablet, 'chat beside a panel on a tablet')
+
+  // The name of a session that has subagents opens it, down to its edge.
+  const pier = await agent.createSession({ title: 'Pier' })
+  await agent.show(pier, 'subagents')
+  await agent.idle(pier)
+  await openWindow(page, session)
+  const title = page.getByRole('banner').getByRole('button', { name: /^(Tidy up|Pier)$/ })
+  await title.tap()
+  await page.getByRole('button', { name: 'Show subagent sessions' }).tap()
+  await page.getByRole('menuitem', { name: 'Find the tests' }).waitFor()
+  const name = page.getByRole('menuitem', { name: 'Pier' }).getByText('Pier')
+  await name.tap({ position: { x: 4, y: (await name.boundingBox())!.height - 2 } })
+  await expect(title).toHaveText('Pier')
 })
 
 test('on a tablet a tap on the project whose providers are shown does not close the settings', async ({

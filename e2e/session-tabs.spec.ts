@@ -118,6 +118,26 @@ test('a new session that was left half written stays in reach from another proje
   await expect(field).toHaveText('Paint the door')
   await other.keyboard.press('Enter')
   await expect(left).toBeHidden()
+
+  // So does one that has only a file, also after a reload, until another window has sent it.
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  await chat.expectEmpty()
+  await page
+    .locator('input[type="file"]')
+    .first()
+    .setInputFiles({ name: 'tides.csv', mimeType: 'text/csv', buffer: Buffer.from('high,low') })
+  await expect(chat.attachments).toHaveCount(1)
+  await lamp.click()
+  await page.reload()
+  const wordless = page.getByRole('banner').getByRole('button', { name: 'New session', exact: true })
+  await wordless.click()
+  await expect(chat.attachments).toHaveCount(1)
+  await lamp.click()
+  await expect(wordless).toBeVisible()
+  await other.reload()
+  await other.getByRole('banner').getByRole('button', { name: 'New session', exact: true }).click()
+  await other.getByRole('region', { name: 'Composer' }).getByRole('button', { name: 'Send' }).click()
+  await expect(wordless).toBeHidden()
 })
 
 test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {
@@ -134,4 +154,16 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await expect(header.getByRole('button', { name: 'Alpha' })).toBeVisible()
+
+  // A new session that was left half written is among them.
+  const goTo = async (from: string, to: string) => {
+    await header.getByRole('button', { name: from }).press('Enter')
+    await page.getByRole('menuitem', { name: to }).press('Enter')
+    await expect(page.getByRole('menu')).toBeHidden()
+  }
+  await goTo('Alpha', 'New session')
+  await page.keyboard.type('Half a thought')
+  await goTo('New session', 'Alpha')
+  await goTo('Alpha', 'Half a thought')
+  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toHaveText('Half a thought')
 })

@@ -11,9 +11,9 @@ import { useHighlightedRow } from './use-highlighted-row'
 export function PaletteBody() {
   const { t } = useI18n()
   const inputRef = useRef<HTMLInputElement>(null)
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(() => useUIStore.getState().paletteMessageQuery)
   const highlighted = useHighlightedRow()
-  const [isInMessages, setInMessages] = useState(false)
+  const [isInMessages, setInMessages] = useState(query !== '')
   const isSearchOn = useUIStore((state) => state.messageSearchEnabled)
   const entered = useMessageSearch((state) => state.search)
   const search = isSearchOn ? entered : null

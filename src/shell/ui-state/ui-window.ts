@@ -23,7 +23,6 @@ export type WindowFields = {
   isPromptNavigatorPanelOpen: boolean
 
   // Dialogs
-  isCommandPaletteOpen: boolean
   isHelpDialogOpen: boolean
   isAboutDialogOpen: boolean
   isOpenCodeStatusDialogOpen: boolean
@@ -61,7 +60,6 @@ const initialWindowFields: WindowFields = {
   isExpandedInput: false,
   queuedMessagesExpanded: true,
   isPromptNavigatorPanelOpen: false,
-  isCommandPaletteOpen: false,
   isHelpDialogOpen: false,
   isAboutDialogOpen: false,
   isOpenCodeStatusDialogOpen: false,
@@ -84,6 +82,9 @@ const initialWindowFields: WindowFields = {
 type OtherFields = {
   /** The phone layout is in force. */
   isMobile: boolean
+  isCommandPaletteOpen: boolean
+  /** What the command palette looks for in messages as it opens. Empty: it begins with everything that has a name. */
+  paletteMessageQuery: string
   settingsJumpRequest: SettingsJump | null
 }
 
@@ -92,6 +93,7 @@ export type WindowState = WindowFields &
   Setters<WindowFields> & {
     setIsMobile(isMobile: boolean): void
     toggleSidebar(): void
+    setCommandPaletteOpen(isOpen: boolean, messageQuery?: string): void
     toggleCommandPalette(): void
     toggleHelpDialog(): void
     togglePromptNavigatorPanel(): void
@@ -109,7 +111,10 @@ export function createWindowState(change: Change<WindowFields & OtherFields>): W
     isMobile: false,
     setIsMobile: (isMobile) => change((state) => (state.isMobile === isMobile ? state : { isMobile })),
     toggleSidebar: () => change((state) => ({ isSidebarOpen: !state.isSidebarOpen })),
-    toggleCommandPalette: () => change((state) => ({ isCommandPaletteOpen: !state.isCommandPaletteOpen })),
+    isCommandPaletteOpen: false,
+    paletteMessageQuery: '',
+    setCommandPaletteOpen: (isCommandPaletteOpen, paletteMessageQuery = '') => change({ isCommandPaletteOpen, paletteMessageQuery }),
+    toggleCommandPalette: () => change((state) => ({ isCommandPaletteOpen: !state.isCommandPaletteOpen, paletteMessageQuery: '' })),
     toggleHelpDialog: () => change((state) => ({ isHelpDialogOpen: !state.isHelpDialogOpen })),
     togglePromptNavigatorPanel: () => change((state) => ({ isPromptNavigatorPanelOpen: !state.isPromptNavigatorPanelOpen })),
     settingsJumpRequest: null,

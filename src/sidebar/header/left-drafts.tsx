@@ -1,8 +1,11 @@
+import { useEffect, type ComponentType, type ReactNode } from 'react'
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
+import { loadLeftAttachments } from '../../chat/composer/content/stored-attachments'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { draftKey, identityOfDraftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { identityOfNewSession } from '../../sessions/drafts/session-draft'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
@@ -12,8 +15,10 @@ import { Icon } from '../../ui/icons/icon'
 import { openDraft } from '../list/sidebar-actions'
 import { TabShape } from './session-tab'
 
+export type DraftEntryProps = { title: string; onOpen(): void; children: ReactNode }
+
 /** New sessions that were left half written, each in its folder: without a way back their words would seem lost. */
-export function LeftDrafts() {
+export function LeftDrafts({ Entry = DraftTab }: { Entry?: ComponentType<DraftEntryProps> }) {
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   const { open, target, directoryOverride } = useSessionUiStore(({ newSessionDraft }) => newSessionDraft)
@@ -24,18 +29,10 @@ export function LeftDrafts() {
   })
   return [{ project: null, folder: null }, ...places]
     .filter(({ folder }) => folder !== shownFolder)
-    .map((place) => <LeftDraft key={`${place.project?.id} ${place.folder}`} {...place} />)
+    .map((place) => <LeftDraft key={`${place.project?.id} ${place.folder}`} Entry={Entry} {...place} />)
 }
 
-/** Without a project: among the chats. */
-function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder: string | null }) {
-  const { t } = useI18n()
-  const wish = { selectedProjectId: project?.id ?? chatsProjectId, directoryOverride: folder }
-  const identity = identityOfNewSession(wish)
-  // Another window may send them, and what could not be sent comes back.
-  const text = useComposerText(identity, writtenText)
-  if (!isDraftWritten(identity)) return null
-  const title = text.trim() || t('miniChat.header.newSession')
+function DraftTab({ title, onOpen, children }: DraftEntryProps) {
   return (
     <div className="session-tab-slot">
       <TabShape isActive={false}>
@@ -44,13 +41,38 @@ function LeftDraft({ project, folder }: { project: ProjectRecord | null; folder:
           title={title}
           className="session-tab-title"
           // Another one is in this place by the second half of a double click.
-          onClick={(event) => event.detail < 2 && openDraft(wish)}
+          onClick={(event) => event.detail < 2 && onOpen()}
         >
-          {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
-          <Icon name="pencil" className="size-3.5 shrink-0" />
-          <bdi className="truncate">{title}</bdi>
+          {children}
         </button>
       </TabShape>
     </div>
+  )
+}
+
+type LeftDraftProps = {
+  /** None: among the chats. */
+  project: ProjectRecord | null
+  folder: string | null
+  Entry: ComponentType<DraftEntryProps>
+}
+
+function LeftDraft({ project, folder, Entry }: LeftDraftProps) {
+  const { t } = useI18n()
+  const wish = { selectedProjectId: project?.id ?? chatsProjectId, directoryOverride: folder }
+  const identity = identityOfNewSession(wish)
+  // Another window may send them, and what could not be sent comes back.
+  const text = useComposerText(identity, writtenText)
+  useComposerInputStore((state) => selectAttachedFiles(state, identity))
+  const key = draftKey(identity)
+  useEffect(() => void loadLeftAttachments(identityOfDraftKey(key)), [key])
+  if (!isDraftWritten(identity)) return null
+  const title = text.trim() || t('miniChat.header.newSession')
+  return (
+    <Entry title={title} onOpen={() => openDraft(wish)}>
+      {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
+      <Icon name="pencil" className="size-3.5 shrink-0" />
+      <bdi className="truncate">{title}</bdi>
+    </Entry>
   )
 }

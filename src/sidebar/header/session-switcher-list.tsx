@@ -5,6 +5,7 @@ import { findSessionAncestors } from '../../sessions/lists/list-labels'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
+import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { keepFocus } from '../../ui/keep-focus'
 import { DropdownMenuItem } from '../../ui/popups/dropdown-menu'
@@ -14,6 +15,7 @@ import { drawSessionTime } from '../rows/row-content'
 import { useSessionStatusMarks } from '../rows/row-state'
 import { chooseSession, titleOf } from '../rows/session-actions'
 import { RequestLabel, StatusGlyph } from '../rows/session-status'
+import { LeftDrafts, type DraftEntryProps } from './left-drafts'
 import { useRecentSessions, type RecentSession } from './recent-sessions'
 
 const newSessionId = 'new-session'
@@ -21,6 +23,7 @@ const newSessionId = 'new-session'
 export function SessionSwitcherList() {
   const { t } = useI18n()
   const items = useRecentSessions()
+  const hasTabs = useUIStore((state) => state.sessionTabsEnabled && !state.isMobile)
   const [firstId] = useState(() => useSessionUiStore.getState().currentSessionId ?? newSessionId)
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(() => new Set(findSessionAncestors(items, firstId)))
   const firstItemRef = useRef<HTMLDivElement>(null)
@@ -54,9 +57,18 @@ export function SessionSwitcherList() {
         <Icon name="chat-new" />
         {t('sessions.sidebar.header.actions.newSession')}
       </DropdownMenuItem>
+      {!hasTabs && <LeftDrafts Entry={DraftItem} />}
       {items.flatMap((item) => listTree(item, item.node, 0))}
       {items.length === 0 && <p className="py-4 text-center text-muted-foreground">{t('sessions.switcher.empty')}</p>}
     </>
+  )
+}
+
+function DraftItem({ onOpen, children }: DraftEntryProps) {
+  return (
+    <DropdownMenuItem className="shrink-0" onSelect={onOpen}>
+      {children}
+    </DropdownMenuItem>
   )
 }
 
@@ -90,22 +102,6 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
       <span className="flex min-w-0 grow flex-col">
         <bdi className="max-w-full self-start truncate">{titleOf(session)}</bdi>
         <span className="flex items-center gap-2 text-micro whitespace-nowrap text-muted-foreground">
-          {hasChildren && (
-            <span
-              role="button"
-              tabIndex={-1}
-              data-switcher-expand
-              aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
-              className="mv-touch-target -mx-1 rounded-sm px-0.5 hover:bg-hover hover:text-foreground active:bg-active"
-              onMouseDown={keepFocus}
-              onClick={(event) => {
-                event.stopPropagation()
-                onToggle()
-              }}
-            >
-              <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
-            </span>
-          )}
           <span className="tabular-nums">
             {mark === 'asking' ? <RequestLabel status={status} /> : drawSessionTime(session, status, openedAt)}
           </span>
@@ -118,6 +114,22 @@ function SessionSwitcherItem({ node: { session, children }, projectLabel, branch
           )}
         </span>
       </span>
+      {hasChildren && (
+        <span
+          role="button"
+          tabIndex={-1}
+          data-switcher-expand
+          aria-label={t(`sessions.sidebar.session.subsessions.${isExpanded ? 'collapse' : 'expand'}`)}
+          className="mv-touch-target grid size-6 shrink-0 place-items-center rounded-sm text-muted-foreground hover:bg-hover hover:text-foreground active:bg-active"
+          onMouseDown={keepFocus}
+          onClick={(event) => {
+            event.stopPropagation()
+            onToggle()
+          }}
+        >
+          <Icon name={isExpanded ? 'arrow-down-s' : 'arrow-right-s'} />
+        </span>
+      )}
       <StatusGlyph mark={mark} />
     </DropdownMenuItem>
   )

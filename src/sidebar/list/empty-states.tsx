@@ -1,17 +1,15 @@
 import { useI18n } from '../../i18n/i18n-provider'
-import { isVSCodeWebView } from '../../runtime/platform'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { reloadSessions } from '../../sessions/lists/load-sessions'
 import { areProjectsOfEditor, useProjectsStore } from '../../sessions/projects/projects-store'
-import { useLayoutViews } from '../../shell/layout-views'
 import { syncSettings } from '../../shell/preferences/settings-sync'
-import { useUIStore } from '../../shell/ui-store'
-import { Button } from '../../ui/button'
+import { lateView } from '../../ui/late-view'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import type { EmptyRow } from '../model/sidebar-row'
-import { resetSessionSearch, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { textIndent } from './small-rows'
+
+const SessionSearchEmptyState = lateView(() => import('./search-empty-state').then((module) => module.SessionSearchEmptyState))
 
 export function EmptyState({ row: { emptyKind, depth } }: { row: EmptyRow }) {
   const { t } = useI18n()
@@ -42,31 +40,6 @@ function NoProjects() {
   return (
     <Placeholder icon="folder" title={t('sessions.sidebar.empty.noSessions.title')}>
       {t('sessions.sidebar.empty.noSessions.description')}
-    </Placeholder>
-  )
-}
-
-function SessionSearchEmptyState() {
-  const { t } = useI18n()
-  const hasArchive = useLayoutViews((state) => state.pages.isArchivePageOpen !== undefined) && !isVSCodeWebView()
-  const searchArchive = () => {
-    useUIStore.getState().setSessionSwitcherOpen(false)
-    useUIStore.getState().setArchivePageOpen(true, useSidebarViewStore.getState().searchQuery)
-    resetSessionSearch()
-  }
-  return (
-    <Placeholder
-      icon="search"
-      title={t('sessions.sidebar.empty.noMatches.title')}
-      action={
-        hasArchive && (
-          <Button variant="outline" size="sm" onClick={searchArchive}>
-            {t('sessions.sidebar.empty.noMatches.searchArchive')}
-          </Button>
-        )
-      }
-    >
-      {t('sessions.sidebar.empty.noMatches.description')}
     </Placeholder>
   )
 }

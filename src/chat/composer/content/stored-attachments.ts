@@ -64,6 +64,12 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
   restoreAttachments(fromStoredAttachments(records), identity)
 }
 
+/** For a draft that isn't on screen. Where nothing is kept, whoever opens it first still gets what another window has attached by then. */
+export async function loadLeftAttachments(identity: DraftIdentity): Promise<void> {
+  const stored = await readRecords(ownerOf(draftKey(identity)))
+  if (stored.length > 0) await loadStoredAttachments(identity)
+}
+
 /** Adds those that the draft does not have. */
 export function restoreAttachments(files: AttachedFile[], identity: DraftIdentity): void {
   useComposerInputStore.getState().addAttachedFiles(identity, files)
