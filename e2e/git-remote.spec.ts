@@ -145,6 +145,9 @@ test('a sync that stopped at changes goes on as git is told to once they are com
   await git(project, 'commit', '--amend', '--message=Better')
   await writeFile(join(project, 'README.md'), 'a new thought\n')
   await expect(sync(page)).toHaveText('Sync↓1 ↑1')
+  await sync(page).click()
+  await expect(notice(page).getByRole('button', { name: 'Replace…' })).toBeVisible()
+  await notice(page).getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'More for remotes' }).click()
   await page.getByRole('menuitem', { name: 'Merge origin/main' }).click()
   await expect(notice(page).getByText(/^origin\/main has only what “main” was before/)).toBeVisible()
@@ -233,15 +236,24 @@ test('a fork gets the news of its original, and its branches go where git was to
   expect(await git(remote, 'rev-parse', 'main')).toBe(merged)
 
   // Nobody has looked there since.
-  await commit(theirs, 'later.txt', 'later\n')
-  await git(theirs, 'push')
-  await page.getByRole('button', { name: 'upstream/main up to date' }).click()
-  await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
-  const latest = await git(theirs, 'rev-parse', 'main')
-  await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(latest)
+  const openByMenu = async () => {
+    await page.getByRole('button', { name: 'More', exact: true }).click()
+    await page.getByRole('menuitem', { name: 'Update this branch' }).click()
+  }
+  for (const [file, open] of [
+    ['later.txt', () => page.getByRole('button', { name: 'upstream/main up to date' }).click()],
+    ['latest.txt', openByMenu],
+  ] as const) {
+    await commit(theirs, file, 'later\n')
+    await git(theirs, 'push')
+    await open()
+    await page.getByRole('dialog', { name: 'Update this branch' }).getByRole('button', { name: 'Merge', exact: true }).last().click()
+    const latest = await git(theirs, 'rev-parse', 'main')
+    await expect.poll(() => git(project, 'rev-parse', 'main')).toBe(latest)
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+  }
 
   await git(project, 'config', '--unset', 'remote.pushDefault')
-  await expect(page.getByRole('dialog')).toHaveCount(0)
   await page.getByRole('button', { name: 'Branch: main' }).click()
   await page.getByRole('option', { name: 'upstream/main' }).click()
   await expect(sync(page)).toHaveText('Sync→ upstream/main')

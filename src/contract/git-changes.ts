@@ -47,8 +47,9 @@ const pathsSchema = z.array(z.string().min(1)).min(1)
 export const stageRequestSchema = z.object({ paths: pathsSchema, isBulk: z.boolean().optional() })
 
 /**
- * POST /choose-side resolves a conflict with the whole file of one side, or without the file if that side has none. Lines that were
- * changed in it since the conflict came up refuse it with the code "uncommitted-changes", unless `overwrite` is set.
+ * POST /choose-side resolves a conflict for one side: with its lines where both have changed the same, with its whole file where that
+ * is no text, or without the file if that side has none. Lines that were changed in it since the conflict came up refuse it with the
+ * code "uncommitted-changes", unless `overwrite` is set.
  */
 export const chooseSideRequestSchema = z.object({
   path: z.string().min(1),

@@ -334,6 +334,36 @@ test('a conflict is resolved with the file of either side, or without it where t
   ])
 })
 
+test.each([
+  ['merge', 'current', 'main'],
+  ['merge', 'incoming', 'topic'],
+  ['rebase', 'current', 'topic'],
+  ['rebase', 'incoming', 'main'],
+])('in a %s, a side that is chosen (%s) decides only where both have changed the same lines', async (operation, side, name) => {
+  const path = 'ü, *[x] "q".txt'
+  const write = (second: string, fifth: string, eighth: string) => {
+    room.put({ [`project/${path}`]: ['1', second, '3', '4', fifth, '6', '7', eighth, '9', ''].join('\r\n') })
+  }
+  // As on Windows: git turns the line ends, and the disk can't say what may be run.
+  git('config', 'core.autocrlf', 'true')
+  git('config', 'core.fileMode', 'false')
+  write('2', '5', '8')
+  git('add', '--chmod=+x', path)
+  git('commit', '--message=Base')
+  git('switch', '--create=topic')
+  write('topic', '5', 'eight')
+  git('commit', '--all', '--message=Topic')
+  git('switch', 'main')
+  write('main', 'five', '8')
+  git('commit', '--all', '--message=Main')
+  await post(operation, { branch: 'topic', onto: 'topic' })
+  expect((await post('choose-side', { path, side })).body).toEqual({ success: true })
+  expect(text(path)).toBe(`1\r\n${name}\r\n3\r\n4\r\nfive\r\n6\r\n7\r\neight\r\n9\r\n`)
+  expect(git('ls-files', '--stage', '--eol', '-z', '--', path)).toMatch(/100755 \w+ 0\t.*i\/lf +w\/crlf/)
+  expect((await post('operation/continue', { operation })).body).not.toHaveProperty('error')
+  expect(porcelain()).toEqual([])
+})
+
 test('a conflict in submodules that were never fetched is resolved with the commit of one side', async () => {
   const point = (modules: Record<string, string>) => {
     for (const [path, digit] of Object.entries(modules)) {

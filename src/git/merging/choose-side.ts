@@ -27,7 +27,7 @@ export function useSideName(directory: string, side: ConflictSide | undefined): 
   })
 }
 
-/** Resolves a conflict with the whole file of one side. Who has begun to resolve it by hand is asked first. */
+/** Resolves a conflict for one side. Who has begun to resolve it by hand is asked first. */
 export async function chooseSide(directory: string, { path }: Pick<ChangedFile, 'path'>, side: ConflictSide): Promise<void> {
   try {
     await chooseConflictSide(directory, { path, side }).catch(async (error) => {

@@ -6,7 +6,7 @@ import { DropdownMenuItem, DropdownMenuLabel } from '../../ui/popups/dropdown-me
 
 type SideItemsProps = { file: ChangedFile; names: Record<ConflictSide, string>; onChoose: (side: ConflictSide) => void }
 
-/** In the menu of a file in conflict: the whole file as one side has it. */
+/** In the menu of a file in conflict: the side that it is resolved for. */
 export function SideItems({ file, names, onChoose }: SideItemsProps) {
   const { t } = useI18n()
   // A submodule has files of its own: only there can somebody tell which commit has all that both sides need.
@@ -17,10 +17,11 @@ export function SideItems({ file, names, onChoose }: SideItemsProps) {
       </DropdownMenuLabel>
     )
   }
+  const use = file.nested ? 'gitView.side.use' : 'gitView.side.useInConflict'
   return (['current', 'incoming'] as const).map((side) => (
     <DropdownMenuItem key={side} onSelect={() => onChoose(side)}>
       <Icon name={file.missingIn === side ? 'delete-bin' : 'file'} />
-      {t(file.missingIn === side ? 'gitView.side.delete' : 'gitView.side.use', { side: names[side] })}
+      {t(file.missingIn === side ? 'gitView.side.delete' : use, { side: names[side] })}
     </DropdownMenuItem>
   ))
 }

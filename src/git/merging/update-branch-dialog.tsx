@@ -77,10 +77,11 @@ function UpdateBranchPanel({ directory, isFromOriginal, isRunning, setRunning, o
   const { tracking, behind = 0 } = branches?.branches[current] ?? {}
   const [recent] = useState(() => readRecentBranches(directory))
   const last = behind === 0 && recent.find((name) => name !== current && branches?.all.includes(name))
-  // Of a fork, the original that has gone on.
+  // Of a fork, the original: it may have gone on since it was last asked, and what the fork has of it comes from there.
   const original = useGitStore((state) => state.directories.get(directory)?.status?.upstreamComparison)
-  const news = original && (isFromOriginal || original.behind > 0) ? `remotes/${original.remote}/${original.branch}` : ''
-  const target = chosen ?? (news || base.ref || last || (tracking ? `remotes/${tracking}` : ''))
+  const isCopy = base.ref ? base.name === original?.branch : branches && behind === 0
+  const source = original && (isFromOriginal || original.behind > 0 || isCopy) ? `remotes/${original.remote}/${original.branch}` : ''
+  const target = chosen ?? (source || base.ref || last || (tracking ? `remotes/${tracking}` : ''))
   useEffect(() => void fetchBranches(directory), [directory])
 
   const label = branchLabel(target)

@@ -169,7 +169,7 @@ type SyncMenuProps = ControlProps & { onPush: () => void; onAsk: () => void }
 function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuProps) {
   const { t } = useI18n()
   const { current, tracking, pushPlace } = status
-  const { action, targets, problem, ahead } = plan
+  const { action, targets, problem, ahead, behind } = plan
   const isNew = action === 'publish'
   const tracked = findTracked(tracking, remotes)
   const isDetached = problem === 'detached'
@@ -213,7 +213,7 @@ function SyncMenu({ directory, status, remotes, plan, onPush, onAsk }: SyncMenuP
           </span>
         </DropdownMenuItem>
       )}
-      {problem === 'uncommitted' && targets && (
+      {behind > 0 && hasUncommittedChanges(status) && targets && (
         <DropdownMenuItem onClick={() => void mergeBesideChanges(directory, current, targets.from ?? targets.to)}>
           <Icon name="git-merge" />
           <span className="min-w-0">

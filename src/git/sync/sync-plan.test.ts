@@ -59,6 +59,12 @@ test.each<[string, Partial<GitStatus>, GitRemote[], Partial<ReturnType<typeof pl
     { action: 'sync', targets: inSync, problem: 'uncommitted' },
   ],
   [
+    'has other commits than its remote, and changes',
+    { tracking: 'origin/idea', ahead: 1, behind: 1, files: changed, pushPlace: there('origin', 1, 1) },
+    [origin],
+    { action: 'sync', targets: inSync },
+  ],
+  [
     'is behind with new files',
     { tracking: 'origin/idea', behind: 1, files: isNew, pushPlace: there('origin', 0, 1) },
     [origin],

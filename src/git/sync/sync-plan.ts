@@ -63,7 +63,8 @@ export function planSync(status: GitStatus, remotes: readonly GitRemote[], chose
   const to = pushPlace && { remote: pushPlace.remote, branch: pushPlace.branch }
   const wanted = wish ?? (to ? { ...(source && { from: source.place }), to } : null)
   const isRefused = remotes.some(({ name, isReadOnly }) => isReadOnly && name === wanted?.to.remote)
-  const isInTheWay = distance.behind > 0 && hasUncommittedChanges(status)
+  // Beside commits of its own, what the remote has may be these as they were before they were amended: the server tells them apart.
+  const isInTheWay = distance.behind > 0 && distance.ahead === 0 && hasUncommittedChanges(status)
   return { action, targets: isRefused ? null : wanted, ...(isInTheWay && { problem: 'uncommitted' }), ...distance }
 }
 

@@ -91,6 +91,7 @@ export const gitView = {
   'gitView.side.missing': 'Not in {side}',
   'gitView.side.choose': 'Choose a version of {path}',
   'gitView.side.use': 'Use the version of {side}',
+  'gitView.side.useInConflict': 'Use {side} where both changed it',
   'gitView.side.delete': 'Delete it, as in {side}',
   'gitView.side.submodule':
     '{path} is a repository of its own. Check out the commit there that both sides can work with, then mark it as resolved.',
