@@ -1,9 +1,9 @@
-import { lstat, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { lstat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChooseSideRequest } from '../../../src/contract/git-changes'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
+import { makeTemporaryFolder, removeTemporaryFolder } from '../../storage/temporary-folder'
 import type { Checkout } from '../checkout'
 import { runChange, withoutHooks } from '../run/change-checkout'
 import { askGit, tryAskGit } from '../run/run-git'
@@ -75,7 +75,7 @@ async function mergeLines(
   if (/^(unset|binary)$/.test(driver)) return null
   const contents = await Promise.all(versions.map(({ hash }) => readStored(checkout, hash)))
   if (contents.some((content) => !content || content.includes(0))) return null
-  const folder = await mkdtemp(join(tmpdir(), 'morvalen-merge-'))
+  const folder = await makeTemporaryFolder()
   try {
     const files = ['chosen', 'base', 'other'].map((name) => join(folder, name))
     await Promise.all(files.map((file, index) => writeFile(file, contents[index]!)))
@@ -83,7 +83,7 @@ async function mergeLines(
     const hash = (await runChange(root, ['hash-object', '-w', '--no-filters', '--', files[0]!], { signal })).trim()
     return { mode: chosen.mode === base.mode ? other.mode : chosen.mode, hash }
   } finally {
-    await rm(folder, { recursive: true, force: true })
+    await removeTemporaryFolder(folder)
   }
 }
 
