@@ -13,6 +13,12 @@ export async function togglePanel(page: Page, name: string): Promise<void> {
     .click()
 }
 
+/** The second half of a double click, once the first has shown what it leads to. */
+export async function pressAgain(page: Page): Promise<void> {
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+}
+
 /** Opens the settings at one of their pages. */
 export async function openSettings(page: Page, name: string): Promise<Locator> {
   await page.keyboard.press('ControlOrMeta+,')

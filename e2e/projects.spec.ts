@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
+import { pressAgain } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
 async function openDialog(page: Page) {
@@ -54,6 +55,18 @@ test('folders become projects by keyboard: one that is there, a new one, several
   await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
   for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)
   await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
+})
+
+test('a double click opens one folder, not also the one that is then under the pointer', async ({ page, workspace }) => {
+  await mkdir(join(workspace.home, 'more/one/deck'), { recursive: true })
+  await openWindow(page)
+  const dialog = await openDialog(page)
+  const path = dialog.getByRole('combobox', { name: 'Folder' })
+  await path.fill('~/more/')
+  await dialog.getByRole('button', { name: 'one', exact: true }).click()
+  await expect(dialog.getByRole('row', { name: 'deck' })).toBeVisible()
+  await pressAgain(page)
+  await expect(path).toHaveValue('~/more/one/')
 })
 
 test('whoever adds no project after all is back at the button, not at that of an earlier dialog', async ({ page }) => {

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expectNoBarriers } from './barriers'
 import { chatOf, readPromptTexts } from './composer'
-import { openSettings } from './panels-and-settings'
+import { openSettings, pressAgain } from './panels-and-settings'
 import { expect, openWindow, removeModels, test, type Workspace } from './workspace'
 
 // From an OpenCode without any model to a first answer, on each of the ways there are.
@@ -114,8 +114,12 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     await settings.getByRole('checkbox', { name: 'marble' }).click()
     await expectNoBarriers(settings)
     await settings.getByRole('button', { name: 'Add 1' }).click()
+    // What is ticked belongs to the provider, also without a press on “Add”.
+    await settings.getByRole('button', { name: 'Find models' }).click()
+    await expect(settings.getByRole('button', { name: 'Add 1' })).toBeVisible()
     await settings.getByRole('button', { name: 'Create' }).click()
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
+    for (const model of ['granite', 'marble']) await expect(settings.getByText(model, { exact: true })).toBeVisible()
     await expect(settings.getByRole('button', { name: 'Send message' })).toBeFocused()
     await page.keyboard.press('Enter')
     await expect(
@@ -140,8 +144,11 @@ test('a message for a provider that was disconnected meanwhile comes back, and g
   const chat = chatOf(page)
   await chat.ready()
   const settings = await openSettings(page, 'Providers')
-  await settings.getByRole('button', { name: 'Connect a provider' }).click()
+  // Under its lower edge the next page has a provider, which a double click doesn't choose.
+  await settings.getByRole('button', { name: 'Connect a provider' }).click({ position: { x: 60, y: 72 } })
   await expect(settings.getByLabel('Search providers')).toBeFocused()
+  await expect(settings.getByRole('button', { name: /Harbour/ })).toBeVisible()
+  await pressAgain(page)
   await settings.getByRole('button', { name: /Lantern/ }).click()
   await settings.getByLabel('API key', { exact: true }).fill('a-good-key')
   // Whoever leaves while the key is being tried is asked, and no longer than that takes.

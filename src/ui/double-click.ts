@@ -7,6 +7,13 @@ let pressed: Element | null = null
 /** What the first half of a double click has pressed. A press that only closed a menu is none: the next click stands for itself. */
 export const findFirstHalf = ({ detail }: ReactMouseEvent) => (detail > 1 ? pressed : null)
 
+/** For views that a click swaps, as `onClickCapture`: the second half does nothing when what the first has pressed is gone. */
+export function dropLostHalf(event: ReactMouseEvent): void {
+  if (findFirstHalf(event)?.isConnected !== false) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
 function notePress({ detail, target }: MouseEvent): void {
   if (detail > 1) return
   const isBackdrop = (target as Element).role === 'presentation'

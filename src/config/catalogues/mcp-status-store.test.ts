@@ -82,3 +82,11 @@ test('what could not be read while OpenCode was away is read when it is back', a
   await vi.waitFor(() => expect(stateOf('files')).toBe('connected'))
   expect(store().getErrorForDirectory('/shop')).toBeNull()
 })
+
+test('what was read from an OpenCode that was still starting is read again when its events were missed', async () => {
+  server.answers['GET /api/mcp'] = { data: [] }
+  await store().refresh({ directory: '/shop' })
+  server.answers['GET /api/mcp'] = list
+  tellStreamFollowers({ type: 'connected', runtimeKey: 'local', eventsMissed: true })
+  await vi.waitFor(() => expect(stateOf('files')).toBe('connected'))
+})

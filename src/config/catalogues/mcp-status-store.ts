@@ -197,10 +197,10 @@ followEvent('mcp.status.changed', (_change, directory) => {
   void useMcpStatusStore.getState().refreshIfHeld(directory || resolveRefreshDirectory())
 })
 
-// What could not be read while OpenCode was away.
-followStream(({ type }) => {
-  if (type !== 'connected') return
+// What could not be read while OpenCode was away, and what may have changed unheard.
+followStream((change) => {
+  if (change.type !== 'connected') return
   const { lastErrorKeys, refresh } = useMcpStatusStore.getState()
   for (const [key, error] of Object.entries(lastErrorKeys))
-    if (error !== null) void refresh({ directory: key === keyWithoutFolder ? null : key, silent: true })
+    if (change.eventsMissed || error !== null) void refresh({ directory: key === keyWithoutFolder ? null : key, silent: true })
 })

@@ -9,6 +9,7 @@ import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { mergeClassNames } from '../../ui/class-names'
+import { dropLostHalf } from '../../ui/double-click'
 import { ErrorBoundary } from '../../ui/error-boundary'
 import { IconButton } from '../../ui/icon-button'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
@@ -135,6 +136,7 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
       data-settings-view="true"
       tabIndex={-1}
       className={mergeClassNames('relative flex h-full min-h-0 bg-background outline-none', hasOneColumn && 'flex-col')}
+      onClickCapture={dropLostHalf}
     >
       {hasOneColumn ? header : column}
       {page?.kind === 'split' && !isDetail && (

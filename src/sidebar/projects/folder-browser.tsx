@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
 import { StatusBadge } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
+import { dropLostHalf } from '../../ui/double-click'
 import { Icon } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -98,6 +99,7 @@ export function FolderBrowser(props: FolderBrowserProps) {
         inert={disabled}
         className={mergeClassNames('h-24 grow overflow-y-auto rounded-lg border p-1', disabled && 'opacity-50')}
         onMouseDown={keepFocus}
+        onClickCapture={dropLostHalf}
         onPointerLeave={() => setChosen(null)}
       >
         <div id={id} role="grid" aria-label={t('directoryExplorerDialog.browse.folders')} aria-multiselectable={Boolean(ticks)}>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type Ref, useState } from 'react'
 import { type ModelErrors, readHeaders } from '../../../../config/models/custom/check-form'
 import { customModelRowFromDiscovery, discoverCustomProviderModels } from '../../../../config/models/custom/discover-models'
 import { changeDraftForm, type CustomProviderDraft, useCustomProviderDraft } from '../../../../config/models/custom/draft-store'
@@ -20,10 +20,12 @@ type CustomModelsProps = {
   draft: CustomProviderDraft
   /** By row. */
   errors: ReadonlyMap<string, ModelErrors>
+  /** Set while there are found models to choose from: adds those that are ticked. */
+  addTicked: Ref<() => void>
 }
 
 /** The models of the form: found by asking the service, or entered by hand. */
-export function CustomModels({ draft: { form, edited, directory }, errors }: CustomModelsProps) {
+export function CustomModels({ draft: { form, edited, directory }, errors, addTicked }: CustomModelsProps) {
   const { t } = useI18n()
   const [discovery, setDiscovery] = useState<Discovery | null>(null)
   const [addedRow, setAddedRow] = useState<string | null>(null)
@@ -94,6 +96,7 @@ export function CustomModels({ draft: { form, edited, directory }, errors }: Cus
         <DiscoveredModelsReview
           models={discovery.models}
           existingIds={begun.map(({ id }) => id.trim())}
+          addTicked={addTicked}
           onCancel={() => setDiscovery(null)}
           onAdd={(added) => {
             changeDraftForm({ models: [...begun, ...added.map(customModelRowFromDiscovery)] })

@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import { useIntegrationsStore } from '../../../../config/models/accounts/integrations-store'
 import { validateCustomProviderForm } from '../../../../config/models/custom/check-form'
 import {
@@ -11,7 +11,7 @@ import {
   useCustomProviderDraft,
 } from '../../../../config/models/custom/draft-store'
 import { type Protocol, protocols } from '../../../../config/models/custom/protocols'
-import { isBlankModelRow } from '../../../../config/models/custom/provider-form'
+import { type CustomProviderForm as FormFields, isBlankModelRow } from '../../../../config/models/custom/provider-form'
 import { saveCustomProvider } from '../../../../config/models/custom/save-provider'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../../../runtime/platform'
@@ -74,6 +74,12 @@ function toProviderId(name: string): string {
   return id || (name.trim() && 'my-provider')
 }
 
+/** A row that was never begun states nothing, as long as there is another. */
+function listStatedModels({ models }: FormFields): FormFields['models'] {
+  const begun = models.filter((model) => !isBlankModelRow(model))
+  return begun.length > 0 ? begun : models
+}
+
 function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps & { draft: CustomProviderDraft }) {
   const { t } = useI18n()
   const { form, edited, isSaving, keyProblem } = draft
@@ -85,22 +91,25 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   // Nothing new goes into a project that was closed meanwhile.
   const scope = project ? form.scope : (edited?.scope ?? form.scope)
 
-  // A row that was never begun states nothing, as long as there is another.
-  const begun = form.models.filter((model) => !isBlankModelRow(model))
-  const models = begun.length > 0 ? begun : form.models
-  const check = validateCustomProviderForm({
-    form: { ...form, models },
-    existingProviderIDs: [...providers, ...(integrations ?? [])].map(({ id }) => id),
-    disabledProviders: disabledProviders.map(({ id }) => id),
-    editingProviderID: edited?.id,
-    initialForm: edited ? draft.initialForm : undefined,
-    listedPackages: providers.map((provider) => provider.package),
-  })
+  const models = listStatedModels(form)
+  const checkForm = (checked: FormFields) =>
+    validateCustomProviderForm({
+      form: { ...checked, models: listStatedModels(checked) },
+      existingProviderIDs: [...providers, ...(integrations ?? [])].map(({ id }) => id),
+      disabledProviders: disabledProviders.map(({ id }) => id),
+      editingProviderID: edited?.id,
+      initialForm: edited ? draft.initialForm : undefined,
+      listedPackages: providers.map((provider) => provider.package),
+    })
+  const check = checkForm(form)
+  const addTicked = useRef<() => void>(null)
   const submit = async (event: FormEvent<HTMLFormElement>) => {
     event.preventDefault()
     const fields = event.currentTarget
-    const { result } = check
     if (isSaving) return
+    // Found models that are ticked belong to what is saved.
+    addTicked.current?.()
+    const { result } = checkForm(useCustomProviderDraft.getState().draft?.form ?? form)
     if (scope !== form.scope) changeDraftForm({ scope })
     setShowsErrors(!result)
     if (!result) requestAnimationFrame(() => fields.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus())
@@ -188,7 +197,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
             )}
           </FormRow>
         </SettingsCard>
-        <CustomModels draft={draft} errors={modelErrors} />
+        <CustomModels draft={draft} errors={modelErrors} addTicked={addTicked} />
         <SettingsCard title={t('settings.providers.page.custom.section.more')}>
           <FormRow
             label={t('settings.providers.page.custom.providerID')}

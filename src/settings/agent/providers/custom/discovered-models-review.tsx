@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { type Ref, useImperativeHandle, useState } from 'react'
 import type { DiscoveredModel } from '../../../../contract/config'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { formatTokenCount } from '../../../../i18n/token-count'
@@ -19,10 +19,12 @@ type DiscoveredModelsReviewProps = {
   existingIds: readonly string[]
   onAdd: (models: DiscoveredModel[]) => void
   onCancel: () => void
+  /** Adds what is ticked. */
+  addTicked: Ref<() => void>
 }
 
 /** What a service has to offer, to choose from. */
-export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }: DiscoveredModelsReviewProps) {
+export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel, addTicked }: DiscoveredModelsReviewProps) {
   const { t } = useI18n()
   const [query, setQuery] = useState('')
   const existing = new Set(existingIds)
@@ -39,6 +41,8 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
     const changed = new Set(ids)
     setSelected(new Set(isOn ? [...selected, ...ids] : [...selected].filter((id) => !changed.has(id))))
   }
+  const add = () => selected.size > 0 && onAdd(models.filter(({ id }) => selected.has(id)))
+  useImperativeHandle(addTicked, () => add)
   return (
     <div
       ref={showWhole}
@@ -97,7 +101,7 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel }:
         <Button variant="ghost" size="sm" onClick={onCancel}>
           {t('settings.providers.page.custom.discovery.cancel')}
         </Button>
-        <Button size="sm" disabled={selected.size === 0} onClick={() => onAdd(models.filter(({ id }) => selected.has(id)))}>
+        <Button size="sm" disabled={selected.size === 0} onClick={add}>
           {t('settings.providers.page.custom.discovery.importSelected', { count: selected.size })}
         </Button>
       </span>
