@@ -20,7 +20,7 @@ export const passkeys = {
   'settings.morvalen.passkeys.state.noneSaved': 'No passkeys yet.',
   'settings.morvalen.passkeys.state.passwordAbove': 'With a password, set above, people sign in here, by passkey too.',
   'settings.morvalen.passkeys.state.uiPasswordRequired':
-    'This server has no password: it lets in whoever reaches it directly. Set MORVALEN_UI_PASSWORD when you start it to have people sign in, by passkey too.',
+    'This server has no password: it lets in only windows on its own machine, and devices that you have added. Set MORVALEN_UI_PASSWORD when you start it to have people sign in, by passkey too.',
   'settings.morvalen.passkeys.item.lastUsed': 'Last used {time}',
   'settings.morvalen.passkeys.item.added': 'Added {time}',
   'settings.morvalen.passkeys.item.otherAddress': 'only at {address}',
