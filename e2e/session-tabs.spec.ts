@@ -16,7 +16,7 @@ async function switchTo(page: Page, title: string): Promise<void> {
   await expect(page.getByRole('menu')).toBeHidden()
 }
 
-test('tabs are previewed, kept, sorted, renamed and closed, show a state, and survive a reload', async ({ page, workspace }) => {
+test('tabs are previewed, kept, sorted, renamed and closed, show a state, and survive a reload', async ({ context, page, workspace }) => {
   const { agent } = workspace
   const alpha = await agent.createSession({ title: 'Alpha' })
   for (const title of ['Beta', 'Gamma']) await agent.createSession({ title })
@@ -53,6 +53,12 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
   await keyboard.press('ControlOrMeta+3')
   await expect(activeTab(page)).toContainText('Omega')
+  // Another window begins with the same ones, and has its own from then on.
+  const other = await context.newPage()
+  await openWindow(other, alpha)
+  await tab(other, 'Beta').click({ button: 'middle' })
+  await expect(tabs(other)).toHaveText([/Alpha/, /Omega/])
+  await other.close()
   await page.reload()
   await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
 
