@@ -80,7 +80,7 @@ test('a waiting command whose answer gets lost runs again only when its user say
 })
 
 test('strips offer what can be done next', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/\/prompt/, /Message send failed/, /status of 404 .*\/message\//)
+  expectedErrors.push(/\/prompt/, /Message send failed/, /status of 404 .*\/message\//, /ERR_INTERNET_DISCONNECTED/, /WebSocket/)
   const { agent } = workspace
   const sessionID = await agent.createSession()
   await openWindow(page, sessionID)
@@ -122,6 +122,15 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
     await expect(suggestion).toBeHidden()
     refuse()
     await expect(composerOf(page)).toHaveText('and the times')
+    await composerOf(page).clear()
+    await page.context().setOffline(true)
+    await send(page, 'and the places')
+    const takeBack = page.getByRole('button', { name: 'Take back', exact: true })
+    await expect(takeBack).toBeVisible()
+    await expect(suggestion).toBeHidden()
+    await takeBack.click()
+    await expect(composerOf(page)).toHaveText('and the places')
+    await page.context().setOffline(false)
     await composerOf(page).clear()
   })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()

@@ -260,6 +260,16 @@ test('the last turn shows what the agent did, also when that is committed', asyn
   await page.getByRole('button', { name: 'Show the agent’s last turn' }).click()
   await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
   await expect(panelOf(page).getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+  await fileOf(page, 'scale.mjs').locator('[data-column-number="1"]').click()
+  await page.keyboard.type('Why')
+  await agent.show(session, 'patch')
+  await agent.idle(session)
+  await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Earlier turn' })).toBeVisible()
+  await page.keyboard.press('Escape')
+  // Whoever writes on leaves the pointer there, and yet sees the newest changes, also when the next answer brings none.
+  await chatOf(page).send('Thanks')
+  await expect(fileOf(page, 'tuesday.md')).toBeVisible()
+  await expect(fileOf(page, 'scale.mjs')).toBeHidden()
 })
 
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {

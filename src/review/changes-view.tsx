@@ -55,8 +55,8 @@ type ChangesProps = SurfacePlace & {
   hasRepository: boolean
 }
 
-/** The pointer rests in the list, or it has the focus, or somebody writes a comment there. */
-const inUse = ':hover, :focus-within, :has([data-comment-input])'
+/** The list has the focus, or somebody writes a comment there. */
+const inUse = ':focus-within, :has([data-comment-input])'
 
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
@@ -64,7 +64,12 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const body = useRef<HTMLDivElement>(null)
-  const turn = useTurnFiles(folder, visible, () => body.current?.matches(inUse) === true)
+  /** The turn during which the pointer last moved in the list. Where it only rests, somebody may have written to the agent since. */
+  const readDuring = useRef<string | null>(null)
+  const turn = useTurnFiles(folder, visible, (last) => {
+    return body.current?.matches(readDuring.current === last ? `:hover, ${inUse}` : inUse) === true
+  })
+  const noteReading = () => (readDuring.current = turn.id)
   const [wasVisible, setWasVisible] = useState(visible)
   if (visible !== wasVisible) {
     setWasVisible(visible)
@@ -214,6 +219,8 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         ref={body}
         tabIndex={-1}
         className="min-h-0 flex-1 outline-none"
+        onPointerMove={noteReading}
+        onWheel={noteReading}
         onFocus={() => (hasFocus.current = true)}
         // A button that goes with its file loses the focus to nobody.
         onBlur={({ relatedTarget }) => (hasFocus.current &&= relatedTarget === null)}

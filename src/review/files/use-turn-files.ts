@@ -32,7 +32,7 @@ export type TurnFiles = {
   showLast: () => void
 }
 
-/** What of these somebody may go on reading while there is a newer turn. One that was taken back is gone. */
+/** The first of these that somebody may go on reading while there is a newer turn. One that was taken back is gone. */
 function findEarlier(turn: string, ...known: (Answer | null)[]): Answer | null {
   const [session] = turn.split(' ')
   return known.find((answer) => answer && answer.diffs.length > 0 && answer.turn.startsWith(`${session} `) && answer.turn < turn) ?? null
@@ -42,7 +42,7 @@ function findEarlier(turn: string, ...known: (Answer | null)[]): Answer | null {
  * What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count, nor
  * does what it wrote for a reviewer, for which it changes nothing.
  */
-export function useTurnFiles(directory: string, isVisible: boolean, isListInUse: () => boolean): TurnFiles {
+export function useTurnFiles(directory: string, isVisible: boolean, isListInUse: (turn: string) => boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const { from, progress } = findLastTurn(messages, useHandoffRequest())
@@ -62,13 +62,13 @@ export function useTurnFiles(directory: string, isVisible: boolean, isListInUse:
         (error: unknown) => explainFailure(error),
       )
       if (newest !== own || !runtime.isCurrent()) return
-      const mustStay = isInUse()
+      const mustStay = isInUse(turn)
       setAnswers(({ last, earlier }) => {
         // What was read before is better than nothing.
         const failed = (failure: string): Answer => ({ turn, diffs: last?.turn === turn ? last.diffs : [], failure })
         const answer = typeof next === 'string' ? failed(next) : keepIfSame(last ?? undefined, next)
-        const stays = mustStay || answer.diffs.length === 0
-        return { last: answer, earlier: stays ? findEarlier(turn, earlier, last) : null }
+        if (mustStay) return { last: answer, earlier: findEarlier(turn, earlier, last) }
+        return { last: answer, earlier: answer.diffs.length === 0 ? findEarlier(turn, last, earlier) : null }
       })
     }
     void read()
