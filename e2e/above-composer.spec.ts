@@ -296,4 +296,20 @@ test('a prompt that is read back goes out only when a reading is taken', async (
   await page.keyboard.press('ControlOrMeta+Enter')
   await expect.poll(() => promptsOf(workspace, sessionID)).toEqual(['Make the upload faster. Keep the retries.'])
   await expect(panel).toBeHidden()
+  await workspace.agent.idle(sessionID)
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeHidden()
+
+  // What its reader misses in it they add to the text.
+  await send(page, 'Make the download faster.')
+  await panel.getByRole('button', { name: 'Read again' }).waitFor()
+  await page.keyboard.type(' Not the upload.')
+  await panel.getByRole('button', { name: 'Read again' }).click()
+  await expect(panel).toContainText('Not the upload.')
+  await composerOf(page).press('End')
+  await page.keyboard.type(' Thanks.')
+  await panel.getByRole('button', { name: 'Send as typed' }).click()
+  await expect
+    .poll(async () => (await promptsOf(workspace, sessionID)).slice(1))
+    .toEqual(['Make the download faster. Not the upload. Thanks.'])
+  await expect(composerOf(page)).not.toContainText('download')
 })
