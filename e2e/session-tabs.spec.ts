@@ -164,7 +164,8 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   // A new session that was left half written is among them.
   const goTo = async (from: string, to: string) => {
     await header.getByRole('button', { name: from }).press('Enter')
-    await page.getByRole('menuitem', { name: to }).press('Enter')
+    // The list may still be about to focus the session that is open, so a key could choose that one.
+    await page.getByRole('menuitem', { name: to }).click()
     await expect(page.getByRole('menu')).toBeHidden()
   }
   await goTo('Alpha', 'New session')

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useMessageSearch } from '../../shell/message-search'
+import { resetSessionSearch } from '../../shell/sidebar-view-store'
 import { useUIStore } from '../../shell/ui-store'
 import { Command, CommandInput } from '../../ui/popups/command'
 import { useWindowViews } from '../keys/window-views'
@@ -21,6 +22,8 @@ export function PaletteBody() {
 
   const choose = (run: () => unknown) => {
     useUIStore.getState().setCommandPaletteOpen(false)
+    // It may have led here. Whoever only looks goes back to its words.
+    resetSessionSearch()
     run()
   }
   /** The button that leads back goes, with the focus that it may have. */
