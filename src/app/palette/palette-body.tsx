@@ -21,9 +21,9 @@ export function PaletteBody() {
   const hasFiles = useWindowViews().hasSurface('file')
 
   const choose = (run: () => unknown) => {
+    // Whoever came from the search of sessions, and only looks, goes back to its words.
+    if (useUIStore.getState().paletteMessageQuery) resetSessionSearch()
     useUIStore.getState().setCommandPaletteOpen(false)
-    // It may have led here. Whoever only looks goes back to its words.
-    resetSessionSearch()
     run()
   }
   /** The button that leads back goes, with the focus that it may have. */
