@@ -1,5 +1,5 @@
 import { history, historyKeymap } from '@codemirror/commands'
-import { indentUnit, syntaxHighlighting } from '@codemirror/language'
+import { syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
 import { keepCaret } from '../../kit/editor/keep-caret'
@@ -7,7 +7,7 @@ import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
 import { isWebKit } from '../../runtime/platform'
 import { codeColors } from './code-colors'
-import { findIndentation } from './indentation'
+import { indentation } from './indentation'
 import { lineEnds, textKeys } from './line-ends'
 import { saveCommand } from './save-command'
 import { indentingTab } from './tab-key'
@@ -51,7 +51,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       slots.lineNumbers.of(parts.lineNumbers),
       history(),
       typedLines,
-      indentUnit.of(findIndentation(text)),
+      indentation,
       slots.vim.of(parts.vim),
       indentingTab(),
       keymap.of([...textKeys, ...historyKeymap]),
