@@ -80,7 +80,7 @@ test('a waiting command whose answer gets lost runs again only when its user say
 })
 
 test('strips offer what can be done next', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/\/prompt/, /Message send failed/, /status of 404 .*\/message\//)
+  expectedErrors.push(/\/prompt/, /Message send failed/, /status of 404 .*\/message\//, /ERR_INTERNET_DISCONNECTED/, /WebSocket/)
   const { agent } = workspace
   const sessionID = await agent.createSession()
   await openWindow(page, sessionID)
@@ -122,6 +122,15 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
     await expect(suggestion).toBeHidden()
     refuse()
     await expect(composerOf(page)).toHaveText('and the times')
+    await composerOf(page).clear()
+    await page.context().setOffline(true)
+    await send(page, 'and the places')
+    const takeBack = page.getByRole('button', { name: 'Take back', exact: true })
+    await expect(takeBack).toBeVisible()
+    await expect(suggestion).toBeHidden()
+    await takeBack.click()
+    await expect(composerOf(page)).toHaveText('and the places')
+    await page.context().setOffline(false)
     await composerOf(page).clear()
   })
   await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
@@ -287,4 +296,20 @@ test('a prompt that is read back goes out only when a reading is taken', async (
   await page.keyboard.press('ControlOrMeta+Enter')
   await expect.poll(() => promptsOf(workspace, sessionID)).toEqual(['Make the upload faster. Keep the retries.'])
   await expect(panel).toBeHidden()
+  await workspace.agent.idle(sessionID)
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeHidden()
+
+  // What its reader misses in it they add to the text.
+  await send(page, 'Make the download faster.')
+  await panel.getByRole('button', { name: 'Read again' }).waitFor()
+  await page.keyboard.type(' Not the upload.')
+  await panel.getByRole('button', { name: 'Read again' }).click()
+  await expect(panel).toContainText('Not the upload.')
+  await composerOf(page).press('End')
+  await page.keyboard.type(' Thanks.')
+  await panel.getByRole('button', { name: 'Send as typed' }).click()
+  await expect
+    .poll(async () => (await promptsOf(workspace, sessionID)).slice(1))
+    .toEqual(['Make the download faster. Not the upload. Thanks.'])
+  await expect(composerOf(page)).not.toContainText('download')
 })

@@ -370,6 +370,30 @@ test('whoever gives up their words to close a file goes on in the next one', asy
   await expect(editorOf(page, 'boats.ts')).toBeFocused()
 })
 
+test('commands of the vim keys close a file: its text is saved, asked about or given up', async ({ page, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false, fileEditorKeymap: 'vim' })
+  const names = ['boats.ts', 'docks.ts', 'ferries.ts']
+  for (const name of names) await writeFile(join(workspace.project, name), 'base\n')
+  await openFiles(page, workspace)
+  for (const name of names) await row(page, name).dblclick()
+  const textOf = (name: string) => readFile(join(workspace.project, name), 'utf8')
+  const changeAndEnter = async (name: string, command: string) => {
+    await expect(editorOf(page, name)).toBeFocused()
+    await page.keyboard.type('ggimine ')
+    await page.keyboard.press('Escape')
+    await page.keyboard.type(command)
+    await page.keyboard.press('Enter')
+  }
+  await page.getByText('--NORMAL--').waitFor()
+  await changeAndEnter('ferries.ts', ':wq')
+  await changeAndEnter('docks.ts', ':q')
+  expect(await textOf('ferries.ts')).toBe('mine base\n')
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  await changeAndEnter('docks.ts', ':q!')
+  await expect(editorOf(page, 'boats.ts')).toBeFocused()
+  expect(await textOf('docks.ts')).toBe('base\n')
+})
+
 test('a document loads nothing from elsewhere, finds its words and leads to the files beside it', async ({ page, workspace }) => {
   const { project } = workspace
   const pictures = '![far](https://example.com/a.png) <img src="https://example.com/b.png"> <img src="near.svg" alt="near">'

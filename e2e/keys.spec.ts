@@ -240,11 +240,17 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await page.keyboard.press('PageDown')
   await show('Git')
   // A menu that was only looked at chooses no other chat.
-  await page.locator('[data-session-row]').first().click({ button: 'right' })
-  await expect(page.getByRole('menu')).toBeVisible()
-  await page.keyboard.press('Escape')
-  await expect(page.getByRole('menu')).toBeHidden()
-  await page.keyboard.type(' later')
+  const row = page.locator('[data-session-row]').first()
+  for (const [word, open] of [
+    [' la', () => row.click({ button: 'right' })],
+    ['ter', () => row.getByRole('button', { name: 'Session menu' }).click()],
+  ] as const) {
+    await open()
+    await expect(page.getByRole('menu')).toBeVisible()
+    await page.keyboard.press('Escape')
+    await expect(page.getByRole('menu')).toBeHidden()
+    await page.keyboard.type(word)
+  }
   await expect(message).toHaveValue('Ships come later')
   // By keys they press what they have come to.
   await panel(page).getByRole('tab', { name: 'Git' }).click()

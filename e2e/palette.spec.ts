@@ -228,8 +228,13 @@ test('Enter in a search of messages opens what was found for the words that stan
   await page.keyboard.type('pier')
   await page.getByRole('button', { name: 'Search messages' }).click()
   await expect(options(page)).toHaveText([/pier/])
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('button', { name: 'Search messages' })).toBeFocused()
+  await page.keyboard.press('Enter')
+  await expect(options(page)).toHaveText([/pier/])
   await page.keyboard.press('Enter')
   await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.pier)
+  await expect(page.getByRole('button', { name: 'Search sessions' })).toBeVisible()
 })
 
 test('what is typed while something opens is meant for it, and Escape calls it off', async ({ page, workspace }) => {

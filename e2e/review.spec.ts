@@ -308,13 +308,13 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await fileOf(page, settings).locator('[data-column-number="1"]').click()
   await page.keyboard.type('Why ')
   await agent.prompt(session, 'Thanks')
-  await page.keyboard.type('only ')
+  await page.keyboard.type('only these two files, and not the others', { delay: 30 })
   await agent.idle(session)
-  // Nothing is taken away from whoever reads or comments on it, and the next time all is there that is still to be reviewed.
-  await expect(scope('Earlier turn')).toBeVisible()
-  await page.keyboard.type('these?')
-  await expect(fileOf(page, settings).getByRole('textbox')).toHaveText('Why only these?')
+  await page.keyboard.type(', too?')
+  await expect(panelOf(page).getByRole('textbox')).toHaveText('Why only these two files, and not the others, too?')
   await page.keyboard.press('Escape')
+  // Nothing is taken away from whoever reads it, and the next time all is there that is still to be reviewed.
+  await expect(scope('Last turn')).toBeVisible()
   for (const name of ['Git', 'Changes']) await togglePanel(page, name)
   await expect(scope('Not staged')).toBeVisible()
   await expect(fileOf(page, settings)).toBeVisible()

@@ -16,7 +16,7 @@ async function switchTo(page: Page, title: string): Promise<void> {
   await expect(page.getByRole('menu')).toBeHidden()
 }
 
-test('tabs are previewed, kept, sorted, renamed and closed, show a state, and survive a reload', async ({ page, workspace }) => {
+test('tabs are previewed, kept, sorted, renamed and closed, show a state, and survive a reload', async ({ context, page, workspace }) => {
   const { agent } = workspace
   const alpha = await agent.createSession({ title: 'Alpha' })
   for (const title of ['Beta', 'Gamma']) await agent.createSession({ title })
@@ -53,6 +53,12 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
   await keyboard.press('ControlOrMeta+3')
   await expect(activeTab(page)).toContainText('Omega')
+  // Another window begins with the same ones, and has its own from then on.
+  const other = await context.newPage()
+  await openWindow(other, alpha)
+  await tab(other, 'Beta').click({ button: 'middle' })
+  await expect(tabs(other)).toHaveText([/Alpha/, /Omega/])
+  await other.close()
   await page.reload()
   await expect(tabs(page)).toHaveText([/Beta/, /Alpha/, /Omega/])
 
@@ -158,7 +164,8 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   // A new session that was left half written is among them.
   const goTo = async (from: string, to: string) => {
     await header.getByRole('button', { name: from }).press('Enter')
-    await page.getByRole('menuitem', { name: to }).press('Enter')
+    // The list may still be about to focus the session that is open, so a key could choose that one.
+    await page.getByRole('menuitem', { name: to }).click()
     await expect(page.getByRole('menu')).toBeHidden()
   }
   await goTo('Alpha', 'New session')

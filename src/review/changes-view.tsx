@@ -24,7 +24,7 @@ import { usePullComparison } from './comparisons/use-pull-comparison'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
 import { listRepositoryFiles, type ReviewFile } from './files/review-files'
-import { useTurnFiles } from './files/use-turn-files'
+import { sessionOfTurn, useTurnFiles } from './files/use-turn-files'
 import { readingListOf } from './reading-store'
 import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
 import { ReviewToolbar } from './review-toolbar'
@@ -55,26 +55,22 @@ type ChangesProps = SurfacePlace & {
   hasRepository: boolean
 }
 
-/** The pointer rests in the list, or it has the focus, or somebody writes a comment there. */
-const inUse = ':hover, :focus-within, :has([data-comment-input])'
-
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
   const { isGitRepo, branch, status, statusError, changedLines } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
-  const body = useRef<HTMLDivElement>(null)
-  const turn = useTurnFiles(folder, visible, () => body.current?.matches(inUse) === true)
+  const turn = useTurnFiles(folder, visible)
+  // Who comes for a file of the last turn sees that one, and what they have chosen here stays chosen. After the next turn that is back as
+  // soon as nobody looks: in sight it would take away what is being read, or the field of a comment.
+  const [visitedTurn, setVisitedTurn] = useState<string | null>(null)
   const [wasVisible, setWasVisible] = useState(visible)
   if (visible !== wasVisible) {
     setWasVisible(visible)
-    if (visible) turn.showLast()
+    if (visible && visitedTurn !== turn.id) setVisitedTurn(null)
   }
-  // Who comes for a file of a turn sees that one as long as it is on screen. Then what they have chosen here is back.
-  const [visitedTurn, setVisitedTurn] = useState<string | null>(null)
-  const isVisiting = visitedTurn !== null && visitedTurn === (turn.earlier?.id ?? turn.id)
+  const isVisiting = visitedTurn !== null && sessionOfTurn(visitedTurn) === sessionOfTurn(turn.id)
   const scope = hasRepository && !isVisiting ? readReviewScope(tab.diffScope) : 'turn'
-  const earlier = scope === 'turn' ? (turn.earlier?.files ?? null) : null
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {
     if (!status || !place || !isCounted) return null
@@ -93,8 +89,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     version: useMemo(() => ({ status, changedLines }), [status, changedLines]),
   })
   const comparison = pulls ?? ofBranch
-  const ofTurn = earlier ?? turn.files
-  const files = comparison ? comparison.files : scope === 'turn' ? ofTurn : scope === 'staged' ? changes?.staged : changes?.working
+  const files = comparison ? comparison.files : scope === 'turn' ? turn.shown : scope === 'staged' ? changes?.staged : changes?.working
   useCommentsFollowRenames(changes, pulls ? null : files, place, repository)
   const counts: ReviewCounts = {
     ...(hasRepository && { working: changes?.working.length, staged: changes?.staged.length }),
@@ -105,7 +100,6 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   }
   const setScope = (next: ReviewScope) => {
     setVisitedTurn(null)
-    turn.showLast()
     useUIStore.getState().openContextPanelTab(directory, {
       mode: 'diff',
       diffScope: next,
@@ -123,17 +117,14 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     // What can be staged or discarded comes first, also when the last turn is known sooner.
     lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
-    showScope: (next) => {
-      if (next !== 'turn') return setScope(next)
-      setVisitedTurn(turn.id)
-      turn.showLast()
-    },
+    showScope: (next) => (next === 'turn' ? setVisitedTurn(turn.id) : setScope(next)),
   })
 
   useDiffTexts()
   // The workers take a moment to start, and the first diff comes soon.
   useEffect(() => void getDiffWorkers(), [])
 
+  const body = useRef<HTMLDivElement>(null)
   const hasFocus = useRef(false)
   const isEmpty = files?.length === 0
   useEffect(() => {
@@ -199,7 +190,6 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
       <ReviewToolbar
         scope={scope}
         counts={counts}
-        isEarlierTurn={earlier !== null}
         files={files ?? []}
         onScopeChange={setScope}
         picker={comparison?.picker}

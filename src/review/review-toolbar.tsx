@@ -17,8 +17,6 @@ import { useWrapsLines } from './use-wraps-lines'
 type ReviewToolbarProps = {
   scope: ReviewScope
   counts: ReviewCounts
-  /** The last one is still to be looked at. */
-  isEarlierTurn: boolean
   files: readonly ReviewFile[]
   onScopeChange: (scope: ReviewScope) => void
   place: ToolbarPlace
@@ -36,17 +34,7 @@ const leastForNames = 480
 type Choice = { label: string; isOn: boolean; toggle: () => void }
 
 /** Which changes are shown, how much that is, and how they are drawn. */
-export function ReviewToolbar({
-  scope,
-  counts,
-  isEarlierTurn,
-  files,
-  onScopeChange,
-  picker,
-  provider,
-  place,
-  controls,
-}: ReviewToolbarProps) {
+export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, provider, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
   const wrapsLines = useWrapsLines()
@@ -80,13 +68,7 @@ export function ReviewToolbar({
     >
       {/* In a narrow panel the buttons stand below. */}
       <span className={`flex h-9 min-w-0 grow items-center gap-1 pointer-coarse:h-10 ${picker ? 'basis-64' : ''}`}>
-        <ScopeSelector
-          scope={scope}
-          counts={counts}
-          earlierCount={isEarlierTurn ? files.length : null}
-          provider={provider}
-          onScopeChange={onScopeChange}
-        />
+        <ScopeSelector scope={scope} counts={counts} provider={provider} onScopeChange={onScopeChange} />
         {picker}
         {/* The counts come late and push nothing down: without room beside the buttons they stay out of sight. */}
         <span className={picker ? 'contents' : 'flex h-full w-0 grow flex-wrap content-start items-center overflow-y-clip before:h-full'}>

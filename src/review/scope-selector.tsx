@@ -26,33 +26,29 @@ const write = (count: number | null | undefined) => (count === undefined ? '…'
 type ScopeSelectorProps = {
   scope: ReviewScope
   counts: ReviewCounts
-  /** Of the files of an earlier turn, if that is shown in place of the last one. */
-  earlierCount: number | null
   provider?: SourceControlContext['provider']
   onScopeChange: (scope: ReviewScope) => void
 }
 
 /** Which changes are shown, and how many there are elsewhere. */
-export function ScopeSelector({ scope, counts, earlierCount, provider, onScopeChange }: ScopeSelectorProps) {
+export function ScopeSelector({ scope, counts, provider, onScopeChange }: ScopeSelectorProps) {
   const { t } = useI18n()
   const labelOf = (known: ReviewScope) => t(labels[known], provider && { provider })
-  const isEarlier = earlierCount !== null
-  const shown = isEarlier ? t('diffView.scope.earlierTurn') : labelOf(scope)
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <Button
           variant="ghost"
           size="sm"
-          aria-label={t('diffView.scope.selectorAria', { scope: shown })}
+          aria-label={t('diffView.scope.selectorAria', { scope: labelOf(scope) })}
           className="gap-1 px-2 text-foreground"
         >
-          {shown} <span className="text-muted-foreground tabular-nums">{write(isEarlier ? earlierCount : counts[scope])}</span>
+          {labelOf(scope)} <span className="text-muted-foreground tabular-nums">{write(counts[scope])}</span>
           <Icon name="arrow-down-s" className="text-muted-foreground" />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="start" className="w-52">
-        <DropdownMenuRadioGroup value={isEarlier ? '' : scope} onValueChange={(value) => onScopeChange(value as ReviewScope)}>
+        <DropdownMenuRadioGroup value={scope} onValueChange={(value) => onScopeChange(value as ReviewScope)}>
           {reviewScopes
             .filter((known) => known in counts)
             .map((known) => (

@@ -65,8 +65,6 @@ export function createChatInputRedirect() {
   let isWalking = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
-  /** That press only asked for a menu, which gives the focus back to the same place. */
-  let isForMenu = false
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -123,7 +121,7 @@ export function createChatInputRedirect() {
     rememberPlace(event: Event): void {
       if (isOnScrollbar(event)) return
       const { type, target } = event
-      if (type === 'pointerdown') [pressed, isWalking, isForMenu] = [target, false, (event as PointerEvent).button === 2]
+      if (type === 'pointerdown') [pressed, isWalking] = [target, false]
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
       const left = type === 'pointerdown' ? document.activeElement : null
@@ -133,7 +131,8 @@ export function createChatInputRedirect() {
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       const column = closest(target, '[data-chat-column]')
-      const isChosen = closest(target, mainSessions) !== null && (isWalking || !isForMenu)
+      // The focus also comes to them by itself, as after a look at their menu.
+      const isChosen = closest(target, mainSessions) !== null && (type === 'pointerdown' ? isOpening(event as PointerEvent) : isWalking)
       if (column || isChosen) {
         ;[lastPanel, lastColumn] = [null, column]
         // From one message they turn to the other.
@@ -230,6 +229,11 @@ export function createChatInputRedirect() {
       if (composer) enter(composer)
     },
   }
+}
+
+/** Other presses on a session ask for its menu, mark it, or do something else with it. */
+function isOpening({ button, ctrlKey, target }: PointerEvent): boolean {
+  return button === 0 && !ctrlKey && closest(target, 'button') === null
 }
 
 function listTexts(): HTMLElement[] {

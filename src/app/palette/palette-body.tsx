@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useMessageSearch } from '../../shell/message-search'
+import { resetSessionSearch } from '../../shell/sidebar-view-store'
 import { useUIStore } from '../../shell/ui-store'
 import { Command, CommandInput } from '../../ui/popups/command'
 import { useWindowViews } from '../keys/window-views'
@@ -20,6 +21,8 @@ export function PaletteBody() {
   const hasFiles = useWindowViews().hasSurface('file')
 
   const choose = (run: () => unknown) => {
+    // Whoever came from the search of sessions, and only looks, goes back to its words.
+    if (useUIStore.getState().paletteMessageQuery) resetSessionSearch()
     useUIStore.getState().setCommandPaletteOpen(false)
     run()
   }

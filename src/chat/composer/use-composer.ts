@@ -17,14 +17,14 @@ export function useComposer(
   onMessageSent: (() => void) | undefined,
 ): { composer: Composer; readbackPanel: ReactNode } {
   const editor = useRef<ComposerEditorHandle>(null)
-  const readText = useRef('')
   const { openTimelineDialog } = useChatActions()
   const { setExpanded } = useExpandedInput()
   const readback = useReadback({
     enabled: useUIStore((state) => state.readbackEnabled),
     sessionId: target.identity.sessionId,
     directory: target.directory,
-    onAccept: (text) => sendReading(text),
+    readWritten,
+    onAccept: sendReading,
   })
   const current = { selection, onMessageSent, openTimelineDialog, setExpanded, intercept: readback.intercept }
   const latest = useRef(current)
@@ -38,10 +38,7 @@ export function useComposer(
       editor,
       readChoice: () => toSendChoice(latest.current.selection),
       openTimeline: () => latest.current.openTimelineDialog(),
-      offerToReadback(text, force) {
-        readText.current = text
-        return latest.current.intercept(text, { force })
-      },
+      offerToReadback: (text, force) => latest.current.intercept(text, { force }),
       onSent({ keepsFocus, keepsPlace } = {}) {
         if (useUIStore.getState().isMobile) editor.current?.blur()
         // Whoever has typed is in the field still.
@@ -54,9 +51,13 @@ export function useComposer(
     [target],
   )
 
+  function readWritten(): string {
+    return getComposerText(target.identity).text.trim()
+  }
+
   /** A reading takes the place of the text that was read, not of one that the user has written since. */
-  function sendReading(text: string): void {
-    const isUnchanged = getComposerText(target.identity).text === readText.current
+  function sendReading(text: string, readText: string): void {
+    const isUnchanged = [text, readText].includes(readWritten())
     if (isUnchanged) changeComposerText(target.identity, { text })
     void submitComposer(composer, isUnchanged ? { readback: 'skip' } : { presetText: text })
   }

@@ -7,7 +7,13 @@ import { Spinner } from '../../ui/spinner'
 import type { PendingReadback } from './readback-store'
 import { ReadbackReadingCard, ReadbackReadingEditor } from './reading-card'
 
-type ReadbackPanelProps = { pending: PendingReadback; onAccept(text: string): void; onRegenerate(): void; onDismiss(): void }
+type ReadbackPanelProps = {
+  pending: PendingReadback
+  readWritten(): string
+  onAccept(text: string): void
+  onRead(text: string): void
+  onDismiss(): void
+}
 
 const resultTexts = {
   ambiguous: 'chat.readback.question',
@@ -18,9 +24,11 @@ const resultTexts = {
   failed: 'chat.readback.failed',
 } as const
 
-export function ReadbackPanel({ pending, onAccept, onRegenerate, onDismiss }: ReadbackPanelProps) {
+export function ReadbackPanel({ pending, readWritten, onAccept, onRead, onDismiss }: ReadbackPanelProps) {
   const { t } = useI18n()
   const { result, status, originalText } = pending
+  /** Whoever sees what was missing adds it to their text first. */
+  const readTyped = () => readWritten() || originalText
   // An edit ends with the readings that it was begun on.
   const [edit, setEdit] = useState<{ result: unknown; index: number } | null>(null)
   const editedIndex = edit?.result === result ? edit.index : null
@@ -33,10 +41,10 @@ export function ReadbackPanel({ pending, onAccept, onRegenerate, onDismiss }: Re
         <span className="grow font-medium">{t('chat.readback.title')}</span>
         {readings.length > 0 && editedIndex === null && (
           <>
-            <Button variant="ghost" size="sm" onClick={() => onAccept(originalText)}>
+            <Button variant="ghost" size="sm" onClick={() => onAccept(readTyped())}>
               {t('chat.readback.sendAsTyped')}
             </Button>
-            <Button variant="ghost" size="sm" onClick={onRegenerate}>
+            <Button variant="ghost" size="sm" onClick={() => onRead(readTyped())}>
               {t('chat.readback.regenerate')}
             </Button>
           </>

@@ -10,8 +10,10 @@ type ReadbackOptions = {
   enabled: boolean
   sessionId: string | null | undefined
   directory: string | null | undefined
-  /** Sends the text without reading it back again. */
-  onAccept(text: string): void
+  /** What the composer holds by now. */
+  readWritten(): string
+  /** Sends the text without reading it back again. `readText`: what was read. */
+  onAccept(text: string, readText: string): void
 }
 
 type Readback = {
@@ -21,7 +23,7 @@ type Readback = {
 }
 
 /** A step between pressing send and sending: a small model says how it understands the prompt. */
-export function useReadback({ enabled, sessionId, directory, onAccept }: ReadbackOptions): Readback {
+export function useReadback({ enabled, sessionId, directory, readWritten, onAccept }: ReadbackOptions): Readback {
   const owner = useId()
   const pending = useReadbackStore((state) => (state.pending?.owner === owner ? state.pending : null))
   const request = useRef<AbortController | null>(null)
@@ -67,13 +69,12 @@ export function useReadback({ enabled, sessionId, directory, onAccept }: Readbac
   )
 
   function accept(text: string): void {
-    if (useReadbackStore.getState().pending?.owner !== owner) return
+    const { pending } = useReadbackStore.getState()
+    if (pending?.owner !== owner) return
     dismiss()
-    onAccept(text)
+    onAccept(text, pending.originalText)
   }
 
-  const panel = pending && (
-    <ReadbackPanel pending={pending} onAccept={accept} onRegenerate={() => void read(pending.originalText)} onDismiss={dismiss} />
-  )
+  const panel = pending && <ReadbackPanel pending={pending} readWritten={readWritten} onAccept={accept} onRead={read} onDismiss={dismiss} />
   return { intercept, panel }
 }

@@ -16,6 +16,7 @@ import type { StripProps } from '../../shell/chat/session-strips'
 import type { ComposerTarget } from '../composer/composer-types'
 import { isSpokenInto, useSpokenTexts } from '../composer/content/spoken-texts'
 import { useHasContent } from '../composer/content/use-has-content'
+import { useWaitingMessages } from '../outbox/waiting-messages'
 
 /** Characters. Such an answer is read as quickly as its recap, which would only push it up. */
 const shortAnswer = 300
@@ -40,11 +41,15 @@ export function HintStrips({ onApply, ...props }: HintStripsProps) {
   )
 }
 
-/** What helps to begin a message. Only a hint that shows asks for the text: the first letter draws nothing else here. */
+/**
+ * What helps to begin a message, and not while the last one still waits to leave. Only a hint that shows asks for the text: the first
+ * letter draws nothing else here.
+ */
 function UntilWritten({ target, children }: { target: ComposerTarget; children: ReactNode }) {
   const isSpoken = useSpokenTexts((texts) => isSpokenInto(texts, target))
   const isWritten = useHasContent(target)
-  return isWritten || isSpoken ? null : children
+  const isWaiting = useWaitingMessages(target.identity.sessionId ?? '').length > 0
+  return isWritten || isSpoken || isWaiting ? null : children
 }
 
 function SessionRecapRow({ target, sessionId, directory }: HintProps) {

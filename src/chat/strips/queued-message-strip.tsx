@@ -22,7 +22,7 @@ import { Spinner } from '../../ui/spinner'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
-import { getComposerText, writtenText } from '../composer/content/composer-texts'
+import { changeComposerText, getComposerText, restoreComposerText, writtenText } from '../composer/content/composer-texts'
 import { ingestQueuedMessage } from '../composer/content/ingest-queued'
 import { awaitText } from '../composer/submit/awaited-text'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
@@ -76,16 +76,18 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     const before = document.activeElement
     // Whoever types on means the message that comes, and not the place in the text where they were.
     if (before) findComposerField(before)?.focusAtEnd()
-    heldText.current = writtenText(getComposerText(target))
+    const readWritten = () => writtenText(getComposerText(target))
+    heldText.current = readWritten()
     // Whoever has finished it before it comes sends all of it, and not their last words alone.
-    let send = () => {}
+    const finished: { text: string; send?: () => void } = { text: '' }
     const stopAwaiting = awaitText({
       isFor: ({ identity }) => draftKey(identity) === draftKey(target),
       hold: (composer, sendLater) => {
-        send = () => void sendLater(composer)
+        finished.text = readWritten()
+        finished.send = () => void sendLater(composer)
         return true
       },
-      takeBack: () => void (send = () => {}),
+      takeBack: () => void delete finished.send,
     })
     const message = await popToInput(target, messageId).catch((error: unknown) => {
       console.warn('[queue] failed to take queued message for editing:', error)
@@ -103,8 +105,12 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
         .slice(0, read().length - typed)
         .trimEnd()
     }
+    // What was typed behind it since belongs to the next message.
+    const next = finished.send && readWritten().startsWith(finished.text) ? readWritten().slice(finished.text.length) : ''
+    if (next) changeComposerText(target, { text: finished.text, recall: null })
     editor.current(putInto, activeElement !== before && isTextEntryTarget(activeElement))
-    send()
+    finished.send?.()
+    if (next) restoreComposerText(target, next)
   }
 
   async function remove(messageId: string): Promise<void> {

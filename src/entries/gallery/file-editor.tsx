@@ -84,7 +84,10 @@ function Code() {
         enableSearch
         searchOpen={isSearching}
         onSearchOpenChange={setSearching}
-        onSave={() => setSaves(saves + 1)}
+        onSave={async () => {
+          setSaves(saves + 1)
+          return true
+        }}
       />
     </>
   )

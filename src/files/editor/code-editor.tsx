@@ -14,6 +14,7 @@ import './code-editor.css'
 import { createView, type EditorParts, replaceParts } from './create-view'
 import { highlightedLines } from './highlighted-lines'
 import { colorWhatIsInSight, OutsideText } from './outside-text'
+import type { OwnerCommands } from './owner-commands'
 import { searching } from './search/searching'
 import { publishTextEdges } from './text-edges'
 import { useVimKeys } from './vim/use-vim-keys'
@@ -39,8 +40,9 @@ type CodeEditorProps = {
   vimMode?: boolean
   /** Takes the editor out of the page. Its text, selection and undo history live on. */
   detached?: boolean
-  /** Called when a command of the vim keys asks to save. */
-  onSave?: () => void
+  /** What commands of the vim keys ask for. */
+  onSave?: OwnerCommands['save']
+  onClose?: OwnerCommands['close']
   ariaLabel?: string
 }
 
@@ -82,7 +84,11 @@ export function CodeEditor(props: CodeEditorProps) {
   })
 
   useLayoutEffect(() => {
-    const view = createView(latest.current.value, appliedParts.current, { onUpdate, onSave: () => latest.current.onSave?.() })
+    const commands: OwnerCommands = {
+      save: async () => (await latest.current.onSave?.()) ?? false,
+      close: (options) => latest.current.onClose?.(options),
+    }
+    const view = createView(latest.current.value, appliedParts.current, { onUpdate, commands })
     const notePlace = () => (scrollPlace.current = view.scrollSnapshot())
     viewRef.current = view
     outsideText.current = new OutsideText(view)

@@ -1,5 +1,5 @@
 import { history, historyKeymap } from '@codemirror/commands'
-import { indentUnit, syntaxHighlighting } from '@codemirror/language'
+import { syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
 import { keepCaret } from '../../kit/editor/keep-caret'
@@ -7,9 +7,9 @@ import { rememberText } from '../../lib/editor-text'
 import { readHostText } from '../../runtime/host-globals'
 import { isWebKit } from '../../runtime/platform'
 import { codeColors } from './code-colors'
-import { findIndentation } from './indentation'
+import { indentation } from './indentation'
 import { lineEnds, textKeys } from './line-ends'
-import { saveCommand } from './save-command'
+import { type OwnerCommands, ownerCommands } from './owner-commands'
 import { indentingTab } from './tab-key'
 import { completeHistoryStep, typedLines } from './typed-lines'
 
@@ -34,9 +34,9 @@ const roomBesideCaret = EditorView.coveredMargins.of(({ contentDOM, scrollDOM })
   return { elt: contentDOM, left: scrollDOM.getBoundingClientRect().left + contentDOM.offsetLeft + 48 }
 })
 
-type Handlers = { onUpdate: (update: ViewUpdate) => void; onSave: () => void }
+type Handlers = { onUpdate: (update: ViewUpdate) => void; commands: OwnerCommands }
 
-export function createView(text: string, parts: EditorParts, { onUpdate, onSave }: Handlers): EditorView {
+export function createView(text: string, parts: EditorParts, { onUpdate, commands }: Handlers): EditorView {
   const nonce = document.querySelector<HTMLMetaElement>('meta[name="csp-nonce"]')?.content || readHostText('__MORVALEN_CSP_NONCE__')
   const view = new EditorView({
     doc: text,
@@ -51,7 +51,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       slots.lineNumbers.of(parts.lineNumbers),
       history(),
       typedLines,
-      indentUnit.of(findIndentation(text)),
+      indentation,
       slots.vim.of(parts.vim),
       indentingTab(),
       keymap.of([...textKeys, ...historyKeymap]),
@@ -63,7 +63,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, onSave 
       // Direction marks would show code in another order than it runs.
       highlightSpecialChars({ addSpecialChars: /[\u202a-\u202e\u2066-\u2069]/ }),
       EditorView.updateListener.of(onUpdate),
-      saveCommand.of(onSave),
+      ownerCommands.of(commands),
       slots.editing.of(parts.editing),
       slots.host.of(parts.host),
       slots.highlightedLines.of(parts.highlightedLines),

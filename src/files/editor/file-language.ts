@@ -1,9 +1,19 @@
-import { bracketMatching, indentOnInput, LanguageDescription } from '@codemirror/language'
-import type { Extension } from '@codemirror/state'
+import {
+  bracketMatching,
+  indentOnInput,
+  indentService,
+  language,
+  LanguageDescription,
+  matchBrackets,
+  StreamLanguage,
+} from '@codemirror/language'
+import { EditorState, type Extension } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { pathBaseName } from '../../lib/paths'
 import { getLanguageForPath } from '../../lib/languages'
 import { createVariableTheme, variableThemeName } from '../../markdown/code/variable-theme'
+import { usualStep } from './indentation'
 import { workerTokenHighlighting } from './worker-token-highlighting'
 
 /** In characters. A longer text opens without colours, and without anything else that reads all of it at each change. */
@@ -50,14 +60,34 @@ export function useFileLanguage(path: string, text: string): Extension {
   return (isWanted && loaded.get(name)) || plain
 }
 
-async function loadLanguage(fileName: string): Promise<Extension> {
+/** A round or square bracket that closes at the start of a line: most languages see to curly ones only. */
+const closingBrackets: Extension = [
+  EditorState.languageData.of(() => [{ indentOnInput: /^\s*[\])]$/ }]),
+  indentService.of((context, place) => {
+    const [closing] = /^\s*[\])]/.exec(context.textAfterPos(place)) ?? []
+    if (!closing || context.state.facet(language) instanceof StreamLanguage) return undefined
+    // Only those that the language itself pairs. In prose they stay where they are typed.
+    const opening = matchBrackets(context.state, place + closing.length, -1, { brackets: '  ' })?.end
+    return opening ? context.lineIndent(opening.from) : null
+  }),
+]
+
+/** Some languages would close a tag by themselves, and leave that behind what is typed in full. */
+const nothingButWhatIsTyped = EditorView.inputHandler.of((view, _from, _to, _text, insert) => {
+  view.dispatch(insert())
+  return true
+})
+
+/** What an editor needs to know of the language that a file of this name is written in. */
+export async function loadLanguage(fileName: string): Promise<Extension> {
   const { languages } = await import('@codemirror/language-data')
-  const language = getLanguageForPath(fileName)
+  const name = getLanguageForPath(fileName)
   const description =
-    LanguageDescription.matchFilename(languages, fileName) ??
-    (language && LanguageDescription.matchLanguageName(languages, language, false))
-  if (description) return [await description.load(), bracketMatching(), indentOnInput()]
+    LanguageDescription.matchFilename(languages, fileName) ?? (name && LanguageDescription.matchLanguageName(languages, name, false))
+  if (description) {
+    return [usualStep.of(name), nothingButWhatIsTyped, await description.load(), bracketMatching(), closingBrackets, indentOnInput()]
+  }
   // The editor's own catalogue is short. What else the chat can colour is coloured by its highlighter.
-  if (!language || language === 'text') return plain
-  return workerTokenHighlighting({ language, themeName: variableThemeName, theme: createVariableTheme() })
+  if (!name || name === 'text') return plain
+  return [usualStep.of(name), workerTokenHighlighting({ language: name, themeName: variableThemeName, theme: createVariableTheme() })]
 }

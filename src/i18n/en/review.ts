@@ -4,7 +4,6 @@ export const review = {
   'diffView.scope.changed': 'Not staged',
   'diffView.scope.staged': 'Staged',
   'diffView.scope.lastTurn': 'Last turn',
-  'diffView.scope.earlierTurn': 'Earlier turn',
   'diffView.scope.branch': 'Branch',
   'diffView.scope.pull': '{provider, select, gitlab {Merge} other {Pull}} request',
   'diffView.pull.select': 'Choose a {provider, select, gitlab {merge} other {pull}} request',

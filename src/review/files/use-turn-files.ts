@@ -1,5 +1,5 @@
 import type { FileDiffInfo } from '@opencode/client'
-import { useEffect, useEffectEvent, useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { getMagicPromptDefaultTemplate, renderMagicPrompt } from '../../config/magic-prompts'
 import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -12,44 +12,34 @@ import { keepIfSame } from '../../sync/same-content'
 import { useSessionMessageList } from '../../sync/message-hooks'
 import { listTurnFiles, type ReviewFile } from './review-files'
 
+const none: ReviewFile[] = []
+
+export const sessionOfTurn = (id: string | null) => id?.split(' ')[0]
+
 type Answer = { turn: string; diffs: FileDiffInfo[]; failure?: string }
-
-/** `earlier`: of a turn that stays on screen although there is a newer one. */
-type Answers = { last: Answer | null; earlier: Answer | null }
-
-const unread: Answers = { last: null, earlier: null }
 
 export type TurnFiles = {
   /** Null while they are being read for the first time. */
   files: ReviewFile[] | null
+  /** Until then those of the turn before: without them, the field of a comment would go while somebody writes. */
+  shown: ReviewFile[] | null
   /** Null until the agent has answered anything. */
   id: string | null
   failure?: string
   reload: () => void
-  /** Of an earlier turn: it stays until the next one has changed files, too, and nobody is at work in its list. */
-  earlier: { id: string; files: ReviewFile[] } | null
-  /** Gives up the earlier one. */
-  showLast: () => void
-}
-
-/** What of these somebody may go on reading while there is a newer turn. One that was taken back is gone. */
-function findEarlier(turn: string, ...known: (Answer | null)[]): Answer | null {
-  const [session] = turn.split(' ')
-  return known.find((answer) => answer && answer.diffs.length > 0 && answer.turn.startsWith(`${session} `) && answer.turn < turn) ?? null
 }
 
 /**
  * What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count, nor
  * does what it wrote for a reviewer, for which it changes nothing.
  */
-export function useTurnFiles(directory: string, isVisible: boolean, isListInUse: () => boolean): TurnFiles {
+export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const { from, progress } = findLastTurn(messages, useHandoffRequest())
   const turn = sessionId && from ? `${sessionId} ${from}` : null
-  const [{ last, earlier }, setAnswers] = useState(unread)
+  const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
-  const isInUse = useEffectEvent(isListInUse)
 
   useEffect(() => {
     if (!isVisible || !sessionId || !from || !turn) return
@@ -62,13 +52,10 @@ export function useTurnFiles(directory: string, isVisible: boolean, isListInUse:
         (error: unknown) => explainFailure(error),
       )
       if (newest !== own || !runtime.isCurrent()) return
-      const mustStay = isInUse()
-      setAnswers(({ last, earlier }) => {
-        // What was read before is better than nothing.
-        const failed = (failure: string): Answer => ({ turn, diffs: last?.turn === turn ? last.diffs : [], failure })
-        const answer = typeof next === 'string' ? failed(next) : keepIfSame(last ?? undefined, next)
-        const stays = mustStay || answer.diffs.length === 0
-        return { last: answer, earlier: stays ? findEarlier(turn, earlier, last) : null }
+      // What was read before is better than nothing.
+      setAnswer((known) => {
+        if (typeof next !== 'string') return keepIfSame(known ?? undefined, next)
+        return { turn, diffs: known?.turn === turn ? known.diffs : [], failure: next }
       })
     }
     void read()
@@ -81,17 +68,11 @@ export function useTurnFiles(directory: string, isVisible: boolean, isListInUse:
     }
   }, [isVisible, sessionId, directory, from, progress, turn, attempt])
 
-  const known = last?.turn === turn ? last : null
-  const files = useMemo(() => (known ? listTurnFiles(known.diffs, directory) : turn ? null : []), [known, turn, directory])
-  const before = turn ? findEarlier(turn, earlier, last) : null
-  return {
-    files,
-    id: turn,
-    failure: known?.failure,
-    reload: () => setAttempt((count) => count + 1),
-    earlier: useMemo(() => before && { id: before.turn, files: listTurnFiles(before.diffs, directory) }, [before, directory]),
-    showLast: () => setAnswers({ last: known, earlier: null }),
-  }
+  const known = answer?.turn === turn ? answer : null
+  const listed = useMemo(() => answer && listTurnFiles(answer.diffs, directory), [answer, directory])
+  const files = known ? listed : turn ? null : none
+  const shown = files ?? (answer && sessionOfTurn(answer.turn) === sessionId ? listed : null)
+  return { files, shown, id: turn, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
 }
 
 /** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */

@@ -28,7 +28,11 @@ type SessionTabsActions = {
 const mostTabs = 30
 
 const storageKeyOf = (runtimeKey: string) => `mv.session-tabs:${runtimeKey}`
-const readTabs = (runtimeKey: string) => storedTabs.parse(readJson(storageKeyOf(runtimeKey)))
+/** Each window has its own, and a new one begins with those that were changed last. */
+function readTabs(runtimeKey: string): SessionTabs {
+  const key = storageKeyOf(runtimeKey)
+  return storedTabs.parse(readJson(key, 'sessionStorage') ?? readJson(key))
+}
 const append = (tabIds: readonly string[], sessionId: string) => [...tabIds, sessionId].slice(-mostTabs)
 
 /** The sessions that the header keeps at hand. Each server has its own. */
@@ -36,7 +40,7 @@ export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((s
   const change = (tabIds: string[], preview = get().previewTabId) => {
     const tabs = { tabIds, previewTabId: preview !== null && tabIds.includes(preview) ? preview : null }
     set(tabs)
-    writeText(storageKeyOf(getRuntimeKey()), JSON.stringify(tabs))
+    for (const kind of ['sessionStorage', 'localStorage'] as const) writeText(storageKeyOf(getRuntimeKey()), JSON.stringify(tabs), kind)
   }
   return {
     ...readTabs(getRuntimeKey()),

@@ -12,9 +12,12 @@ export function SessionSearchEmptyState() {
   const hasArchive = useLayoutViews((state) => state.pages.isArchivePageOpen !== undefined) && !isVSCodeWebView()
   const isSearchOn = useUIStore((state) => state.messageSearchEnabled)
   const hasMessageSearch = useMessageSearch((state) => state.search !== null) && isSearchOn
-  const searchBy = (open: 'setArchivePageOpen' | 'setCommandPaletteOpen') => () => {
+  const searchBy = (open: 'setArchivePageOpen' | 'setCommandPaletteOpen') => {
     useUIStore.getState().setSessionSwitcherOpen(false)
     useUIStore.getState()[open](true, useSidebarViewStore.getState().searchQuery)
+  }
+  const searchArchive = () => {
+    searchBy('setArchivePageOpen')
     resetSessionSearch()
   }
   return (
@@ -24,12 +27,12 @@ export function SessionSearchEmptyState() {
       action={
         <>
           {hasMessageSearch && (
-            <Button variant="outline" size="sm" onClick={searchBy('setCommandPaletteOpen')}>
+            <Button variant="outline" size="sm" onClick={() => searchBy('setCommandPaletteOpen')}>
               {t('commandPalette.messages.placeholder')}
             </Button>
           )}
           {hasArchive && (
-            <Button variant="outline" size="sm" onClick={searchBy('setArchivePageOpen')}>
+            <Button variant="outline" size="sm" onClick={searchArchive}>
               {t('sessions.sidebar.empty.noMatches.searchArchive')}
             </Button>
           )}

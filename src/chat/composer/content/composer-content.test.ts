@@ -72,6 +72,12 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   page.clearText(identity)
   useComposerInputStore.getState().setAttachedFiles(identity, [])
   page.stepThroughHistory(place, -1)
+  // Whoever then chooses another project wants to send it there.
+  const elsewhere = { ...place, identity: { ...identity, directory: '/shop' } }
+  page.moveContent(place, elsewhere)
+  expect(page.readContent(elsewhere)).toMatchObject({ text: 'like this', attachments: [{ filename: 'p.png' }] })
+
+  page.stepThroughHistory(place, -1)
   const taken = page.takeContent(place)
   expect(attached()).toEqual([])
   page.giveBackContent(place, taken)

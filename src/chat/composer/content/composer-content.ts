@@ -166,6 +166,9 @@ export function onContentMoved(listener: (from: ContentPlace, to: ContentPlace) 
 /** Between two composers of the window's server. */
 export function moveContent(from: ContentPlace, to: ContentPlace): void {
   takeHandoffs(from.identity)
+  // An earlier prompt that shows goes along like one that was changed, unless it covers something half-written.
+  const { recall } = getComposerText(from.identity)
+  if (recall && !recall.setAside.trim()) changeComposerText(from.identity, { recall: { ...recall, shown: '' } })
   for (const listener of moveListeners) listener(from, to)
   moveComposerText(from.identity, to.identity)
   moveBesideText(from, to)

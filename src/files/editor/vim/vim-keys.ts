@@ -3,7 +3,7 @@ import { EditorView } from '@codemirror/view'
 import { getCM, Vim, vim } from '@replit/codemirror-vim'
 import { translateNow } from '../../../i18n/translate-now'
 import { useUIStore } from '../../../shell/ui-store'
-import { saveCommand } from '../save-command'
+import { ownerCommands } from '../owner-commands'
 import { parseVimMappings, spellKeys, type VimMapping } from './vim-mappings'
 
 export const vimKeys: Extension = [vim({ status: true }), EditorView.domEventHandlers({ keydown: keepEscape })]
@@ -13,10 +13,28 @@ function keepEscape(event: KeyboardEvent): void {
   if (event.key === 'Escape') event.stopPropagation()
 }
 
-Vim.defineEx('write', 'w', (editor: { cm6: EditorView }, { argString = '' }: { argString?: string }) => {
-  if (!argString.trim()) return editor.cm6.state.facet(saveCommand).forEach((save) => save())
-  getCM(editor.cm6)?.openNotification(document.createTextNode(translateNow('codeEditor.vim.writeElsewhere')), { bottom: true })
-})
+type Editor = { cm6: EditorView }
+/** What follows the name of a command. */
+type Given = { argString?: string }
+
+async function write({ cm6 }: Editor, { argString = '' }: Given): Promise<boolean> {
+  if (/^\s*!?\s*$/.test(argString)) return cm6.state.facet(ownerCommands)[0]!.save()
+  getCM(cm6)?.openNotification(document.createTextNode(translateNow('codeEditor.vim.writeElsewhere')), { bottom: true })
+  return false
+}
+
+function quit({ cm6 }: Editor, { argString = '' }: Given = {}): void {
+  cm6.state.facet(ownerCommands)[0]!.close({ isTextGivenUp: argString.trim() === '!' })
+}
+
+async function writeAndQuit(editor: Editor, given: Given): Promise<void> {
+  if (await write(editor, given)) quit(editor)
+}
+
+Vim.defineEx('write', 'w', write)
+Vim.defineEx('quit', 'q', quit)
+Vim.defineEx('wq', 'wq', writeAndQuit)
+Vim.defineEx('xit', 'x', writeAndQuit)
 
 // ---- the user's own mappings, which all editors of the window share
 

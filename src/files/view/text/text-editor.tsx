@@ -133,7 +133,11 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
           onSearchOpenChange={(isOpen) => {
             if (isOpen || aid === 'find') onAidChange(isOpen ? 'find' : null)
           }}
-          onSave={() => void file.save()}
+          onSave={() => file.save()}
+          onClose={({ isTextGivenUp }) => {
+            if (isTextGivenUp) file.discard()
+            useUIStore.getState().closeContextFile(directory, path)
+          }}
           onViewReady={(ready) => {
             restoreEditorPlace(path, ready)
             setView(ready)
