@@ -156,7 +156,7 @@ test('a crash of the browser takes no new command and no new task that somebody 
   await expect(await openTask(next)).toHaveText('Look after the boats')
 })
 
-test('of two new sessions that are begun in two windows each keeps its own files, over a reload too', async ({
+test('of two new sessions that are begun in two windows each keeps its words and files, over a reload too, and when its window closes', async ({
   page,
   context,
   workspace: { agent },
@@ -183,8 +183,16 @@ test('of two new sessions that are begun in two windows each keeps its own files
   }
   await expect(one.attachments).toHaveCount(1)
   await expect(other.attachments).toHaveCount(3)
+  await Promise.all([other.card.page().waitForEvent('close'), other.card.page().close({ runBeforeUnload: true })])
+  const next = await openChat(await context.newPage())
+  await expect(next.field).toContainText('Something else')
+  await expect(next.attachments).toHaveCount(3)
+  // Nobody else finds it, too.
+  const third = await openChat(await context.newPage())
+  await expect(third.field).toContainText('Like this')
+  await third.card.page().close()
   for (const [chat, names] of [
-    [other, ['notes.txt', 'plan.txt', 'image.png']],
+    [next, ['notes.txt', 'plan.txt', 'image.png']],
     [one, ['image.png']],
   ] as const) {
     await chat.field.press('Enter')

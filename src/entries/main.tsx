@@ -3,6 +3,7 @@ import './plain-schemas'
 import { bootstrapRuntimeApis, waitForInitialReconnect } from '../runtime/bootstrap'
 import { writeHostGlobal } from '../runtime/host-globals'
 import { restoreLastingTexts } from '../runtime/lasting-texts'
+import { takeUpLeftTab } from '../runtime/left-tab'
 import { isMiniChatWindow, isPhoneShell } from '../runtime/platform'
 import { reloadOnSurfaceChange, resolveAndStoreSurface } from '../runtime/surface'
 import { noteMissedFiles } from '../ui/missed-files'
@@ -23,6 +24,7 @@ async function start(): Promise<void> {
   // Stores read their texts while they are loaded.
   await restored
   if (isMiniChatWindow()) return (await import('./mini-chat')).startMiniChat(apis)
+  takeUpLeftTab()
   // The server answers while the browser reads the views.
   const { begin } = await import('./begin')
   begin(apis)

@@ -32,6 +32,8 @@ export function readText(key: string, kind?: Kind): string | null {
   }
 }
 
+export const listKeys = (kind?: Kind) => Object.keys(storage(kind) ?? {})
+
 /** What is stored under the key, if it is JSON. */
 export function readJson(key: string, kind?: Kind): unknown {
   return parseJson(readText(key, kind) ?? '')

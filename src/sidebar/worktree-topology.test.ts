@@ -13,7 +13,8 @@ import { folderInWorktree, type ProjectCheckouts } from '../sessions/worktrees/w
 import { createTestBrowser } from '../shell/test-browser'
 import './follow-removed-worktrees'
 import { worktree } from './model/test-sidebar'
-import { discoverAllWorktrees, listConcernedProjects, loadSessionWorktreeTargets, refreshWorktrees } from './worktree-topology'
+import { loadSessionWorktreeTargets } from './move-targets'
+import { discoverAllWorktrees, listConcernedProjects, refreshWorktrees } from './worktree-topology'
 
 vi.mock('../sessions/worktrees/worktree-discovery')
 vi.mock('../runtime/opencode/directory-availability')

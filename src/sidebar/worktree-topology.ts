@@ -1,7 +1,5 @@
 import { useConfigStore } from '../config/config-store'
-import { currentBranchOf } from '../git/state/read-branch'
-import { useGitStore } from '../git/state/git-store'
-import { isPathWithin, normalizePath, pathBaseName } from '../lib/paths'
+import { normalizePath } from '../lib/paths'
 import { captureRuntime, runtimeChangedError } from '../runtime/runtime-guard'
 import { awaitStartTurn } from '../runtime/start-order'
 import { registerRuntimeReset } from '../runtime/switch-reset'
@@ -12,20 +10,16 @@ import { getWorktreeBootstrapState } from '../sessions/worktrees/worktree-bootst
 import { discoverProjectCheckouts } from '../sessions/worktrees/worktree-discovery'
 import {
   groupWorktreesByProject,
-  listWorktreesOf,
   mergeWorktreeStatuses,
   type ProjectCheckouts,
   sameWorktreeLists,
-  type WorktreeMetadata,
-  type WorktreeRecord,
   type WorktreesByProject,
 } from '../sessions/worktrees/worktree-records'
 import { lateModule } from '../ui/late-module'
-import { buildWorktreeTargets, type WorktreeTarget } from './model/worktree-targets'
 
 // Which worktrees the projects have: found for all of them at once, or read again for those of one repository.
 
-type Project = { id: string; path: string }
+export type Project = { id: string; path: string }
 type DiscoveryState = NonNullable<ReturnType<SessionUiState['worktreeDiscoveryByProject']['get']>>
 
 const removals = lateModule(() => import('./follow-removed-worktrees'))
@@ -60,6 +54,7 @@ export function findOwningProject(directory: string | null): Project | undefined
 
 /** What git last said of each project, by its path. */
 let checkouts: ReadonlyMap<string, ProjectCheckouts> = new Map()
+export const checkoutsOf = (projectPath: string): ProjectCheckouts | undefined => checkouts.get(projectPath)
 registerRuntimeReset('caches', () => (checkouts = new Map()))
 
 const pathOf = ({ path }: Project) => normalizePath(path)
@@ -145,42 +140,4 @@ export async function refreshWorktrees(projects: readonly Project[]): Promise<Pr
   const isWatched = (worktree: string) => getWorktreeBootstrapState(worktree) !== undefined
   publish(mergeWorktreeStatuses(groupWorktreesByProject(useProjectsStore.getState().projects, checkouts), readPublished(), isWatched))
   return read
-}
-
-/** Answers the project's worktrees as git lists them now. */
-async function refreshProjectWorktrees(project: Project): Promise<readonly WorktreeRecord[]> {
-  const others = listConcernedProjects([project.path]).filter(({ id }) => id !== project.id)
-  const [own] = await refreshWorktrees([project, ...others])
-  if (own?.status !== 'fulfilled') throw own?.reason
-  return own.value?.worktrees ?? []
-}
-
-/** No list of worktrees has the main checkout. Where the project’s place in it is open, too, a session can go there, and so back. */
-function listMainCheckout(projectPath: string): WorktreeMetadata[] {
-  const { repository = '', root = '', folderInMain: folder = '' } = checkouts.get(projectPath) ?? {}
-  const isInProject = useProjectsStore.getState().projects.some((project) => isPathWithin(folder, pathOf(project)))
-  if (root === repository || !isInProject) return []
-  return [{ path: repository, folder, projectDirectory: repository, label: pathBaseName(repository), worktreeStatus: 'ready' }]
-}
-
-type TargetRequest = { projectId: string | null; sourceDirectory: string | null; currentWorktree: WorktreeMetadata | null }
-
-/** Where a session can be moved: at once as far as is known, and later as git says. */
-export function loadSessionWorktreeTargets({ projectId, sourceDirectory, currentWorktree }: TargetRequest): {
-  cachedTargets: WorktreeTarget[]
-  refreshTargets: Promise<WorktreeTarget[]>
-} {
-  const project = useProjectsStore.getState().projects.find(({ id }) => id === projectId) ?? findOwningProject(sourceDirectory)
-  const projectPath = normalizePath(project?.path)
-  const projectRootBranch = currentBranchOf(useGitStore.getState().directories.get(projectPath))
-  const build = (worktrees: readonly WorktreeRecord[]) => {
-    const discoveredWorktrees = [...worktrees, ...listMainCheckout(projectPath)]
-    return buildWorktreeTargets({ projectPath, discoveredWorktrees, sourceDirectory, currentWorktree, projectRootBranch })
-  }
-  return {
-    cachedTargets: build(listWorktreesOf(readPublished(), projectPath)),
-    refreshTargets: project
-      ? refreshProjectWorktrees(project).then(build)
-      : Promise.reject(new Error('Unable to resolve worktree project')),
-  }
 }

@@ -21,14 +21,11 @@ import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { getWorktreeSetupWaitEnabled } from '../../sessions/projects/project-setup'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import {
-  createSessionFromDraftPlace,
-  isDraftShown,
-  prepareChatDraftDirectory,
-  resolvePendingDraftWorktreeTarget,
-} from '../../sessions/drafts/session-draft'
+import { isDraftShown, resolvePendingDraftWorktreeTarget } from '../../sessions/drafts/session-draft'
+import { createSessionFromDraftPlace, prepareChatDraftDirectory } from '../../sessions/drafts/start-session'
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
-import { getWorktreeBootstrapState, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { waitForWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
+import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'

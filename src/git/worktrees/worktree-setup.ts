@@ -1,4 +1,5 @@
-import { findBootstrap, useWorktreeBootstrapStore, waitForWorktreeBootstrap } from '../../sessions/worktrees/worktree-bootstrap'
+import { waitForWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
+import { findBootstrap, useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 
 /** Settles when the setup commands of a new worktree have run. Rejects when they failed. */
 export function waitForWorktreeSetup(directory: string): Promise<void> {

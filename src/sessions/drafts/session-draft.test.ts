@@ -29,7 +29,6 @@ import {
   type DraftOptions,
   openDraftWhereNothingIs,
   openNewSessionDraft,
-  prepareChatDraftDirectory,
   resolvePendingDraftWorktreeTarget,
   setDraftPermissionMode,
   setDraftProjectContextPin,
@@ -37,6 +36,7 @@ import {
   wishOfNewSession,
 } from './session-draft'
 import { useSessionUiStore } from '../session-ui-store'
+import { prepareChatDraftDirectory } from './start-session'
 import { registerStartingDrafts } from './started-sessions'
 
 const chats = { home: '/home/me', chatsRoot: '/chats', canonicalChatsRoot: '/chats', canonicalLegacyChatsRoot: '' }

@@ -1,25 +1,13 @@
 import { spaceIdOfDirectory, spaceDirectory } from '../../contract/space-folders'
-import { translateNow } from '../../i18n/translate-now'
 import { isPathWithin, normalizeCandidatePath, normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import type { SessionRecord } from '../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../runtime/platform'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import {
-  chatDirectoryRootOf,
-  chatsProjectId,
-  deleteChatDirectory,
-  isChatDirectoryPath,
-  preloadChatDirectories,
-  prepareChatDirectory,
-} from '../directories/chat-directories'
+import { chatsProjectId, isChatDirectoryPath, preloadChatDirectories } from '../directories/chat-directories'
 import { dropPreparedChatDirectory } from './close-draft'
 import { type DraftIdentity, draftIdentity, isDraftWritten } from './composer-drafts'
 import { type Handoff, useComposerInputStore } from './composer-input-store'
 import { findMainChat } from './content-place'
-import { createSession, type NewSessionRequest } from '../operations/create-session'
-import { setCurrentSession } from '../current-session'
 import { useDirectoryStore } from '../directories/directory-store'
 import { isSessionUnplaced } from '../directories/session-directory'
 import { findSessionProjectRoot } from '../directories/session-project'
@@ -27,14 +15,13 @@ import { useGlobalSessions } from '../lists/global-sessions'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
 import { keepDraftChoice, restoreDraftChoice } from './draft-choice'
 import { applyDraftDefaults } from './draft-defaults'
-import { checkDraftDirectory, repairDraftDirectory } from './draft-directory'
+import { repairDraftDirectory } from './draft-directory'
 import { chooseDraftTarget, type DraftTarget, type DraftWish } from './draft-target'
 import { readLastDraftFolder, readLastDraftTarget, writeLastDraftFolder, writeLastDraftTarget } from './last-draft-target'
 import { findProjectForDirectory } from '../projects/find-project'
 import { type ProjectRecord, useProjectsStore } from '../projects/projects-store'
 import { useRealFolders } from '../projects/real-folders'
-import { isDraftStarting, tellSessionStarted } from './started-sessions'
-import { useSessionFoldersStore } from '../folders/session-folders-store'
+import { isDraftStarting } from './started-sessions'
 import { changeRuntimeMemory, writePersistedSession } from '../session-memory'
 import { awaitWorktreeAgain, type AwaitedWorktree } from '../worktrees/awaited-worktree'
 import { findProjectAfterWorktree } from '../worktrees/project-after-worktree'
@@ -272,11 +259,17 @@ export function beginNextDraft(): void {
 
 // ---- changing
 
-function changeDraft(change: Partial<NewSessionDraft>): void {
+/** The window still shows this opening of the draft. */
+export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {
+  const { newSessionDraft: shown } = useSessionUiStore.getState()
+  return shown.open && shown.draftId === draftId
+}
+
+export function changeDraft(change: Partial<NewSessionDraft>): void {
   useSessionUiStore.setState(({ newSessionDraft }) => ({ newSessionDraft: { ...newSessionDraft, ...change } }))
 }
 
-function changeOpenDraft(change: Partial<NewSessionDraft>): void {
+export function changeOpenDraft(change: Partial<NewSessionDraft>): void {
   if (useSessionUiStore.getState().newSessionDraft.open) changeDraft(change)
 }
 
@@ -367,86 +360,4 @@ export function setDraftProjectContextPin(kind: 'note' | 'plan', id: string, isP
   const list = kind === 'note' ? 'notes' : 'plans'
   const changed = isPinned ? [...new Set([...pins[list], id])] : pins[list].filter((pinned) => pinned !== id)
   changeOpenDraft({ projectContextPins: { ...pins, [list]: changed } })
-}
-
-// ---- the folder of a chat
-
-const preparations = new Map<string, Promise<string | null>>()
-
-/** Makes the folder in which a chat will work, once a draft. Null for other drafts, and when the draft is gone by then. */
-export function prepareChatDraftDirectory(): Promise<string | null> {
-  const { newSessionDraft: draft } = useSessionUiStore.getState()
-  if (!draft.open || draft.target !== 'chat') return Promise.resolve(null)
-  if (draft.preparedChatDirectory) return Promise.resolve(draft.preparedChatDirectory)
-  const key = `${captureRuntime().runtimeKey}:${draft.draftId}`
-  const running = preparations.get(key)
-  if (running) return running
-  const preparation = prepare(draft.draftId).finally(() => preparations.delete(key))
-  preparations.set(key, preparation)
-  return preparation
-}
-
-async function prepare(draftId: number): Promise<string | null> {
-  const runtime = captureRuntime()
-  const directory = await prepareChatDirectory()
-  const { newSessionDraft: draft } = useSessionUiStore.getState()
-  if (runtime.isCurrent() && draft.open && draft.draftId === draftId && draft.target === 'chat') {
-    changeDraft({ preparedChatDirectory: directory })
-    return directory
-  }
-  if (runtime.isCurrent()) deleteChatDirectory(directory).catch(() => {})
-  return null
-}
-
-// ---- the draft becomes a session
-
-type DraftedSession = Omit<NewSessionRequest, 'mode'> & {
-  /** Called before the session shows, if it does. */
-  onMade?(session: SessionRecord, isShown: boolean): void
-}
-
-/** The window still shows this opening of the draft. */
-export function isDraftShown({ draftId }: Pick<NewSessionDraft, 'draftId'>): boolean {
-  const { newSessionDraft: shown } = useSessionUiStore.getState()
-  return shown.open && shown.draftId === draftId
-}
-
-/**
- * Makes a session in the place of the draft. Whoever has gone on to another chat by then stays there. Null when the draft
- * has another place by now.
- */
-export async function createSessionFromDraftPlace(
-  { reason, onMade, ...request }: DraftedSession = {},
-  draft: NewSessionDraft = useSessionUiStore.getState().newSessionDraft,
-): Promise<SessionRecord | null> {
-  const runtime = captureRuntime()
-  const { lastLoadedDirectory } = useSessionUiStore.getState()
-  const isLeft = () => draft.open && !isDraftShown(draft)
-  const check = await checkDraftDirectory(draft, request.directory ?? null)
-  if (!runtime.isCurrent() || (check.status === 'aborted' && !isLeft())) return null
-  if (check.status === 'gone') {
-    // The message comes back into the draft, if that still shows.
-    if (!isLeft()) changeOpenDraft({ hasLostWorktree: true })
-    repairDraftDirectory(useSessionUiStore.getState().newSessionDraft).catch(() => {})
-    throw new Error(translateNow('chat.missingFolder.draftTitle'))
-  }
-  const directory = check.status === 'ok' ? check.directory : draft.directoryOverride
-  // From now on the folder is the session's: it must not go with the draft.
-  if (directory && directory === useSessionUiStore.getState().newSessionDraft.preparedChatDirectory)
-    changeDraft({ preparedChatDirectory: null })
-  const session = await createSession({ ...request, directory, mode: 'background' })
-  if (!session) return null
-  onMade?.(session, !isLeft())
-  if (!isLeft()) {
-    setCurrentSession(session.id, session.directory || directory, reason)
-    tellSessionStarted(session)
-  }
-  const place = directory ?? lastLoadedDirectory ?? session.directory
-  if (draft.targetFolderId) {
-    const { availableWorktreesByProject } = useSessionUiStore.getState()
-    const scope = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, place)?.scopeDirectory
-    const scopeKey = chatDirectoryRootOf(place) ?? scope ?? place
-    useSessionFoldersStore.getState().addSessionToFolder(scopeKey, draft.targetFolderId, session.id)
-  }
-  return session
 }

@@ -6,12 +6,8 @@ import { installRuntimeSwitchReset } from '../../runtime/switch-reset'
 import { setWorktreeMetadata } from '../current-session'
 import { findProjectForDirectory } from '../projects/find-project'
 import { useSessionUiStore } from '../session-ui-store'
-import {
-  getWorktreeBootstrapState,
-  recordWorktreeBootstrapStatus,
-  waitForWorktreeBootstrap,
-  watchWorktreeBootstrap,
-} from './worktree-bootstrap'
+import { waitForWorktreeBootstrap, watchWorktreeBootstrap } from './follow-bootstrap'
+import { getWorktreeBootstrapState, recordWorktreeBootstrapStatus } from './worktree-bootstrap'
 import { discoverProjectCheckouts, discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
 import { folderInWorktree } from './worktree-records'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'

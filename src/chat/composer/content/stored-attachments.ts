@@ -1,5 +1,6 @@
 import { readText, writeText } from '../../../runtime/browser-storage'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
+import { tabKey } from '../../../runtime/left-tab'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
@@ -24,7 +25,6 @@ const storedIds = new Map<string, ReadonlySet<string>>()
 let removals = 0
 const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-draft-attachments')
 
-const tabKey = 'morvalen.tab'
 /** Kept from the start: a tab that crashes finds its own again, too. */
 const tabId = readText(tabKey, 'sessionStorage') ?? newAttachmentId()
 writeText(tabKey, tabId, 'sessionStorage')

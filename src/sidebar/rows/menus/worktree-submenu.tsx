@@ -15,7 +15,7 @@ import {
   DropdownMenuSubTrigger,
 } from '../../../ui/popups/dropdown-menu'
 import type { WorktreeTarget } from '../../model/worktree-targets'
-import { loadSessionWorktreeTargets } from '../../worktree-topology'
+import { loadSessionWorktreeTargets } from '../../move-targets'
 import { startSessionTreeMove } from '../moving/start-session-move'
 import { useMoveObstacle } from './menu-items'
 

@@ -1,0 +1,30 @@
+import { listKeys, readJson, readText, removeText, writeText } from './browser-storage'
+
+// Where two windows begin a new session in one folder, what one of them has written, commented and attached is kept for its tab alone.
+// When that window closes it leaves this to the next new one, which goes on as the closed one would after a reload.
+
+/** Names the tab: the files of its drafts are kept under this name. */
+export const tabKey = 'morvalen.tab'
+const leftKey = 'morvalen.leftTab.'
+const written = /^morvalen\.tabDraft\.|\.tab\./
+const besideIt = /^morvalen\.tab$|\.made$/
+
+const readTab = () => readText(tabKey, 'sessionStorage')
+const takeBack = () => removeText(leftKey + readTab())
+
+function leaveTab(): void {
+  const keys = listKeys('sessionStorage')
+  if (!keys.some((key) => written.test(key))) return
+  const kept = keys.filter((key) => written.test(key) || besideIt.test(key)).map((key) => [key, readText(key, 'sessionStorage')])
+  writeText(leftKey + readTab(), JSON.stringify(kept))
+}
+
+/** Before anything reads what is kept for the tab. */
+export function takeUpLeftTab(): void {
+  const left = readTab() ? undefined : listKeys().find((key) => key.startsWith(leftKey))
+  if (left) for (const [key, text] of readJson(left) as [string, string][]) writeText(key, text, 'sessionStorage')
+  takeBack()
+  window.addEventListener('pagehide', leaveTab)
+  // The browser may show a page again that it had put away.
+  window.addEventListener('pageshow', takeBack)
+}
