@@ -91,17 +91,20 @@ test('nothing is told of what was switched off, stopped by the user, allowed by 
   expect(notices.map(({ kind }) => kind)).not.toContain('subtask')
 })
 
-test('a queue is told of once, when it has run empty', async () => {
+test.each([
+  ['when it has run empty', 'One', 'completion', 3],
+  ['when a failure lets the rest of it wait', '/show error', 'error', 1],
+])('a queue is told of once, %s', async (_when, first, kind, sent) => {
   const sessionID = await createSession()
   const queue = `/api/message-queue/sessions/${sessionID}`
   await send('PUT', `${queue}/hold`, { held: true })
-  for (const text of ['One', 'Two', 'Three']) {
+  for (const text of [first, 'Two', 'Three']) {
     const item = { content: text, text, attachments: [], sendConfig: { providerID: model.providerID, modelID: model.id } }
     await send('POST', `${queue}/items`, { directory, item })
   }
   await send('PUT', `${queue}/hold`, { held: false })
-  await eventually(() => kindsOf(sessionID)).toEqual(['completion'])
-  expect((await client.message.list({ sessionID })).data.filter(({ type }) => type === 'user')).toHaveLength(3)
+  await eventually(() => kindsOf(sessionID)).toEqual([kind])
+  expect((await client.message.list({ sessionID })).data.filter(({ type }) => type === 'user')).toHaveLength(sent)
 })
 
 test("the user's template is filled in; an empty text is the built-in one, an unknown name stays", async () => {

@@ -25,14 +25,14 @@ export type Notifier = {
   /** In the caller's own words. */
   notify(notice: ServerEvents['morvalen:notification']): void
   /** Enters a reason for which a session goes on by itself: the end of its run is no news then. */
-  keepQuietWhile(goesOn: (sessionId: string) => boolean): void
+  keepQuietWhile(goesOn: (sessionId: string, hasFailed: boolean) => boolean): void
 }
 
 /** Tells the windows when a run has ended or waits for the user. Whether that is shown, each device decides for itself. */
 export function createNotifier(services: Needs): Notifier {
   const { openCode, stream, settings, sessions, log } = services
-  const continuations: ((sessionId: string) => boolean)[] = []
-  const goesOn = (sessionId: string) => continuations.some((test) => test(sessionId))
+  const continuations: Parameters<Notifier['keepQuietWhile']>[0][] = []
+  const goesOn = (sessionId: string, hasFailed: boolean) => continuations.some((test) => test(sessionId, hasFailed))
 
   async function publish(...[cause, id, message]: Parameters<Notifier['tell']>): Promise<void> {
     const session = await readOpenCodeData<SessionInfo>(openCode, sessionPath(id), null)
@@ -56,8 +56,9 @@ export function createNotifier(services: Needs): Notifier {
 
   openCode.onEvent(({ type, data }) => {
     const sessionId = String(data.sessionID)
-    if (type === 'session.execution.succeeded' && !goesOn(sessionId)) tell('completion', sessionId)
-    if (type === 'session.execution.failed' && !goesOn(sessionId)) tell('error', sessionId, (data.error as SessionStructuredError).message)
+    if (type === 'session.execution.succeeded' && !goesOn(sessionId, false)) tell('completion', sessionId)
+    if (type === 'session.execution.failed' && !goesOn(sessionId, true))
+      tell('error', sessionId, (data.error as SessionStructuredError).message)
     if (type !== 'form.created') return
     const form = data.form as FormInfo
     // Forms outside a session belong to something that the user is doing just now, such as signing in.

@@ -6,6 +6,7 @@ import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import { MissingAgentError, MissingProviderError } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { isForgotten } from '../sessions/forgotten'
+import { goalOf } from '../sessions/session-book'
 import { type QueueBook, type StoredItem, type StoredQueue, withoutItems } from './queue-book'
 import { createMessageIds, FailedCommandError, findLostCommand, hasArrived, sendItem } from './send-item'
 
@@ -56,10 +57,9 @@ export class Delivery {
       this.#considerSoon(sessionId)
     })
     services.sessions.onRestored((sessionId) => void this.#setResting(sessionId, true))
-    // The item that is being delivered may be the one whose run has just ended.
-    services.notifier.keepQuietWhile((id) => {
-      const goesOn = !book.held.has(id) && !book.isUnconfirmed(id)
-      return goesOn && book.queueOf(id).items.some((item) => item.id !== book.sending.get(id))
+    services.notifier.keepQuietWhile((id, hasFailed) => {
+      const goesOn = !book.held.has(id) && !book.isUnconfirmed(id) && !(hasFailed && this.#restsAfterFailure(id))
+      return goesOn && this.#findNext(id) !== undefined
     })
     const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => isForgotten(createdAt)))
     void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => {
@@ -70,7 +70,7 @@ export class Delivery {
 
   #hear({ type, data }: OpenCodeEvent): void {
     const sessionId = String(data.sessionID)
-    if (restEnds.includes(type)) void this.#setResting(sessionId, false)
+    if (restEnds.includes(type)) void this.#setResting(sessionId, type === 'session.execution.failed' && this.#restsAfterFailure(sessionId))
     if (runEnds.includes(type)) {
       if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
@@ -93,6 +93,18 @@ export class Delivery {
     const update = (queue: StoredQueue) => ((queue.isResting ?? false) === isResting ? queue : { ...queue, isResting })
     await this.book.change(sessionId, update, { isFact: true })
     if (!isResting) this.consider(sessionId)
+  }
+
+  /** The item that is being delivered may be the one whose run has just ended. */
+  #findNext(sessionId: string): StoredItem | undefined {
+    return this.book.queueOf(sessionId).items.find(({ id }) => id !== this.book.sending.get(sessionId))
+  }
+
+  /** What was to follow an answer that failed would fail like it, as at the limit of an account, or build on what was never done. */
+  #restsAfterFailure(sessionId: string): boolean {
+    const next = this.#findNext(sessionId)
+    // Nobody may ever look into the session of a scheduled task, and a goal is worked at again after a failure.
+    return next !== undefined && !next.scheduledTask && goalOf(this.services.sessions.metadata(sessionId))?.status !== 'active'
   }
 
   #considerAll(): void {

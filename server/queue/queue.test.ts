@@ -4,7 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { NewQueueItem, QueueChange, QueueSnapshot } from '../../src/contract/message-queue'
+import type { NewQueueItem, QueueChange, QueueItem, QueueSnapshot } from '../../src/contract/message-queue'
 import { pause } from '../../src/lib/pause'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
@@ -60,12 +60,13 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const published: QueueChange[] = []
   let archivedAt: number | null = null
   let tellRestored = (_sessionId: string) => {}
+  const queues = await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) })
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
     openCode,
     log,
     activity: new SessionActivityView(openCode, { list: () => [] }, log),
-    queues: await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) }),
+    queues,
     notifier: { keepQuietWhile() {} },
     routing: { setRouted() {}, noteAgent() {}, returnAgent() {} },
     sessions: {
@@ -87,6 +88,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   const items = async () => (await snapshot()).sessions[0]?.items ?? []
   return {
     log,
+    queues,
     published,
     call,
     snapshot,
@@ -346,6 +348,31 @@ test('what was written on another day waits for the next turn when the server co
   expect(await prompts()).toEqual([])
   await client.session.prompt({ sessionID, text: 'go on' })
   await eventually(async () => expect(await prompts()).toEqual(['go on', 'now delete the old folder']))
+})
+
+test('an answer that fails lets what was to follow it wait for the next turn, but not the prompt of a scheduled task', async () => {
+  const finish = await keepBusy()
+  const before = await openServer()
+  for (const text of ['/show error', 'commit it', 'and push it']) await before.add(text)
+  await finish()
+  await eventually(async () => expect(before.published.at(-1)!.session).toMatchObject({ sendingId: null, waitsFor: 'turn' }))
+  await before.close()
+  const after = await openServer()
+  // Whatever was still to go out would do so within a moment.
+  await pause(1_000)
+  expect([await after.texts(), await prompts()]).toEqual([['commit it', 'and push it'], []])
+  await client.session.prompt({ sessionID, text: 'try again' })
+  await eventually(async () => expect(await prompts()).toEqual(['try again', 'commit it', 'and push it']))
+
+  await eventually(async () => expect(await after.texts()).toEqual([]))
+  const finishAgain = await keepBusy()
+  await after.add('/show error')
+  await after.add('nightly')
+  const scheduledTask = { projectId: 'project', taskId: 'task' }
+  const ofTask = (item: QueueItem) => (item.text === 'nightly' ? { ...item, scheduledTask } : item)
+  await after.queues.change(sessionID, (queue) => ({ ...queue, items: queue.items.map(ofTask) }))
+  await finishAgain()
+  await eventually(async () => expect((await prompts()).at(-1)).toBe('nightly'))
 })
 
 test('a message never goes to another agent than the one it is for, and holds up the next one only while it is there', async () => {

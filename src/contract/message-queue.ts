@@ -103,10 +103,10 @@ export const serverQueueSession = z.object({
   sendingId: z.string().nullable(),
   held: z.boolean(),
   /**
-   * Why nothing goes out by itself. "turn": the session came back from the archive or went to another folder, and its queue goes
-   * on only after its next turn. "command": so does this one, since its first message is a command that has failed. "agent": the agent
-   * that the first message is for is no longer there. "provider": nor is the provider of its model. "unconfirmed": the first message is a
-   * command that may have arrived, and waits until the user sends or removes it.
+   * Why nothing goes out by itself. "turn": the session came back from the archive or went to another folder, or its last turn has
+   * failed, and its queue goes on only after its next turn. "command": so does this one, since its first message is a command that has
+   * failed. "agent": the agent that the first message is for is no longer there. "provider": nor is the provider of its model.
+   * "unconfirmed": the first message is a command that may have arrived, and waits until the user sends or removes it.
    */
   waitsFor: z.enum(['turn', 'command', 'agent', 'provider', 'unconfirmed']).optional(),
 })
