@@ -226,6 +226,35 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
   await expect(rowOf(page, answered!).locator('[data-session-row-main]')).toHaveAttribute('aria-current', 'page')
 })
 
+test('what ended unseen is found behind newer sessions and behind a page', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [failed, answered] = await createSessions(workspace, 'Fails', 'Answers')
+  await openSettled(page)
+  const mark = (id: string, name: string) => rowOf(page, id).getByRole('img', { name })
+  await agent.show(failed!, 'error')
+  await expect(mark(failed!, 'Failed')).toBeVisible()
+  await agent.prompt(answered!, 'Hello')
+  await expect(mark(answered!, 'Unread answer')).toBeVisible()
+  const newer = await createSessions(workspace, 'One', 'Two', 'Three', 'Four', 'Five')
+  const rows = page.locator('[data-session-row]')
+  await expect(rows).toHaveText([/Five/, /Four/, /Three/, /Two/, /One/, /Fails/])
+  await expect(page.getByRole('button', { name: 'Show 1 more Unread answer' })).toBeVisible()
+
+  // Nothing moves below the pointer once it is seen.
+  await row(page, 'Fails').click()
+  await expect(mark(failed!, 'Failed')).toBeHidden()
+  await row(page, 'Five').click()
+  await expect(row(page, 'Five')).toHaveAttribute('aria-current', 'page')
+  await expect(row(page, 'Fails')).toBeVisible()
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await expect(row(page, 'Fails')).toBeHidden()
+
+  await agent.prompt(newer.at(-1)!, 'Hello')
+  await expect(mark(newer.at(-1)!, 'Unread answer')).toBeVisible()
+  await row(page, 'Five').click()
+  await expect(mark(newer.at(-1)!, 'Unread answer')).toBeHidden()
+})
+
 test('a session moves into a new worktree, which warns before it goes, and comes back from the archive', async ({ page, workspace }) => {
   const [id] = await createSessions(workspace, 'Mover')
   await writeFile(join(workspace.project, 'half.txt'), 'Not committed')

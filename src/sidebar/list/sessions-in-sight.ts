@@ -8,6 +8,8 @@ import { findProjectForDirectory } from '../../sessions/projects/find-project'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
+import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
+import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { enterNeighbour } from '../../sync/neighbours'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
 
@@ -61,11 +63,19 @@ enterNeighbour('isListed', (session) => {
   return isSidebarOpen && !isMobile && hasRow(session)
 })
 
-/** The sessions that wait, and the one on screen. While the list is in use none of them goes again. */
+/** Not those of a task that fails every few minutes: they would fill the list. Nor subagents, whose session deals with it. */
+const mustBeFound = (session: SessionRecord | undefined) =>
+  session !== undefined && !session.parentID && readMorvalenMetadata(session).taskId === undefined
+
+/** The sessions that wait, those that failed unseen, and the one on screen. While the list is in use none of them goes again. */
 export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {
   const waiting = useWaitingSessions()
   const currentId = useSessionUiStore((state) => state.currentSessionId)
-  const now = useGlobalSessions(({ entityById }) => joinWithAncestors(currentId ? [currentId, ...waiting] : waiting, entityById))
+  const failures = useSessionNotificationStore(({ index }) => index.session.unseenHasError)
+  const now = useGlobalSessions(({ entityById }) => {
+    const failed = Object.keys(failures).filter((id) => mustBeFound(entityById.get(id)))
+    return joinWithAncestors([...(currentId ? [currentId] : []), ...waiting, ...failed], entityById)
+  })
   const [shown, setShown] = useState(now)
   const next = isInUse ? [...new Set(`${shown} ${now}`.trim().split(' '))].sort().join(' ') : now
   if (next !== shown) setShown(next)

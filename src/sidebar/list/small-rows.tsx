@@ -6,25 +6,28 @@ import { useSyncContext } from '../../sync/sync-context'
 import { LinkButton } from '../../ui/link-button'
 import { Spinner } from '../../ui/spinner'
 import { rowIndent, type ShowControlRow, type StatusRow } from '../model/sidebar-row'
+import { HiddenActivity } from './headers/collapsed-activity-icon'
 
 /** Text begins where the titles of sessions do. */
 export const textIndent = (depth: number) => ({ paddingInlineStart: 32 + rowIndent(depth) })
 
 /** The list answers its press: it knows where the focus goes then. */
-export const ShowControl = memo(function ShowControl({ row: { control, increment, hiddenCount, depth } }: { row: ShowControlRow }) {
+export const ShowControl = memo(function ShowControl({ row }: { row: ShowControlRow }) {
   const { t } = useI18n()
+  const { control, increment, hiddenCount, hiddenNodes, depth } = row
   const count = Math.min(increment, hiddenCount)
   return (
     <button
       type="button"
       data-row-main
       className={
-        'flex h-7 w-full items-center rounded-md text-meta text-muted-foreground -outline-offset-2 ' +
+        'flex h-7 w-full items-center gap-1.5 rounded-md text-meta text-muted-foreground -outline-offset-2 ' +
         'hover:bg-hover hover:text-foreground active:bg-active pointer-coarse:h-touch'
       }
       style={textIndent(depth)}
     >
       {t(`sessions.sidebar.group.${control === 'more' ? 'showMore' : 'showFewer'}`, { count })}
+      <HiddenActivity nodes={hiddenNodes} />
     </button>
   )
 })

@@ -146,14 +146,17 @@ export class RowList {
     const olderRuns = limit ? findOlderTaskRuns(nodes) : new Set()
     const places = { own: 0, older: items.length - olderRuns.size }
     let [counted, hiddenCount] = [0, 0]
+    const hiddenNodes: SessionNode[] = []
     for (const item of items) {
       const members = 'runKey' in item ? item.nodes : [item]
       const isInSight = ({ session }: SessionNode) => idsInSight.has(session.id)
       const isCounted = !(isAlwaysShown && members.some(isAlwaysShown))
       if (isCounted) counted += 1
       const place = isCounted ? (places[olderRuns.has(item) ? 'older' : 'own'] += 1) : 0
-      if (place > budget && !members.some(isInSight)) hiddenCount += 1
-      else if (!('runKey' in item)) addNode(item, depth)
+      if (place > budget && !members.some(isInSight)) {
+        hiddenCount += 1
+        hiddenNodes.push(...members)
+      } else if (!('runKey' in item)) addNode(item, depth)
       else for (const node of this.#addRun(item, containerKey, depth) ? members : members.filter(isInSight)) addNode(node, depth + 1)
     }
     if (!limit || (hiddenCount === 0 && Math.min(counted, budget) <= limit.initial)) return
@@ -168,6 +171,7 @@ export class RowList {
       currentCount,
       increment: limit.increment,
       hiddenCount,
+      hiddenNodes,
       depth,
     })
   }

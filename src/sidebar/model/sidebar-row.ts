@@ -136,6 +136,7 @@ export type ShowControlRow = Row<
     currentCount: number
     increment: number
     hiddenCount: number
+    hiddenNodes: readonly SessionNode[]
     depth: number
   }
 >

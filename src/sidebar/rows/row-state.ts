@@ -18,6 +18,7 @@ import { useSessionDisplayModeStore } from '../../shell/session-display-mode-sto
 import { getOpenMainSurface } from '../../shell/ui-state/ui-main-surfaces'
 import { useUIStore } from '../../shell/ui-store'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
+import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { useRemembered } from '../../sync/store-slice'
@@ -64,6 +65,7 @@ const gitDirectories = follow(useGitStore, (state) => state.directories)
 const worktreeDiscoveries = follow(useSessionUiStore, (state) => state.worktreeDiscoveryByProject)
 const showsPinnedSection = follow(useSessionDisplayModeStore, (state) => state.showPinnedSection)
 const notifiesOnSubtasks = follow(useUIStore, (state) => state.notifyOnSubtasks)
+const isChatCovered = follow(useChatCoverStore, (state) => state.isCovered)
 /** No page lies over it. */
 const isChatShown = follow(useUIStore, (state) => getOpenMainSurface(state) === null)
 const tracksWork = follow(useUIStore, (state) => state.sessionWorkEnabled)
@@ -107,7 +109,7 @@ function readStatus(session: SessionRecord, withDescendants: boolean): SessionSt
     if (movingIds().has(id)) return 'moving'
     if (hasPermission || hasForm) return 'asking'
     if (isWorking || (sideId && isAtWork(sideId))) return 'running'
-    if (!unseenCounts()[id] || isCurrent || (parentID && !notifiesOnSubtasks())) return null
+    if (!unseenCounts()[id] || (isCurrent && !isChatCovered()) || (parentID && !notifiesOnSubtasks())) return null
     return unseenFailures()[id] ? 'failed' : 'unread'
   }
   return { mark: findMark(), isCurrent: isCurrent && isChatShown(), isWorking, hasPermission, hasForm, isTimed: turnDurations().has(id) }
