@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { needChromium } from './engine'
 import { expect, test as gallery } from './gallery'
+import { panelOf, pressAgain, togglePanel } from './panels-and-settings'
 import { createRepository, openWindow, test } from './workspace'
 
 const palette = (page: Page) => page.getByRole('dialog', { name: 'Command palette' })
@@ -194,9 +195,10 @@ test('a search of messages looks again while the server still reads the history,
 
 test('Enter in a search of messages opens what was found for the words that stand there by now', async ({
   page,
-  workspace: { agent },
+  workspace,
   expectedErrors,
 }) => {
+  const { agent, project } = workspace
   // The sessions have no such message.
   expectedErrors.push(/404.*msg_1/)
   const sessions: Record<string, string> = { pier: await agent.createSession(), lamp: await agent.createSession() }
@@ -223,11 +225,23 @@ test('Enter in a search of messages opens what was found for the words that stan
   await page.keyboard.press('Enter')
   await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.lamp)
 
-  // Words that stand in no title of a session lead to the messages, too.
+  // Words that stand in no title of a session lead to the messages, too. The rows of a panel are none of the search.
+  await writeFile(join(project, 'crane.txt'), 'new')
+  await togglePanel(page, 'Changes')
+  await expect(panelOf(page).locator('[data-row-main]').first()).toBeVisible()
   await page.getByRole('button', { name: 'Search sessions' }).click()
+  await page.keyboard.type('pier')
+  await page.keyboard.press('ArrowDown')
+  await expect(page.getByRole('button', { name: 'Search messages' })).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('button', { name: 'Search sessions' })).toBeFocused()
+  await page.keyboard.press('Enter')
   await page.keyboard.type('pier')
   await page.getByRole('button', { name: 'Search messages' }).click()
   await expect(options(page)).toHaveText([/pier/])
+  // Somebody who clicks twice writes there all the same.
+  await pressAgain(page)
+  await expect(palette(page).getByRole('combobox')).toBeFocused()
   await page.keyboard.press('Escape')
   await expect(page.getByRole('button', { name: 'Search messages' })).toBeFocused()
   await page.keyboard.press('Enter')

@@ -14,10 +14,12 @@ export function dropLostHalf(event: ReactMouseEvent): void {
   event.stopPropagation()
 }
 
-function notePress({ detail, target }: MouseEvent): void {
-  if (detail > 1) return
-  const isBackdrop = (target as Element).role === 'presentation'
-  pressed = isBackdrop ? null : (target as Element)
+function notePress(event: MouseEvent): void {
+  const target = event.target as Element
+  const isBackdrop = target.role === 'presentation'
+  if (event.detail <= 1) pressed = isBackdrop ? null : target
+  // What the first half has opened keeps the focus. Text that was only drawn anew is no button: its words can be selected.
+  else if (isBackdrop || (pressed?.isConnected === false && pressed.closest('button'))) event.preventDefault()
 }
 
 globalThis.window?.addEventListener('mousedown', notePress, { capture: true })

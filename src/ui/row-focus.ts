@@ -3,17 +3,21 @@ import { useLayoutEffect, useMemo, useRef, type RefObject } from 'react'
 // Rows go, or move to another list, while they have the focus. It then stays with the session, else with the nearest row.
 
 const mainElements = '[data-session-row-main], [data-row-main]'
+/** Lists in panels have rows, too. */
+const sidebarRows = `[data-sidebar-row-key] :is(${mainElements})`
 
 /** Answers where the focus belongs by now. */
 export type FindFocus = () => HTMLElement | null
 
+/** Of the sidebar: the first session, else the first button of whatever its list shows instead. */
 export const findFirstRow: FindFocus = () => {
-  return document.querySelector<HTMLElement>('[data-session-row-main]') ?? document.querySelector(mainElements)
+  const find = (selector: string) => document.querySelector<HTMLElement>(selector)
+  return find('[data-session-row-main]') ?? find(sidebarRows) ?? find('[data-sidebar-row-key] button')
 }
 
 /** For a row that is about to go. */
 function rememberNeighbours(row: HTMLElement): FindFocus {
-  const all = [...document.querySelectorAll<HTMLElement>(mainElements)]
+  const all = [...document.querySelectorAll<HTMLElement>(sidebarRows)]
   const index = all.findIndex((main) => row.contains(main))
   const { sessionRow: sessionId } = row.dataset
   return () => {

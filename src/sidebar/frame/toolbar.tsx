@@ -50,7 +50,7 @@ export function SidebarToolbar({ isVisible, sidebarRef }: ToolbarProps) {
     flushSync(resetSessionSearch)
     findFocus.current()?.focus()
   }
-  useSessionSearchHotkey({ enabled: isVisible, isSearchOpen, openSearch, sidebarRef })
+  useSessionSearchKeys({ enabled: isVisible, isSearchOpen, openSearch, closeSearch, sidebarRef })
 
   if (isSearchOpen) return <SessionSearch inputRef={inputRef} onClose={closeSearch} />
   const buttonSize = mobileVariant ? 'size-touch' : 'pointer-coarse:size-touch'
@@ -133,10 +133,11 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
   )
 }
 
-type Hotkey = Pick<ToolbarProps, 'sidebarRef'> & { enabled: boolean; isSearchOpen: boolean; openSearch(): void }
+type SearchKeys = Pick<ToolbarProps, 'sidebarRef'> & { enabled: boolean; isSearchOpen: boolean; openSearch(): void; closeSearch(): void }
 
-function useSessionSearchHotkey({ enabled, isSearchOpen, openSearch, sidebarRef }: Hotkey): void {
+function useSessionSearchKeys({ enabled, isSearchOpen, openSearch, closeSearch, sidebarRef }: SearchKeys): void {
   const open = useEffectEvent(openSearch)
+  const leave = useEffectEvent(closeSearch)
   useEffect(() => {
     if (!enabled) return undefined
     const listener = () => open()
@@ -146,12 +147,25 @@ function useSessionSearchHotkey({ enabled, isSearchOpen, openSearch, sidebarRef 
 
   useEffect(() => {
     if (!isSearchOpen) return undefined
-    const close = ({ target }: MouseEvent) => {
+    const close = ({ target, defaultPrevented }: MouseEvent) => {
+      // The second half of a double click, on the dialog that the first has opened.
+      if (defaultPrevented) return
       // Menus and dialogs of the rows that were found lie outside of the sidebar, and need their rows.
       if (!(target instanceof Element) || sidebarRef.current?.contains(target) || target.closest('[role="menu"], [role$="dialog"]')) return
       resetSessionSearch()
     }
+    // From any row that was found. Menus lie outside, and a name that is being edited keeps its keys.
+    const closeByKey = (event: globalThis.KeyboardEvent) => {
+      if (event.defaultPrevented || !isPlainEscape(event) || !sidebarRef.current?.contains(event.target as Node)) return
+      leave()
+      event.preventDefault()
+      event.stopPropagation()
+    }
     document.addEventListener('mousedown', close)
-    return () => document.removeEventListener('mousedown', close)
+    document.addEventListener('keydown', closeByKey)
+    return () => {
+      document.removeEventListener('mousedown', close)
+      document.removeEventListener('keydown', closeByKey)
+    }
   }, [isSearchOpen, sidebarRef])
 }
