@@ -60,7 +60,7 @@ test('a window works with its server through the relay, and on its own network d
 })
 
 test('a device that has no right any more signs in again, also through the relay', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/401/)
+  expectedErrors.push(/401/, /Sign in first/)
   const password = 'green hills at noon'
   const home = await startServer({
     MORVALEN_RELAY_SERVICE: 'on',

@@ -25,7 +25,7 @@ const stages = [
   // Wanted first of all that comes after the first picture.
   {
     name: 'editor',
-    roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx'],
+    roots: ['kit/editor/composer-editor.tsx', 'kit/editor/suggestions/suggestions.tsx', 'kit/editor/typing-aid.ts'],
     hasLibraries: true,
     isLater: true,
   },
