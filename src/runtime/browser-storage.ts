@@ -32,8 +32,6 @@ export function readText(key: string, kind?: Kind): string | null {
   }
 }
 
-export const listKeys = (kind?: Kind) => Object.keys(storage(kind) ?? {})
-
 /** What is stored under the key, if it is JSON. */
 export function readJson(key: string, kind?: Kind): unknown {
   return parseJson(readText(key, kind) ?? '')
@@ -60,9 +58,9 @@ export function removeText(key: string, kind?: Kind): void {
   }
 }
 
-export function storedKeys(prefix: string): string[] {
+export function storedKeys(prefix: string, kind?: Kind): string[] {
   try {
-    const target = storage()
+    const target = storage(kind)
     const keys = Array.from({ length: target?.length ?? 0 }, (_, index) => target?.key(index) ?? '')
     return keys.filter((key) => key.startsWith(prefix))
   } catch {

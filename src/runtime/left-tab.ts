@@ -1,4 +1,4 @@
-import { listKeys, readJson, readText, removeText, writeText } from './browser-storage'
+import { readJson, readText, removeText, storedKeys, writeText } from './browser-storage'
 
 // Where two windows begin a new session in one folder, what one of them has written, commented and attached is kept for its tab alone.
 // When that window closes it leaves this to the next new one, which goes on as the closed one would after a reload.
@@ -13,7 +13,7 @@ const readTab = () => readText(tabKey, 'sessionStorage')
 const takeBack = () => removeText(leftKey + readTab())
 
 function leaveTab(): void {
-  const keys = listKeys('sessionStorage')
+  const keys = storedKeys('', 'sessionStorage')
   if (!keys.some((key) => written.test(key))) return
   const kept = keys.filter((key) => written.test(key) || besideIt.test(key)).map((key) => [key, readText(key, 'sessionStorage')])
   writeText(leftKey + readTab(), JSON.stringify(kept))
@@ -21,7 +21,7 @@ function leaveTab(): void {
 
 /** Before anything reads what is kept for the tab. */
 export function takeUpLeftTab(): void {
-  const left = readTab() ? undefined : listKeys().find((key) => key.startsWith(leftKey))
+  const left = readTab() ? undefined : storedKeys(leftKey)[0]
   if (left) for (const [key, text] of readJson(left) as [string, string][]) writeText(key, text, 'sessionStorage')
   takeBack()
   window.addEventListener('pagehide', leaveTab)
