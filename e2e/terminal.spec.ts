@@ -411,20 +411,27 @@ test('an action of the project’s own folder is run, shown and stopped from a w
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })
 
-test('an action that fails out of sight says so, and leads to its terminal', async ({ page, workspace }) => {
+test('an action gets what it asks for, and says so when it fails out of sight', async ({ page, workspace }) => {
   const { address, agent, project } = workspace
-  const check = { id: 'check', name: 'Check', command: 'while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3' }
+  const check = {
+    id: 'check',
+    name: 'Check',
+    command: 'read answer; echo $answer > answer.txt; while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3',
+  }
   const body = JSON.stringify({ projectPath: project, projectActions: [check] })
   const headers = { 'content-type': 'application/json' }
   await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
   await openWindow(page, await agent.createSession())
   await page.getByRole('button', { name: 'Run Check' }).first().click()
+  // What it asks for, such as a password, is for nobody else.
+  await page.keyboard.type('secret\n')
+  await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('secret\n')
   await expect(panel(page).getByRole('button', { name: 'Stop' })).toBeVisible()
   await panel(page).getByRole('button', { name: 'Close panel' }).click()
   await expect(panel(page)).toBeHidden()
   await writeFile(join(project, 'go'), '')
   await page.getByText('“Check” failed with code 3').waitFor()
-  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Git, 2 changed files' })).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })
