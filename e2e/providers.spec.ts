@@ -117,6 +117,17 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     // What is ticked belongs to the provider, also without a press on “Add”.
     await settings.getByRole('button', { name: 'Find models' }).click()
     await expect(settings.getByRole('button', { name: 'Add 1' })).toBeVisible()
+    // What is missing in a folded row opens it, and it stays open while that is typed.
+    await settings.getByRole('button', { name: 'Add by hand' }).click()
+    await page.keyboard.type('basalt')
+    const row = settings.getByRole('button', { name: 'basalt', exact: true })
+    await row.click()
+    await expect(row).toHaveAttribute('aria-expanded', 'false')
+    await settings.getByRole('button', { name: 'Create' }).click()
+    const modelName = settings.getByRole('textbox', { name: 'Name', exact: true }).last()
+    await modelName.click()
+    await page.keyboard.type('Basalt')
+    await expect(modelName).toHaveValue('Basalt')
     await settings.getByRole('button', { name: 'Create' }).click()
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
     for (const model of ['granite', 'marble']) await expect(settings.getByText(model, { exact: true })).toBeVisible()
