@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf, readPromptTexts } from './composer'
 import { openSettings, pressAgain } from './panels-and-settings'
@@ -146,7 +147,7 @@ test('by an address, whose service names its models', async ({ page, workspace, 
 
 test('a message for a provider that was disconnected meanwhile comes back, and goes to no other', async ({
   page,
-  workspace: { agent },
+  workspace: { agent, project, saveSettings },
   expectedErrors,
 }) => {
   expectedErrors.push(/no longer connected/)
@@ -190,4 +191,14 @@ test('a message for a provider that was disconnected meanwhile comes back, and g
   await expect(page.getByText(/The provider of this model is no longer connected/).first()).toBeVisible()
   await expect(chat.field).toHaveText('Light the lantern')
   expect(await readPromptTexts(agent, session)).toEqual([])
+
+  // One that was to begin a session leaves none behind.
+  await saveSettings({ projects: [{ id: projectIdForPath(project), path: project, defaultModel: 'lantern/lantern-2' }] })
+  await page.reload()
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  await chat.card.getByRole('button', { name: /lantern/i }).waitFor()
+  await chat.send('What is a lighthouse for?')
+  await expect(page.getByText(/The provider of this model is no longer connected/).first()).toBeVisible()
+  await expect(chat.field).toHaveText('What is a lighthouse for?')
+  expect((await agent.client.session.list({ limit: 10 })).data.map(({ id }) => id)).toEqual([session])
 })
