@@ -335,4 +335,15 @@ test('a prompt that is read back goes out only when a reading is taken', async (
     .poll(async () => (await promptsOf(workspace, sessionID)).slice(1))
     .toEqual(['Make the download faster. Not the upload. Thanks.'])
   await expect(composerOf(page)).not.toContainText('download')
+  await workspace.agent.idle(sessionID)
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeHidden()
+
+  // What they add and then leave out is all that is still to be sent.
+  await send(page, 'Make the list faster.')
+  await panel.getByRole('button', { name: 'Read again' }).waitFor()
+  await page.keyboard.type(' And the search.')
+  await panel.getByRole('button', { name: 'Send this reading' }).last().click()
+  await expect.poll(async () => (await promptsOf(workspace, sessionID)).at(-1)).toBe('Make the list faster.')
+  await page.keyboard.type(' Please.')
+  await expect(composerOf(page)).toHaveText('And the search. Please.')
 })
