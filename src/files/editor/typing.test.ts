@@ -1,9 +1,15 @@
 import { indentMore, insertNewlineAndIndent, toggleComment } from '@codemirror/commands'
 import { EditorState, type Transaction } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { EditorView, keymap } from '@codemirror/view'
 import { expect, test } from 'vitest'
 import { loadLanguage } from './file-language'
 import { indentation } from './indentation'
+
+/** The first that has something to do does it. */
+function enterKeys(state: EditorState) {
+  const own = state.facet(keymap).flatMap((bindings) => bindings.filter(({ key }) => key === 'Enter'))
+  return [...own.flatMap(({ run }) => run ?? []), insertNewlineAndIndent]
+}
 
 /** The text after keys at its end. In `keys`, "\n" is Enter and "\t" the key for indentation. */
 async function typeInto(fileName: string, text: string, keys: string): Promise<string> {
@@ -16,7 +22,7 @@ async function typeInto(fileName: string, text: string, keys: string): Promise<s
     const insert = () => state.update(state.replaceSelection(key), { userEvent: 'input.type' })
     const view = { state, dispatch, composing: false, compositionStarted: false } as unknown as EditorView
     const { head } = state.selection.main
-    if (key === '\n') insertNewlineAndIndent({ state, dispatch })
+    if (key === '\n') enterKeys(state).some((run) => run(view))
     else if (key === '\t') indentMore({ state, dispatch })
     else if (!state.facet(EditorView.inputHandler).some((handle) => handle(view, head, head, key, insert))) dispatch(insert())
   }
@@ -84,6 +90,7 @@ test.each([
     '<style>\n  a {\n    b: c;\n  }\n</style>\n<script>\n  high()\n</script>\n<p>',
   ],
   ['tides.vue', '<script>\nlow()', '\nhigh()', '\nhigh()'],
+  ['tides.md', '', '- high\n\nlow', '- high\nlow'],
   ['tides.html', '', '<h2>Title</h2>', '<h2>Title</h2>'],
   ['tides.vue', '<template>\n', '<p>a</p>', '<p>a</p>'],
   ['tides.svg', '', '<g><a/></g>', '<g><a/></g>'],
