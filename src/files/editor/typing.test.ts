@@ -1,9 +1,16 @@
 import { indentMore, insertNewlineAndIndent, toggleComment } from '@codemirror/commands'
+import { ensureSyntaxTree } from '@codemirror/language'
 import { EditorState, type Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { expect, test } from 'vitest'
 import { loadLanguage } from './file-language'
 import { indentation } from './indentation'
+
+/** On a busy machine the editor would go on before the language is done. */
+function readWhole(state: EditorState): EditorState {
+  ensureSyntaxTree(state, state.doc.length, 10_000)
+  return state.update({}).state
+}
 
 /** The first that has something to do does it. */
 function enterKeys(state: EditorState) {
@@ -14,9 +21,9 @@ function enterKeys(state: EditorState) {
 /** The text after keys at its end. In `keys`, "\n" is Enter and "\t" the key for indentation. */
 async function typeInto(fileName: string, text: string, keys: string): Promise<string> {
   const extensions = [indentation, await loadLanguage(fileName)]
-  let state = EditorState.create({ doc: text, selection: { anchor: text.length }, extensions })
+  let state = readWhole(EditorState.create({ doc: text, selection: { anchor: text.length }, extensions }))
   const dispatch = (...given: (Transaction | readonly Transaction[])[]) => {
-    state = given.flat().at(-1)!.state
+    state = readWhole(given.flat().at(-1)!.state)
   }
   for (const key of keys) {
     const insert = () => state.update(state.replaceSelection(key), { userEvent: 'input.type' })
@@ -106,8 +113,9 @@ test.each([
 ])('the comment key makes %j in JSX %j, and takes that back', async (line, comment) => {
   const doc =
     'const low = 1\nconst list = (\n  <ul>\n    <li>one</li>\n    {low && <b>two</b>}\n    <li\n      title="three"\n    />\n  </ul>\n)'
-  let state = EditorState.create({ doc, selection: { anchor: doc.indexOf(line) }, extensions: [await loadLanguage('tides.tsx')] })
-  const dispatch = (transaction: Transaction) => void ({ state } = transaction)
+  const extensions = [await loadLanguage('tides.tsx')]
+  let state = readWhole(EditorState.create({ doc, selection: { anchor: doc.indexOf(line) }, extensions }))
+  const dispatch = (transaction: Transaction) => void (state = readWhole(transaction.state))
   toggleComment({ state, dispatch })
   expect(state.doc.toString()).toBe(doc.replace(line, comment))
   toggleComment({ state, dispatch })

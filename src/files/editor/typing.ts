@@ -11,7 +11,7 @@ import { EditorState, type Extension, Prec } from '@codemirror/state'
 import type { SyntaxNode } from '@lezer/common'
 
 /** How far back an open bracket is looked for, in characters. */
-const longestSearch = 10_000
+const longestSearch = 5_000
 
 /** Where the line begins that opened the innermost bracket around a place. A bracket in a comment, string or prose is none. */
 function indentAround(context: IndentContext, place: number): number | undefined {
@@ -71,15 +71,22 @@ const shellBlocks = {
   leave: /^\s*;;\s*$/,
 }
 
+/** What has just looked like the end of a block, such as "find" after its second letter. */
+const longerWord = /^\s*(?:fi|done|esac|elif|else)\w$/
+
 const isShell = (state: EditorState) => state.facet(language)?.name === 'shell'
 
 /** For languages of which the editor knows the colours only: a step from the line before. */
-function indentByLines(context: IndentContext, place: number): number {
+function indentByLines(context: IndentContext, place: number): number | null {
   const { open, close, leave } = isShell(context.state) ? shellBlocks : brackets
+  const after = context.textAfterPos(place)
   let last = context.lineAt(place, -1)
-  const isNewLine = context.simulatedBreak === place
-  while (!isNewLine && last.from > 0 && (last.from === place || !last.text.trim())) last = context.state.doc.lineAt(last.from - 1)
-  const steps = Number(open.test(last.text)) - Number(leave.test(last.text)) - Number(close.test(context.textAfterPos(place)))
+  if (context.simulatedBreak !== place) {
+    if (last.from === 0 || !(close.test(after) || longerWord.test(after))) return null
+    do last = context.state.doc.lineAt(last.from - 1)
+    while (last.from > 0 && !last.text.trim())
+  }
+  const steps = Number(open.test(last.text)) - Number(leave.test(last.text)) - Number(close.test(after))
   return Math.max(0, context.lineIndent(last.from, -1) + steps * context.unit)
 }
 
