@@ -19,6 +19,7 @@ type SuggestionsProps = {
   /** Of a command that needs no more words. Its own goes out of the text. */
   onRunCommand?(name: string): void
   onClose(): void
+  onNothingToChoose(): void
 }
 
 /** The list that belongs to what is being typed. */
