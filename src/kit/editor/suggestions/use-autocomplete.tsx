@@ -4,7 +4,7 @@ import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from
 import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
 import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
-import { completeTrigger, findTriggerIn, type Trigger } from './triggers'
+import { findTriggerIn, type Trigger } from './triggers'
 
 type AutocompleteOptions = {
   editorRef: RefObject<ComposerEditorHandle | null>
@@ -92,34 +92,13 @@ export function useAutocomplete({
     return () => window.removeEventListener('resize', place)
   }, [trigger, followsCaret, editorRef, containerRef])
 
-  const complete = (completion: string, isWritten = true) => {
-    const editor = editorRef.current
-    if (!editor || !trigger) return
-    const { from, to, insert } = completeTrigger(editor.getValue(), trigger, completion)
-    const written = isWritten ? insert : ''
-    const { start, end } = editor.getSelection()
-    // The caret may be further on by now.
-    const move = (at: number) => (at < from ? at : Math.max(at, to) + written.length - (to - from))
-    editor.replaceRange(from, to, written, move(start), move(end))
-    editor.focus({ preventScroll: true })
-    closeAutocomplete()
-  }
-  const runCommand = (name: string) => {
-    complete(`/${name}`, false)
-    onRunCommand?.(name)
-  }
-  const mentionFile = (path: string) => {
-    onMentionConfirmed(path)
-    complete(`@${path}`)
-  }
-
   const Suggestions = useLateModule(fullEditor)?.Suggestions
   const list = {
     isSide,
     style: followsCaret ? placement : undefined,
-    onComplete: (completion: string) => complete(completion),
-    onMentionFile: mentionFile,
-    onRunCommand: onRunCommand && runCommand,
+    editorRef,
+    onMentionConfirmed,
+    onRunCommand,
     onClose: closeAutocomplete,
     onNothingToChoose: passKeyOn,
   }
