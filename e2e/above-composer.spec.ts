@@ -49,6 +49,29 @@ test('queued messages can be arranged, outlast the window and go out in order', 
   await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['two, edited', 'three', 'one'])
 })
 
+test('when an answer fails, the arrow key finds its prompt, and what is written next goes ahead of the queue', async ({
+  page,
+  workspace,
+}) => {
+  const {
+    chat: { card, field, queue },
+    session,
+  } = await openBusyChat(page, workspace.agent)
+  for (const text of ['/show error', 'one', 'two']) {
+    await send(page, text)
+    await expect(queue).toContainText(text)
+  }
+  await card.getByRole('button', { name: 'Stop' }).click()
+  await expect(queue).toContainText('Waits until you send it or write something new')
+  await field.click()
+  await page.keyboard.press('ArrowUp')
+  await expect(field).toHaveText('/show error')
+  await field.fill('')
+  await page.keyboard.type('Try this instead')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => promptsOf(workspace, session), { timeout: 20_000 }).toEqual(['Try this instead', 'one', 'two'])
+})
+
 test('a waiting command whose answer gets lost runs again only when its user says so', async ({
   page,
   expectedErrors,
@@ -312,4 +335,15 @@ test('a prompt that is read back goes out only when a reading is taken', async (
     .poll(async () => (await promptsOf(workspace, sessionID)).slice(1))
     .toEqual(['Make the download faster. Not the upload. Thanks.'])
   await expect(composerOf(page)).not.toContainText('download')
+  await workspace.agent.idle(sessionID)
+  await expect(page.getByRole('button', { name: 'Stop', exact: true })).toBeHidden()
+
+  // What they add and then leave out is all that is still to be sent.
+  await send(page, 'Make the list faster.')
+  await panel.getByRole('button', { name: 'Read again' }).waitFor()
+  await page.keyboard.type(' And the search.')
+  await panel.getByRole('button', { name: 'Send this reading' }).last().click()
+  await expect.poll(async () => (await promptsOf(workspace, sessionID)).at(-1)).toBe('Make the list faster.')
+  await page.keyboard.type(' Please.')
+  await expect(composerOf(page)).toHaveText('And the search. Please.')
 })

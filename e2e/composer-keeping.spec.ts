@@ -187,18 +187,29 @@ test('of two new sessions that are begun in two windows each keeps its words and
   const next = await openChat(await context.newPage())
   await expect(next.field).toContainText('Something else')
   await expect(next.attachments).toHaveCount(3)
-  // Nobody else finds it, too.
+  // Nobody else finds it, too. What an open window is writing stays there, whatever is begun and sent beside it.
   const third = await openChat(await context.newPage())
-  await expect(third.field).toContainText('Like this')
-  await third.card.page().close()
-  for (const [chat, names] of [
-    [next, ['notes.txt', 'plan.txt', 'image.png']],
-    [one, ['image.png']],
+  await third.expectEmpty()
+  await third.send('A third task')
+  await shownSession(third.card.page())
+  for (const [chat, text, names] of [
+    [next, 'Something else', ['notes.txt', 'plan.txt', 'image.png']],
+    [one, 'Like this', ['image.png']],
   ] as const) {
     await chat.field.press('Enter')
     const session = await shownSession(chat.card.page())
-    await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: names.map((name) => ({ name })) }])
+    const sent = { text: expect.stringContaining(text), files: names.map((name) => ({ name })) }
+    await expect.poll(() => readPrompts(agent, session)).toMatchObject([sent])
   }
+
+  // What a closed window had half written is there for the next new session of any other.
+  const left = next.card.page()
+  const begin = (window: Page) => window.getByRole('button', { name: 'New session', exact: true }).click()
+  await begin(left)
+  await next.field.fill('Left behind')
+  await Promise.all([left.waitForEvent('close'), left.close({ runBeforeUnload: true })])
+  await begin(third.card.page())
+  await expect(third.field).toHaveText('Left behind')
 })
 
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {

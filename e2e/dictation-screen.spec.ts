@@ -48,7 +48,7 @@ test('held sideways, what the agent asks makes room for a failure, and comes bac
   const { answer } = service
   service.answer = refuse
   await start()
-  await recorded('0:03')
+  await recorded('0:04')
   await expect(answers.first()).toBeVisible()
   await press('Insert')
   await panel.getByRole('button', { name: 'Try again' }).tap({ trial: true })
@@ -84,7 +84,7 @@ test('keys lead to a dictation that has failed, try it again, and leave the agen
   const { answer } = service
   service.answer = refuse
   await start()
-  await recorded('0:03')
+  await recorded('0:04')
   await page.keyboard.press('Enter')
   const retry = panel.getByRole('button', { name: 'Try again' })
   await expect(retry).toBeVisible()

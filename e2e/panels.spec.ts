@@ -63,7 +63,8 @@ test('a panel opens, is resized, goes elsewhere and closes with the mouse, and i
   const beats = await resting.getAttribute('data-beats')
   await page.waitForTimeout(600)
   expect(await resting.getAttribute('data-beats')).toBe(beats)
-  await railButton(page, 'Notes').click()
+  await railButton(page, 'Notes').dblclick()
+  await expect(field(page)).toBeVisible()
   await expect(field(page)).toHaveValue('half a thought')
 })
 

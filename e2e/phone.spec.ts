@@ -189,6 +189,17 @@ test('a panel over the chat does not hide that the agent asks there', async ({ p
   await page.getByRole('button', { name: 'Deny' }).tap({ trial: true })
 })
 
+test('the names below the buttons of the panels are whole, also where they are long', async ({ page }) => {
+  const names = page.locator('.mv-rail-name')
+  for (const [locale, longest] of Object.entries({ en: 'Changes', es: 'Contexto', uk: 'Контекст' })) {
+    await page.addInitScript((locale) => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale })), locale)
+    await openWindow(page)
+    await expect(names.filter({ hasText: longest })).toBeVisible()
+    const cut = await names.evaluateAll((all) => all.filter((name) => name.scrollWidth > name.clientWidth).map((name) => name.textContent))
+    expect(cut).toEqual([])
+  }
+})
+
 test('a notice leaves a sheet its close button and what is searched there', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 390, height: 667 })
   await openWindow(page, await agent.createSession({ title: 'Reads' }))

@@ -260,6 +260,17 @@ test('the last turn shows what the agent did, also when that is committed', asyn
   await page.getByRole('button', { name: 'Show the agent’s last turn' }).click()
   await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
   await expect(panelOf(page).getByRole('button', { name: 'Stage change' })).toHaveCount(0)
+  // Whoever asks about it goes on seeing it, until the agent changes something else.
+  const scope = panelOf(page).getByRole('button', { name: 'Shown changes: Last turn' })
+  await agent.prompt(session, 'Why two?')
+  await agent.idle(session)
+  await expect(page.getByRole('blockquote')).toContainText('Why two?')
+  await expect(scope).toHaveText(/2$/)
+  await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs').getByText('const decimals = 2')).toBeVisible()
+  await agent.prompt(session, 'run cp README.md COPY.md')
+  await page.getByRole('button', { name: 'Allow once' }).click()
+  await expect(fileOf(page, 'COPY.md')).toBeVisible()
+  await expect(scope).toHaveText(/1$/)
 })
 
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {

@@ -224,6 +224,18 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
   await item(page, 'Open in side panel').click()
   await expect(page.getByRole('button', { name: 'Allow once' })).toBeVisible()
   await expect(rowOf(page, answered!).locator('[data-session-row-main]')).toHaveAttribute('aria-current', 'page')
+
+  // The server's notice, which takes the question away, comes before the answer.
+  await page.route('**/api/morvalen/sessions/archive*', async (route) => {
+    const response = await route.fetch()
+    await expect(page.getByRole('button', { name: 'Allow once' })).toBeHidden()
+    await route.fulfill({ response })
+  })
+  await row(page, 'Asks').hover()
+  await rowOf(page, asking!).getByRole('button', { name: 'Archive' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(rowOf(page, asking!).getByRole('img', { name: 'Asks for permission' })).toBeVisible()
 })
 
 test('what ended unseen is found behind newer sessions and behind a page', async ({ page, workspace }) => {

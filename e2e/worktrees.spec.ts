@@ -15,7 +15,7 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await git(project, 'branch', 'release/2')
   await git(project, 'branch', 'fix/login')
   const chat = await openChat(page)
-  await chat.field.fill('Mend the login')
+  await chat.field.fill('Mend the')
   await chat.field.press('Tab')
 
   await page.getByRole('combobox', { name: 'Branch' }).click()
@@ -35,7 +35,13 @@ test('a worktree from a branch: the draft goes there with its text, and the page
   await page.getByPlaceholder('Search branches').fill('rel')
   await page.getByPlaceholder('Search branches').press('Enter')
   await expect(dialog.getByRole('button', { name: 'Starts from: release/2' })).toBeVisible()
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/git/worktrees/validate?*', (route) => isAnswered.then(() => route.continue()))
   await name.press('Enter')
+  // Whoever knows that the dialog is done goes on with the message.
+  await page.keyboard.type(' login')
+  answer()
   await expect(dialog).toBeHidden()
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('fix/login-page')
   await expect(chat.field).toHaveText('Mend the login')

@@ -93,7 +93,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   useCommentsFollowRenames(changes, pulls ? null : files, place, repository)
   const counts: ReviewCounts = {
     ...(hasRepository && { working: changes?.working.length, staged: changes?.staged.length }),
-    turn: turn.files?.length,
+    turn: turn.shown?.length,
     ...(hasRepository && { branch: null, commit: null }),
     ...(hasHost && { pr: null }),
     ...(comparison && { [scope]: comparison.files?.length ?? null }),

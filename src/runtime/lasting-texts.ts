@@ -1,6 +1,7 @@
 import { pause } from '../lib/pause'
 import { onTextWritten, readText, removeText, writeText } from './browser-storage'
 import { changeRecords, readRecords } from './draft-database'
+import { enterPage } from './living-pages'
 
 // Browsers bring local storage to the disk only now and then: a crash takes what was typed in the last seconds, and brings back what
 // was sent. So what users write is copied into a database that is on the disk at once, and put back from there at the next start.
@@ -73,4 +74,6 @@ export async function restoreLastingTexts(): Promise<void> {
   })
   await Promise.race([restored, pause(longestWait)])
   isLate = true
+  // Some of them name the window that they belong to.
+  await Promise.race([enterPage(), pause(longestWait)])
 }

@@ -37,16 +37,18 @@ let layerBefore: Element | null = null
  * `giveUp`: for what can't be seen yet. Escape, or a press on the page, calls it off.
  * `isToWrite`: Escape is a key like others there, as in the editors of a terminal, once something has been typed.
  * `isField`: of what has the focus already. Whoever begins otherwise than by writing, or presses Escape, means that.
+ * The answered function drops them, unless it is told that they are for what has the focus now.
  */
-export function keepKeysAhead(giveUp?: () => void, { isToWrite = false, isField = false } = {}): () => void {
+export function keepKeysAhead(giveUp?: () => void, { isToWrite = false, isField = false } = {}): (isArrived?: boolean) => void {
   if (openings.size === 0) {
     focusedBefore = document.activeElement
     layerBefore = layerOf(focusedBefore)
   }
   const opening = { since: performance.now(), giveUp, isToWrite, isField }
   openings.add(opening)
-  return () => {
+  return (isArrived = false) => {
     openings.delete(opening)
+    if (isArrived && openings.size === 0 && !isPlaying) return void playKeys()
     // What was in the fetched file opens in this same moment, and goes on keeping them.
     queueMicrotask(() => openings.size === 0 && !isPlaying && forget())
   }

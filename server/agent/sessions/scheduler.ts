@@ -121,11 +121,15 @@ export class Scheduler {
   async interrupt(session: StoredSession, options: { resume?: boolean; reason?: StopReason } = {}): Promise<boolean> {
     const execution = this.#executions.get(session.id)
     if (!execution) return false
+    const waking = new Set(this.#waking)
     this.#park(session)
     execution.stop(options.reason ?? 'user')
     await execution.done
     if (options.resume) {
-      for (const item of session.state.inbox) if (item.delivery === 'steer') this.#waking.add(item.id)
+      for (const { id, type, delivery } of session.state.inbox) {
+        // A note that only goes along with a prompt begins no turn of its own.
+        if (delivery === 'steer' && (type !== 'synthetic' || waking.has(id))) this.#waking.add(id)
+      }
       this.wake(session)
     }
     return true

@@ -101,6 +101,19 @@ test('what does not resume waits for the next prompt and is read with it', async
   expect(await texts(id)).toEqual(['context', 'go', '> go'])
 })
 
+test('what was sent to steer a run goes on when that is stopped, with its context', async () => {
+  const { id } = await create()
+  play = async (run) => {
+    play = echo
+    await call(agent, 'POST', `/api/session/${id}/synthetic`, { text: 'context', resume: false })
+    await send(id, 'this instead')
+    void call(agent, 'POST', `/api/session/${id}/interrupt?resume=true`)
+    await new Promise((_resolve, reject) => run.signal.addEventListener('abort', () => reject(run.signal.reason)))
+  }
+  await send(id, 'first')
+  await vi.waitFor(async () => expect(await texts(id)).toEqual(['first', 'context', 'this instead', '> this instead']), patience)
+})
+
 test('a report from the background takes no turn from the prompt that came before it', async () => {
   const { id } = await create()
   // Nothing wakes the session for a prompt that is still being written to disk either.

@@ -9,7 +9,6 @@ import { useUIStore } from '../../shell/ui-store'
 import { useAppFontEffects } from '../../theme/fonts/app-fonts'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { useDeepLinkRouting } from '../routing/use-deep-link-routing'
-import { useIdlePrefetch } from '../start-up/idle-prefetch'
 import { useManifest, usePwaInstallPrompt } from '../start-up/install-prompt'
 import { useIsStartOver } from '../start-up/late-code'
 import { useServerSettings } from '../start-up/use-server-settings'
@@ -21,6 +20,7 @@ import { useWindowTitle } from './window-title'
 const lateActions = lateModule(() => import('../keys/global-actions'), { isUrgent: true })
 const lateSpeech = lateModule(() => import('./spoken-session'))
 const lateDiagnostics = lateModule(() => import('../diagnostics/late-work'))
+const latePrefetch = lateModule(() => import('../start-up/idle-prefetch'))
 const lateDamagedFiles = lateModule(() => import('../start-up/failures/damaged-files'))
 // Safari's keyboard lies over the message until it is here.
 const lateKeyboardRoom = lateModule(() => import('./keyboard-room'), { isUrgent: true })
@@ -30,8 +30,7 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useAppFontEffects()
   useServerSettings(runtimeGeneration)
   useHostSessionStatusReconcile(runtimeGeneration)
-  const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
-  useIdlePrefetch(useIsStartOver() && isConnected, runtimeGeneration)
+  useIdlePrefetch(runtimeGeneration)
   useManifest()
   usePwaInstallPrompt()
   useWindowTitle()
@@ -46,6 +45,13 @@ export function WindowEffects({ runtimeGeneration }: { runtimeGeneration: number
   useDocumentFlags()
   useFadingSessionError()
   return null
+}
+
+function useIdlePrefetch(runtimeGeneration: number): void {
+  const isConnected = useConfigStore((state) => state.isInitialized && state.isConnected)
+  const isWanted = useIsStartOver() && isConnected
+  const prefetch = useLateModule(latePrefetch)
+  useEffect(() => (isWanted ? prefetch?.prefetchWhenIdle() : undefined), [isWanted, prefetch, runtimeGeneration])
 }
 
 function useHostMenus(): void {

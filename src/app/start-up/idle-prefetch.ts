@@ -1,4 +1,3 @@
-import { useEffect } from 'react'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { useLayoutViews } from '../../shell/layout-views'
 import { usePaletteCommands } from '../../shell/palette-commands'
@@ -29,18 +28,14 @@ async function prefetchViews(signal: AbortSignal): Promise<void> {
     .catch(() => {})
 }
 
-/** Waits until the browser has nothing better to do. Begins anew with each `generation`. */
-export function useIdlePrefetch(enabled: boolean, generation: number): void {
-  useEffect(() => {
-    if (!enabled) return
-    const stopped = new AbortController()
-    const start = () => void prefetchViews(stopped.signal)
-    const cancel = scheduleIdle(start)
-    return () => {
-      cancel()
-      stopped.abort()
-    }
-  }, [enabled, generation])
+/** Waits until the browser has nothing better to do. Answers how to stop. */
+export function prefetchWhenIdle(): () => void {
+  const stopped = new AbortController()
+  const cancel = scheduleIdle(() => void prefetchViews(stopped.signal))
+  return () => {
+    cancel()
+    stopped.abort()
+  }
 }
 
 function scheduleIdle(task: () => void): () => void {

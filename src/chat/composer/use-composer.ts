@@ -55,11 +55,19 @@ export function useComposer(
     return getComposerText(target.identity).text.trim()
   }
 
-  /** A reading takes the place of the text that was read, not of one that the user has written since. */
+  /** A reading takes the place of the text that was read. What the user has written since stays for the next message. */
   function sendReading(text: string, readText: string): void {
-    const isUnchanged = [text, readText].includes(readWritten())
-    if (isUnchanged) changeComposerText(target.identity, { text })
-    void submitComposer(composer, isUnchanged ? { readback: 'skip' } : { presetText: text })
+    if ([text, readText].includes(readWritten())) {
+      changeComposerText(target.identity, { text })
+      return void submitComposer(composer, { readback: 'skip' })
+    }
+    const onSent: Composer['onSent'] = (options) => {
+      const written = readWritten()
+      const added = written.slice(readText.length)
+      if (written.startsWith(readText) && !/^[\p{L}\p{N}]/u.test(added)) changeComposerText(target.identity, { text: added.trimStart() })
+      composer.onSent(options)
+    }
+    void submitComposer({ ...composer, onSent }, { presetText: text })
   }
 
   return { composer, readbackPanel: readback.panel }

@@ -15,13 +15,13 @@ import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
 import type { Composer, ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
-import { isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
-import { gatherFromFormerFolders } from './content/former-folders'
+import { beginText, isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
 import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
-import { loadStoredAttachments } from './content/stored-attachments'
+import { leaveAttachments, loadStoredAttachments } from './content/stored-attachments'
 
 subscribePartings(storeCommentsAnew)
 
+const lateFormerFolders = lateModule(() => import('./content/former-folders'))
 const lateFailedSends = lateModule(() => import('../sending/failed-sends'))
 
 /** In milliseconds. Until then a closed window still counts as one that sees to its messages itself. */
@@ -86,8 +86,13 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     if (!isPinned) mainComposer = target
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     const { identity, contextTarget } = target
-    if (!identity.sessionId && !isNowhere(identity))
+    if (!identity.sessionId && !isNowhere(identity)) {
+      if (beginText(identity)) {
+        leaveAttachments(identity)
+        storeCommentsAnew()
+      }
       separateComments(openCommentsKey(contextTarget), (isBeginning) => isSharedText(identity, isBeginning))
+    }
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {
       moveContent(from, target)
       returnCaret(editor, written.current)
@@ -100,7 +105,8 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     if (!isPinned) returnToLeftPlace(isChosen || isSpokenInto(useSpokenTexts.getState(), target))
     void loadStoredAttachments(target.identity)
     // A pinned chat may still name the folder that its session has left.
-    if (!isPinned) void gatherFromFormerFolders(target, () => previous.current === target)
+    if (!isPinned && identity.sessionId)
+      void lateFormerFolders.load().then((module) => module?.gatherFromFormerFolders(target, () => previous.current === target))
     return () => {
       written.current = readField(editor)
       saveComposerTexts()

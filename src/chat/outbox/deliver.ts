@@ -169,7 +169,8 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
     ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target)
     : null
   let fingerprint: string | undefined
-  const wanted = wantsQueued ? chooseQueued(queueTarget, { ...wantsQueued, isAccompanied: own !== null }) : []
+  const wish = { ...wantsQueued, isAccompanied: own !== null, precedes: content.precedes }
+  const wanted = wantsQueued ? chooseQueued(queueTarget, wish) : []
   if (queueTarget && wanted.length > 0) {
     // After a failure the queued messages return to their queue, and a second try is only the composer's part.
     fingerprint = own ? fingerprintOfPrepared(own) : undefined

@@ -1,19 +1,12 @@
-import {
-  bracketMatching,
-  indentOnInput,
-  indentService,
-  language,
-  LanguageDescription,
-  matchBrackets,
-  StreamLanguage,
-} from '@codemirror/language'
-import { EditorState, type Extension } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
+import { bracketMatching, LanguageDescription } from '@codemirror/language'
+import { type Extension, Prec } from '@codemirror/state'
+import { EditorView, keymap } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { pathBaseName } from '../../lib/paths'
 import { getLanguageForPath } from '../../lib/languages'
 import { createVariableTheme, variableThemeName } from '../../markdown/code/variable-theme'
 import { usualStep } from './indentation'
+import { typing } from './typing'
 import { workerTokenHighlighting } from './worker-token-highlighting'
 
 /** In characters. A longer text opens without colours, and without anything else that reads all of it at each change. */
@@ -60,23 +53,17 @@ export function useFileLanguage(path: string, text: string): Extension {
   return (isWanted && loaded.get(name)) || plain
 }
 
-/** A round or square bracket that closes at the start of a line: most languages see to curly ones only. */
-const closingBrackets: Extension = [
-  EditorState.languageData.of(() => [{ indentOnInput: /^\s*[\])]$/ }]),
-  indentService.of((context, place) => {
-    const [closing] = /^\s*[\])]/.exec(context.textAfterPos(place)) ?? []
-    if (!closing || context.state.facet(language) instanceof StreamLanguage) return undefined
-    // Only those that the language itself pairs. In prose they stay where they are typed.
-    const opening = matchBrackets(context.state, place + closing.length, -1, { brackets: '  ' })?.end
-    return opening ? context.lineIndent(opening.from) : null
-  }),
-]
-
 /** Some languages would close a tag by themselves, and leave that behind what is typed in full. */
 const nothingButWhatIsTyped = EditorView.inputHandler.of((view, _from, _to, _text, insert) => {
   view.dispatch(insert())
   return true
 })
+
+/** Enter in an empty item ends the list, in the second one, too. */
+async function loadMarkdownKeys(): Promise<Extension> {
+  const { insertNewlineContinueMarkupCommand } = await import('@codemirror/lang-markdown')
+  return Prec.high(keymap.of([{ key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) }]))
+}
 
 /** What an editor needs to know of the language that a file of this name is written in. */
 export async function loadLanguage(fileName: string): Promise<Extension> {
@@ -85,9 +72,14 @@ export async function loadLanguage(fileName: string): Promise<Extension> {
   const description =
     LanguageDescription.matchFilename(languages, fileName) ?? (name && LanguageDescription.matchLanguageName(languages, name, false))
   if (description) {
-    return [usualStep.of(name), nothingButWhatIsTyped, await description.load(), bracketMatching(), closingBrackets, indentOnInput()]
+    const keys = description.name === 'Markdown' ? await loadMarkdownKeys() : []
+    return [usualStep.of(name), nothingButWhatIsTyped, keys, await description.load(), bracketMatching(), typing]
   }
   // The editor's own catalogue is short. What else the chat can colour is coloured by its highlighter.
   if (!name || name === 'text') return plain
-  return [usualStep.of(name), workerTokenHighlighting({ language: name, themeName: variableThemeName, theme: createVariableTheme() })]
+  return [
+    usualStep.of(name),
+    typing,
+    workerTokenHighlighting({ language: name, themeName: variableThemeName, theme: createVariableTheme() }),
+  ]
 }

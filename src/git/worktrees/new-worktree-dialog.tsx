@@ -12,6 +12,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Input } from '../../ui/input'
+import { keepKeysAhead } from '../../ui/keys-ahead'
 import { TryAgainButton } from '../../ui/load-failure'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
 import { BranchSelect } from '../branches/branch-select'
@@ -73,6 +74,8 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
     setChecking(true)
     setCheckFailure(null)
     const runtime = captureRuntime()
+    // Whoever writes on means the message.
+    const letKeysGo = keepKeysAhead(() => {}, { isField: true })
     try {
       const isFine = await check()
       const { isNewWorktreeDialogOpen: isWanted, closeMainSurfaces, setSessionSwitcherOpen } = useUIStore.getState()
@@ -83,10 +86,12 @@ function WorktreeForm({ project, onDone }: { project: ProjectRecord; onDone(): v
       void startDraftWorktree(project, toWish())
       if (source === 'item') item?.link()
       if (!isFingerAtWork()) focusChatInput()
+      letKeysGo(true)
     } catch (error) {
       setCheckFailure(explainFailure(error))
     } finally {
       setChecking(false)
+      letKeysGo()
     }
   }
 

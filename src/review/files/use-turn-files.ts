@@ -1,9 +1,8 @@
 import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
-import { getMagicPromptDefaultTemplate, renderMagicPrompt } from '../../config/magic-prompts'
 import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { MessageWithParts } from '../../runtime/opencode/records'
+import type { AssistantMessage, MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -23,21 +22,24 @@ export type TurnFiles = {
   files: ReviewFile[] | null
   /** Until then those of the turn before: without them, the field of a comment would go while somebody writes. */
   shown: ReviewFile[] | null
-  /** Null until the agent has answered anything. */
+  /** Of the last turn, whether it changed anything or not. Null until the agent has answered. */
   id: string | null
   failure?: string
   reload: () => void
 }
 
 /**
- * What the agent changed since the last message that it has answered, in the chat on screen. What was taken back doesn't count, nor
- * does what it wrote for a reviewer, for which it changes nothing.
+ * What the agent changed in the last turn of the chat on screen that changed anything: whoever asks about its changes still has them
+ * in front of them. What was taken back doesn't count.
  */
 export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
-  const { from, progress } = findLastTurn(messages, useHandoffRequest())
-  const turn = sessionId && from ? `${sessionId} ${from}` : null
+  const last = findLastTurn(messages, () => true)
+  const changing = findLastTurn(messages, ({ snapshot }) => Boolean(snapshot?.files?.length))
+  const { from, progress } = changing.from ? changing : last
+  const idOf = (message?: string) => (sessionId && message ? `${sessionId} ${message}` : null)
+  const turn = idOf(from)
   const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
 
@@ -72,26 +74,15 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const listed = useMemo(() => answer && listTurnFiles(answer.diffs, directory), [answer, directory])
   const files = known ? listed : turn ? null : none
   const shown = files ?? (answer && sessionOfTurn(answer.turn) === sessionId ? listed : null)
-  return { files, shown, id: turn, failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+  return { files, shown, id: idOf(last.from), failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
 }
 
 /** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */
 type Turn = { from?: string; progress?: string }
 
-function findLastTurn(messages: readonly MessageWithParts[], handoffRequest: string): Turn {
-  const end = messages.findLastIndex(({ info }) => info.role === 'assistant')
+function findLastTurn(messages: readonly MessageWithParts[], counts: (answer: AssistantMessage) => boolean): Turn {
+  const end = messages.findLastIndex(({ info }) => info.role === 'assistant' && counts(info))
   const begin = messages.slice(0, Math.max(0, end)).findLastIndex(({ info }) => info.role === 'user')
-  const isHandoff = messages[begin]?.parts.some((part) => part.type === 'text' && part.text.trim() === handoffRequest)
-  if (isHandoff) return findLastTurn(messages.slice(0, begin), handoffRequest)
   const last = messages[end]?.info
   return { from: messages[begin]?.info.id, progress: last && `${last.id} ${last.time.completed}` }
-}
-
-const handoffPrompt = 'session.reviewHandoff.visible'
-
-/** The words of the handoff prompt, which the user may have changed. */
-function useHandoffRequest(): string {
-  const [text, setText] = useState(() => getMagicPromptDefaultTemplate(handoffPrompt))
-  useEffect(() => void renderMagicPrompt(handoffPrompt).then(setText), [])
-  return text.trim()
 }

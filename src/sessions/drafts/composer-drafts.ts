@@ -4,6 +4,7 @@ import { recordPersistedBytes } from '../../lib/sync-counters'
 import { ownDeletions, registerSessionForgetting } from '../../sync/forget-session'
 import { readText, removeText, writeText } from '../../runtime/browser-storage'
 import { lastingKey } from '../../runtime/lasting-texts'
+import { isPageThere, pageKey } from '../../runtime/living-pages'
 
 // Text that was typed into a composer and not sent: it outlives the page. All windows share one record.
 
@@ -18,8 +19,8 @@ const storedGoal = z.object({
 })
 type DraftGoal = z.output<typeof storedGoal>
 
-/** `confirmedMentions`: the names in the text that the user confirmed as mentions. */
-export type ComposerDraft = { text: string; confirmedMentions: string[]; goal?: DraftGoal; touchedAt: number }
+/** `confirmedMentions`: the names in the text that the user confirmed as mentions. `page`: the one that had it on screen last. */
+export type ComposerDraft = { text: string; confirmedMentions: string[]; goal?: DraftGoal; touchedAt: number; page?: string }
 
 export type DraftsRecord = { version: 2; drafts: Record<string, ComposerDraft> }
 
@@ -55,6 +56,7 @@ const storedDraft = z.object({
   confirmedMentions: z.array(z.unknown()),
   goal: storedGoal.optional().catch(undefined),
   touchedAt: z.number(),
+  page: z.string().optional(),
 })
 
 /** The text last read or written, and what it says. Another window's writing shows by another text. */
@@ -114,11 +116,23 @@ export function writeDraft(identity: DraftIdentity | null, text: string, mention
   const confirmedMentions = [...new Set(mentions)]
   const isEmpty = !text && confirmedMentions.length === 0 && !goal
   if (isEmpty && !held) return
-  const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, goal, touchedAt: Date.now() } }
+  const drafts = isEmpty ? others : { ...others, [key]: { text, confirmedMentions, goal, touchedAt: Date.now(), page: pageKey } }
   const newest = Object.entries(drafts)
     .sort(([, one], [, other]) => other.touchedAt - one.touchedAt)
     .slice(0, keptDrafts)
   save({ version: 2, drafts: Object.fromEntries(newest) })
+}
+
+/** Another window that is still open had it on screen last. */
+export function isHeldElsewhere(identity: DraftIdentity): boolean {
+  const page = loadPersistedDrafts().drafts[draftKey(identity)]?.page
+  return page !== undefined && page !== pageKey && isPageThere(page)
+}
+
+/** From now on it is this window's. */
+export function holdDraft(identity: DraftIdentity): void {
+  const { text, confirmedMentions, goal } = readDraft(identity)
+  writeDraft(identity, text, confirmedMentions, goal)
 }
 
 function save(record: DraftsRecord): void {
@@ -151,15 +165,16 @@ export function registerDraftRescue(rescue: (identity: DraftIdentity) => void): 
   rescueDraft = rescue
 }
 
-let isWritten: (identity: DraftIdentity) => boolean = () => false
+let isWritten: (identity: DraftIdentity, isHere: boolean) => boolean = () => false
 
 /** Tells whether something waits there to be sent, files and comments included: entered by the composer, too. */
-export function registerDraftCheck(check: (identity: DraftIdentity) => boolean): void {
+export function registerDraftCheck(check: typeof isWritten): void {
   isWritten = check
 }
 
-export function isDraftWritten(identity: DraftIdentity | null): boolean {
-  return identity !== null && isWritten(identity)
+/** `isHere`: what another window is writing doesn't count. */
+export function isDraftWritten(identity: DraftIdentity | null, isHere = false): boolean {
+  return identity !== null && isWritten(identity, isHere)
 }
 
 registerSessionForgetting('composer-draft', ({ runtimeKey, directory, sessionId }) => {

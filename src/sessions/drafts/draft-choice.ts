@@ -29,7 +29,7 @@ function identityOf({ target, directoryOverride }: NewSessionDraft) {
 
 /** What was just sent may come back. */
 function isInUse(draft: NewSessionDraft): boolean {
-  return isDraftWritten(identityOf(draft)) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
+  return isDraftWritten(identityOf(draft), true) || isDraftStarting(({ draftId }) => draftId === draft.draftId)
 }
 
 /** Whoever opens another project has moved the window to its folder already when the draft is left. */

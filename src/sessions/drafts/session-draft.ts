@@ -90,7 +90,7 @@ export function unlessHalfWritten(wish: DraftWish): DraftWish {
   const { newSessionDraft, availableWorktreesByProject } = useSessionUiStore.getState()
   const { project, directory } = findDraftTarget(wish)
   const left = !newSessionDraft.open && project ? readLastDraftFolder(project.id) : null
-  const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))
+  const isWritten = (folder: string | null) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null), true)
   if (!project || !isWritten(left) || isWritten(directory)) return wish
   // Nobody is led out of an isolated space, nor into one, by what was written earlier.
   if (spaceIdOfDirectory(left) !== spaceIdOfDirectory(directory)) return wish

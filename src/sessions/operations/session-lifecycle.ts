@@ -19,6 +19,7 @@ import { rememberSessionDirectory } from '../session-memory'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { closeCurrentSession } from './leave-session'
 import { applyArchivedSessions, findKnownSession, finishSessionDeletion } from './session-removal'
+import { waitsForUser } from './stop-runs'
 import { isRuntimeChanged, postArchiveRequest, postUnarchiveRequest } from './session-server'
 import { useSessionUiStore } from '../session-ui-store'
 
@@ -127,6 +128,7 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
   const archivedAt = Date.now()
+  const waitingIds = [sessionId].filter(waitsForUser)
   const takeBack = markAsArchived([sessionId], archivedAt)
   try {
     if (!directory) throw withCode(new Error('The folder of this session is not known'), 'folder-unknown')
@@ -134,7 +136,7 @@ export async function archiveSession(sessionId: string, runtimeKey: string = get
     if (isRuntimeChanged(runtimeKey)) return false
     const archived = answer.archived.filter(({ id }) => id === sessionId)
     if (archived.length === 0) throw withCode(new Error('The server did not return the archived session'), 'unusable-answer')
-    applyArchivedSessions(archived)
+    applyArchivedSessions(archived, waitingIds)
     return true
   } catch (error) {
     if (isRuntimeChanged(runtimeKey)) return false
@@ -155,6 +157,7 @@ export async function archiveSessions(
   { expectedRuntimeKey: runtimeKey = getRuntimeKey(), keptId }: ArchiveOptions = {},
 ): Promise<{ archivedIds: string[]; failedIds: string[]; isKeptGone?: boolean }> {
   const { batches, single } = planArchiveBatches(sessionIds)
+  const waitingIds = sessionIds.filter(waitsForUser)
   const archivedIds: string[] = []
   const failedIds: string[] = []
   for (const [directory, ids] of batches) {
@@ -177,7 +180,7 @@ export async function archiveSessions(
       const archived = answer.archived.filter(({ id }) => ids.includes(id))
       const done = archived.map(({ id }) => id)
       takeBack(ids.filter((id) => !done.includes(id)))
-      applyArchivedSessions(archived)
+      applyArchivedSessions(archived, waitingIds)
       archivedIds.push(...done)
       failedIds.push(...answer.failedIds)
     }

@@ -31,10 +31,13 @@ export function finishSessionDeletion(sessionId: string, directory: string | nul
   leaveDeletedSession(sessionId)
 }
 
-/** Moves sessions from the folders' lists to the archive. */
-export function applyArchivedSessions(archived: readonly { id: string; archivedAt: number }[]): void {
+/**
+ * Moves sessions from the folders' lists to the archive. `waitingIds`: those that waited for the user before. The server's notice may
+ * have taken their questions away by now.
+ */
+export function applyArchivedSessions(archived: readonly { id: string; archivedAt: number }[], waitingIds: readonly string[] = []): void {
   // On a slow way this comes so late that their queues have gone on since their runs were stopped.
-  stopRuns(archived.map(({ id }) => id))
+  stopRuns(archived.flatMap(({ id }) => (waitingIds.includes(id) ? [] : id)))
   const records = archived.flatMap(({ id, archivedAt }) => {
     const session = findKnownSession(id)
     return session ? { ...session, time: { ...session.time, archived: archivedAt } } : []

@@ -21,7 +21,7 @@ export function stopRuns(sessionIds: readonly string[]): void {
 }
 
 /** What its sub-sessions ask holds up the session, too. */
-function waitsForUser(sessionId: string): boolean {
+export function waitsForUser(sessionId: string): boolean {
   const { bySession } = usePendingRequestsStore.getState()
   if (bySession.size === 0) return false
   const { activeChildrenByParentId } = useGlobalSessions.getState().structure

@@ -71,3 +71,8 @@ export function sendableOf({ messages, sendingIds }: SessionQueue): QueuedMessag
 export function isQueueHeld(target: QueueTarget | null): boolean {
   return queueOf(useMessageQueueStore.getState(), target).held
 }
+
+/** Nothing in it goes out by itself, as after an answer that has failed. */
+export function isQueueWaitingForUser(target: QueueTarget | null): boolean {
+  return queueOf(useMessageQueueStore.getState(), target).waitsFor !== undefined
+}

@@ -5,6 +5,7 @@ import type { QueueAddition, QueueItem } from '../../contract/message-queue'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { tellStreamFollowers } from '../../sync/events/event-followers'
+import { chooseQueued } from './choose-queued'
 import { followMessageQueues } from './follow-queues'
 import { addToQueue, keepQueueHeld, removeFromQueue, reorderQueue, takeForSend } from './message-queue'
 import { returnToQueue } from './return-to-queue'
@@ -146,4 +147,15 @@ test('a window reads the queues once it hears of changes, again after every brea
   }
   expect([readings(connect), readings(() => [connect(), connect()]), readings(() => {})]).toEqual([1, 2, 1])
   vi.useRealTimers()
+})
+
+test.each<[string, string[] | undefined, string[]]>([
+  ['is new', undefined, []],
+  ['was its first one before it was edited', ['a', 'b'], []],
+  ['was the second', ['b'], ['a']],
+  ['was the last', [], ['a', 'b']],
+])('a queue that waits for its user stays behind a message, but for what stood before it: one that %s', (_name, precedes, taken) => {
+  const { revision, session } = change(1, item('a'), item('b'))
+  applyServerSession({ revision, session: { ...session, waitsFor: 'turn' } }, target.runtimeKey)
+  expect(chooseQueued(target, { isAccompanied: true, precedes }).map(({ id }) => id)).toEqual(taken)
 })

@@ -4,7 +4,7 @@ import { loadLeftAttachments } from '../../chat/composer/content/stored-attachme
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
-import { draftKey, identityOfDraftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { draftKey, holdDraft, identityOfDraftKey, isDraftWritten } from '../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { identityOfNewSession } from '../../sessions/drafts/session-draft'
 import { ProjectIcon } from '../../sessions/projects/project-icon'
@@ -67,9 +67,14 @@ function LeftDraft({ project, folder, Entry }: LeftDraftProps) {
   const key = draftKey(identity)
   useEffect(() => void loadLeftAttachments(identityOfDraftKey(key)), [key])
   if (!isDraftWritten(identity)) return null
+  const open = () => {
+    // Also out of another window.
+    holdDraft(identity)
+    openDraft(wish)
+  }
   const title = text.trim() || t('miniChat.header.newSession')
   return (
-    <Entry title={title} onOpen={() => openDraft(wish)}>
+    <Entry title={title} onOpen={open}>
       {project ? <ProjectIcon project={project} /> : <Icon name="chat-4" className="size-3.5 shrink-0" />}
       <Icon name="pencil" className="size-3.5 shrink-0" />
       <bdi className="truncate">{title}</bdi>

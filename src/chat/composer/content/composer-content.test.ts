@@ -53,9 +53,8 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
   const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
   const picture = { key: 'p', source: 'file-url' as const, reference: 'file:///p.png', filename: 'p.png', mimeType: 'image/png', size: 1 }
-  usePromptHistoryStore
-    .getState()
-    .appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [{ text: 'like this', attachments: [picture], submittedAt: 3 }])
+  const submission = { text: 'like this', attachments: [picture], submittedAt: Date.now() }
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [submission])
   const attached = () => page.readContent(place).attachments.map(({ filename }) => filename)
   const failed = { ...page.readContent(place), text: 'failed meanwhile' }
 

@@ -18,6 +18,7 @@ import type { GoalWish, InputMode } from '../../sending/send-types'
 import {
   changeComposerText,
   getComposerText,
+  isOthersText,
   moveComposerText,
   readWrittenText,
   restoreComposerText,
@@ -148,11 +149,11 @@ function isWrittenIn({ identity, contextTarget }: ContentPlace, text = readWritt
   )
 }
 
-registerDraftCheck((identity) => {
+registerDraftCheck((identity, isHere) => {
   const { directory, sessionId } = identity
   const place = { identity, contextTarget: { directory, sessionKey: sessionId ?? 'draft' } }
   // What another window has just sent is not there any more.
-  return isWrittenIn(place, getComposerText(identity))
+  return !(isHere && isOthersText(identity)) && isWrittenIn(place, getComposerText(identity))
 })
 
 const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()

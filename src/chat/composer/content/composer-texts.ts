@@ -1,14 +1,18 @@
 import { useSyncExternalStore } from 'react'
 import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
+import { areWindowsKnown } from '../../../runtime/living-pages'
 import { registerPageHideFlush } from '../../../runtime/storage'
 import {
   changedDrafts,
   type DraftIdentity,
   draftKey,
+  holdDraft,
+  isHeldElsewhere,
   readDraft,
   subscribeDraftClears,
   writeDraft,
 } from '../../../sessions/drafts/composer-drafts'
+import { findMainChat } from '../../../sessions/drafts/content-place'
 import { useUIStore } from '../../../shell/ui-store'
 import { holdReloads } from '../../../ui/typed-text'
 import type { GoalWish, InputMode } from '../../sending/send-types'
@@ -208,6 +212,28 @@ export function isSharedText(identity: DraftIdentity, isBeginning = true): boole
   return isBeginning && !readDraft(identity).text
 }
 
+/** Another window is writing that. */
+export const isOthersText = (identity: DraftIdentity) => !slotOf(identity).isApart && isHeldElsewhere(identity)
+
+/**
+ * For a new session that comes on screen. What another window is writing there stays in that one; what a closed one has left goes on here.
+ * Answers whether the text has changed by it.
+ */
+export function beginText(identity: DraftIdentity): boolean {
+  saveComposerTexts()
+  const slot = slotOf(identity)
+  if (slot.isApart) return false
+  const before = slot.value
+  if (isHeldElsewhere(identity)) Object.assign(slot, { value: emptyComposerText, stored: '' })
+  else {
+    if (areWindowsKnown) adoptStored(slot)
+    holdDraft(identity)
+  }
+  if (slot.value.text === before.text) return false
+  notify()
+  return true
+}
+
 /** What was being written there, also when another window has just emptied it. */
 export function readWrittenText(identity: DraftIdentity): ComposerText {
   const { value, emptied } = slotOf(identity)
@@ -267,6 +293,11 @@ function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
   return { ...emptyComposerText, text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal' }
 }
 
+/** A new session that was written in this window, and is on screen in it: it stays, whatever another window makes of it. */
+function isBegunHere({ identity, changedAt }: Slot): boolean {
+  return changedAt > 0 && identity.sessionId === null && draftKey(findMainChat().identity) === draftKey(identity)
+}
+
 /** Takes over what an earlier page or another window stored, unless this window has something newer. */
 function adoptStored(slot: Slot): void {
   const { identity } = slot
@@ -274,7 +305,7 @@ function adoptStored(slot: Slot): void {
   if (!isKeeping()) return writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
-  if (stored && slot.value.text && Date.now() - slot.changedAt < typingPause) {
+  if (stored && slot.value.text && (Date.now() - slot.changedAt < typingPause || isBegunHere(slot))) {
     slot.isChanged = true
     saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
     return

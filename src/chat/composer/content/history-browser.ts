@@ -9,6 +9,7 @@ import type { HistoryAttachment, HistorySubmission } from '../../../sessions/dra
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
 import { findSentFiles } from '../../../sessions/drafts/sent-files'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
+import { getQueueForTarget } from '../../../sessions/queue/message-queue-store'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { finishRestoredFiles } from '../../attachments/attach-files'
 import { changeComposerText, getComposerText, subscribeComposerTexts, writtenText } from './composer-texts'
@@ -72,24 +73,33 @@ function setFilesAside(identity: DraftIdentity): void {
 /** In milliseconds, from Enter until the session has the prompt. */
 const sendingTime = 5_000
 
-/** What was sent from another browser stands in the session alone. */
+/**
+ * In the order in which the session got them: what was sent from another browser stands there alone, and what has waited in the queue
+ * went out later than it was written. What still waits there was not sent yet.
+ */
 function withPromptsOfSession(entries: readonly HistorySubmission[], sessionKey: string | null): readonly HistorySubmission[] {
   if (!sessionKey) return entries
-  const [, directory, sessionId] = JSON.parse(sessionKey) as [string, string, string]
+  const [runtimeKey, directory, sessionId] = JSON.parse(sessionKey) as [string, string, string]
   const { message = {}, part = {} } = openChildStore(directory)?.getState() ?? {}
-  const missing = (message[sessionId] ?? []).flatMap((record): HistorySubmission[] => {
-    if (record.role !== 'user') return []
-    const { text, files } = readTypedPrompt(record, part[record.id])
-    const { created } = record.time
+  const prompts = (message[sessionId] ?? []).flatMap((record) => {
+    return record.role === 'user' ? { ...readTypedPrompt(record, part[record.id]), created: record.time.created } : []
+  })
+  const waiting = getQueueForTarget({ runtimeKey, directory, sessionId }).map(({ content }) => content)
+  const sent = entries.flatMap((entry) => {
+    if (waiting.includes(entry.text)) return []
+    const { created = 0 } = prompts.findLast(({ text }) => text === entry.text.trim()) ?? {}
+    return { ...entry, submittedAt: Math.max(entry.submittedAt, created) }
+  })
+  const missing = prompts.flatMap(({ text, files, created }): HistorySubmission[] => {
     // A snippet or a mention has other words in the session than those that were typed.
     const isSame = (entry: HistorySubmission) => entry.text.trim() === text || Math.abs(entry.submittedAt - created) < sendingTime
-    if (!text || entries.some(isSame)) return []
+    if (!text || sent.some(isSame)) return []
     const attachments = files.map(({ id: key, filename = '', mime: mimeType, url }) => {
       return { key, source: 'sent' as const, reference: sessionKey, filename, mimeType, size: dataUrlByteSize(url) }
     })
     return [{ text, attachments, submittedAt: created }]
   })
-  return missing.length > 0 ? [...entries, ...missing].sort((one, other) => one.submittedAt - other.submittedAt) : entries
+  return [...sent, ...missing].sort((one, other) => one.submittedAt - other.submittedAt)
 }
 
 function historyAttachmentToFile({ source, reference, filename, mimeType, size }: HistoryAttachment): Omit<AttachedFile, 'id'> | null {

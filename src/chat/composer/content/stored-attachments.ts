@@ -64,6 +64,12 @@ export async function loadStoredAttachments(identity: DraftIdentity): Promise<vo
   restoreAttachments(fromStoredAttachments(records), identity)
 }
 
+/** Those that the window shows there belong to another text than the one that shows now. */
+export function leaveAttachments(identity: DraftIdentity): void {
+  storedIds.delete(draftKey(identity))
+  useComposerInputStore.getState().setAttachedFiles(identity, [])
+}
+
 /** For a draft that isn't on screen. Where nothing is kept, whoever opens it first still gets what another window has attached by then. */
 export async function loadLeftAttachments(identity: DraftIdentity): Promise<void> {
   const stored = await readRecords(ownerOf(draftKey(identity)))

@@ -5,7 +5,7 @@ import { translateNow } from '../../../i18n/translate-now'
 import { SessionAuthState } from '../../../runtime/session-auth-store'
 import { getBtwPanelState } from '../../../sessions/btw-panel-store'
 import { chooseQueued } from '../../../sessions/queue/choose-queued'
-import { isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
+import { getSendableQueue, isQueueHeld, type QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { isSendRefusedIn } from '../../../shell/chat/send-checks'
 import { useRefusedMessage } from '../../../shell/refused-message'
@@ -67,7 +67,8 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   const isFilled = hasContent(content)
   const isPrompt = content.inputMode === 'normal'
   const isHeld = isQueueHeld(queueTarget)
-  const queued = isPrompt && !isHeld ? chooseQueued(queueTarget, { messageId: queuedMessageId, isAccompanied: isFilled }) : []
+  const wish = { messageId: queuedMessageId, isAccompanied: isFilled, precedes: content.precedes }
+  const queued = isPrompt && !isHeld ? chooseQueued(queueTarget, wish) : []
   if (!isFilled && queued.length === 0) return
 
   const isAgentCommand = isOpenCodeCommand(content.text, target)
@@ -85,8 +86,10 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
 
   const isFirstOnTheSide = isSide && !target.side?.sessionId
   const isForQueue = queueTarget !== null && isHeld && isPlain && !queuedOnly
+  // What stays behind now does so, too, when the queue goes on before this message has left.
+  const leavesQueue = queued.length === 0 && getSendableQueue(queueTarget).length > 0
   // Behind other words a command would be none.
-  const takesQueue = isPrompt && !isHeld && !command && !isAgentCommand
+  const takesQueue = isPrompt && !isHeld && !leavesQueue && !command && !isAgentCommand
   await post(composer, request, {
     road: isFirstOnTheSide ? 'side' : isForQueue ? 'queue' : 'agent',
     choice: (queuedOnly && queued[0]?.sendConfig) || readOwnChoice(composer),

@@ -10,7 +10,10 @@ type Folded = { message: MessageWithParts; context: TextPart[] }
 const contextParts = new WeakMap<SyntheticMessage, TextPart | null>()
 const prompts = new WeakMap<MessageWithParts, { context: readonly TextPart[]; prompt: MessageWithParts }>()
 
-/** Context travels in messages of its own, just before or after its prompt. It is shown as parts of that prompt. */
+/**
+ * Context travels in messages of its own, before or just after its prompt: an agent at work may have written something between the two.
+ * It is shown as parts of that prompt.
+ */
 export function foldSyntheticContextMessages(messages: readonly MessageWithParts[]): readonly MessageWithParts[] {
   if (!messages.some(({ info }) => hasHiddenRole(info))) return messages
 
@@ -28,7 +31,6 @@ export function foldSyntheticContextMessages(messages: readonly MessageWithParts
     } else if (!hasHiddenRole(info)) {
       if (parent && hasHiddenRole(parent.info)) folded.push({ message: parent, context: [] })
       folded.push({ message, context: [] })
-      pending = []
       last = null
     } else if (info.role === 'synthetic') {
       const part = toContextPart(info)

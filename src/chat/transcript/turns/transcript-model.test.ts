@@ -58,12 +58,13 @@ describe('the rows of a transcript', () => {
     expect(turnAt(createTranscriptModeller()(messages, { ...options, hasStart: true }), 0).assistantMessages).toHaveLength(2)
   })
 
-  it('shows context with the prompt it came with, from before and from after it', () => {
-    const shown = model([quote('2'), user('3'), quote('1'), answer('4'), quote('5'), user('6')])
+  it('shows context with the prompt it came with, from before and from after it, and over a step of the run that they steer', () => {
+    const shown = model([quote('2'), user('3'), quote('1'), answer('4'), quote('5'), user('6'), quote('7'), step('8'), user('9')])
     const sources = shown.projection.turns.map(({ userMessage }) => userMessage.parts.map(({ messageID }) => messageID))
     expect(sources).toEqual([
       ['1', '2', '3'],
       ['5', '6'],
+      ['7', '9'],
     ])
   })
 

@@ -5,7 +5,11 @@ const listKeys = ['Escape', 'ArrowUp', 'ArrowDown', 'Enter', 'Tab'] as const
 
 export type SuggestionKey = (typeof listKeys)[number]
 /** Answers false for a key that the list has no use for. */
-export type SuggestionListHandle = { handleKeyDown(key: SuggestionKey): boolean }
+export type SuggestionListHandle = {
+  handleKeyDown(key: SuggestionKey): boolean
+  /** A key has chosen before there was a row, and gets the first that comes. */
+  isChoosing(): boolean
+}
 
 /** The focus stays in the text field, which hands an open list its keys. Answers whether the list took this one. */
 export function passKeyToList(event: KeyboardEvent, list: SuggestionListHandle | null): boolean {

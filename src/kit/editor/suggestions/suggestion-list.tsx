@@ -20,7 +20,14 @@ import '../../../ui/popups/popups.css'
 import type { SuggestionListHandle } from './suggestion-keys'
 
 /** What each list takes. Without a style it stands above the start of its parent. */
-export type SuggestionListProps = { ref?: Ref<SuggestionListHandle>; searchQuery: string; style?: CSSProperties; onClose(): void }
+export type SuggestionListProps = {
+  ref?: Ref<SuggestionListHandle>
+  searchQuery: string
+  style?: CSSProperties
+  onClose(): void
+  /** For the key that chose before there was a row, none has come. */
+  onNothingToChoose?(): void
+}
 
 export type Suggestion = {
   key: string
@@ -63,6 +70,7 @@ export function SuggestionList(props: Props) {
     className,
     style,
     onClose,
+    onNothingToChoose,
   } = props
   const isMobile = useUIStore((state) => state.isMobile)
   const id = useId()
@@ -95,13 +103,16 @@ export function SuggestionList(props: Props) {
       else select((key === 'ArrowDown' ? selected + 1 : Math.max(selected, 0) - 1 + rows.length) % rows.length)
       return true
     },
+    isChoosing: () => earlyKey.current?.searchQuery === searchQuery,
   }))
 
   const chooseEarly = useEffectEvent(() => {
     const early = earlyKey.current
     if (rows.length === 0 && isSearching) return
     earlyKey.current = null
-    if (early?.searchQuery === searchQuery) rows[selected]?.choose(early.completes)
+    if (early?.searchQuery !== searchQuery) return
+    if (rows[selected]) rows[selected].choose(early.completes)
+    else onNothingToChoose?.()
   })
   useEffect(() => chooseEarly(), [rows.length, isSearching])
 

@@ -1,7 +1,8 @@
 import { expect, it } from 'vitest'
 import { listCommandSuggestions } from './command-suggestions'
 import { rankMentionSearchResults } from './mention-results'
-import { completeTrigger, findTrigger, findTriggerIn } from './triggers'
+import { completeTrigger } from './complete-trigger'
+import { findTrigger, findTriggerIn } from './triggers'
 
 it.each([
   ['/un|do', 'command un'],

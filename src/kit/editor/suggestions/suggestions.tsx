@@ -1,6 +1,8 @@
-import type { CSSProperties, Ref } from 'react'
+import type { CSSProperties, Ref, RefObject } from 'react'
+import type { ComposerEditorHandle } from '../editor-types'
 import { listOwnCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
+import { writeCompletion } from './complete-trigger'
 import { FileMentionAutocomplete } from './file-mention-autocomplete'
 import { mentionPathOf } from './mention-results'
 import { SkillAutocomplete } from './skill-autocomplete'
@@ -14,16 +16,22 @@ type SuggestionsProps = {
   style: CSSProperties | undefined
   /** The field belongs to a side conversation. */
   isSide: boolean
-  onComplete(completion: string): void
-  onMentionFile(path: string): void
+  editorRef: RefObject<ComposerEditorHandle | null>
+  onMentionConfirmed(path: string): void
   /** Of a command that needs no more words. Its own goes out of the text. */
   onRunCommand?(name: string): void
   onClose(): void
+  onNothingToChoose(): void
 }
 
 /** The list that belongs to what is being typed. */
-export function Suggestions({ trigger, isSide, onComplete, onMentionFile, onRunCommand, ...props }: SuggestionsProps) {
+export function Suggestions({ trigger, isSide, editorRef, onMentionConfirmed, onRunCommand, ...props }: SuggestionsProps) {
   const list = { ...props, searchQuery: trigger.query }
+  const complete = (completion: string, isWritten?: boolean) => {
+    if (!editorRef.current) return
+    writeCompletion(editorRef.current, trigger, completion, isWritten)
+    props.onClose()
+  }
   switch (trigger.kind) {
     case 'command':
       return (
@@ -32,21 +40,25 @@ export function Suggestions({ trigger, isSide, onComplete, onMentionFile, onRunC
           isSide={isSide}
           onCommandSelect={({ name }, completes) => {
             const runs = !completes && listOwnCommands().some((command) => command.name === name && command.runsAtOnce)
-            if (runs && onRunCommand) onRunCommand(name)
-            else onComplete(`/${name}`)
+            complete(`/${name}`, !runs || !onRunCommand)
+            if (runs) onRunCommand?.(name)
           }}
         />
       )
     case 'skill':
-      return <SkillAutocomplete {...list} onSkillSelect={(name) => onComplete(`$${name}`)} />
+      return <SkillAutocomplete {...list} onSkillSelect={(name) => complete(`$${name}`)} />
     case 'snippet':
-      return <SnippetAutocomplete {...list} onSnippetSelect={(_, name) => onComplete(`#${name}`)} />
+      return <SnippetAutocomplete {...list} onSnippetSelect={(_, name) => complete(`#${name}`)} />
     case 'mention':
       return (
         <FileMentionAutocomplete
           {...list}
-          onAgentSelect={(name) => onComplete(`@${name}`)}
-          onFileSelect={(file) => onMentionFile(mentionPathOf(file))}
+          onAgentSelect={(name) => complete(`@${name}`)}
+          onFileSelect={(file) => {
+            const path = mentionPathOf(file)
+            onMentionConfirmed(path)
+            complete(`@${path}`)
+          }}
         />
       )
   }

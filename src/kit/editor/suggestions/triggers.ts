@@ -6,7 +6,7 @@ export type AutocompleteKind = 'command' | 'skill' | 'snippet' | 'mention'
 /** `start` is the place of the mark, `query` what stands between it and the caret. */
 export type Trigger = { kind: AutocompleteKind; start: number; query: string }
 
-const longestQuery = 200
+export const longestQuery = 200
 
 /** Sums, issue numbers, variables of the shell and absolute paths ask for nothing. */
 const triggers: Record<string, { kind: AutocompleteKind; query: RegExp }> = {
@@ -36,13 +36,4 @@ export function findTriggerIn(editor: Pick<ComposerEditorHandle, 'getText'> | nu
   const from = Math.max(0, caret - longestQuery - 1)
   const trigger = editor && findTrigger(editor.getText(from, caret), caret - from)
   return trigger && { ...trigger, start: from + trigger.start }
-}
-
-/** The edit that writes a chosen suggestion, with its mark, over the word being typed, and leaves the caret behind a space. */
-export function completeTrigger(text: string, { start, query }: Trigger, completion: string) {
-  const caret = start + 1 + query.length
-  // The rest of the word goes, too, when the choice ends in it. Anything else behind the caret is the user's own.
-  const rest = /^\S*/.exec(text.slice(caret, caret + longestQuery))?.[0] ?? ''
-  const end = completion.endsWith(rest) ? caret + rest.length : caret
-  return { from: start, to: text[end] === ' ' ? end + 1 : end, insert: `${completion} ` }
 }

@@ -4,7 +4,7 @@ import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from
 import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
 import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
-import { completeTrigger, findTriggerIn, type Trigger } from './triggers'
+import { findTriggerIn, type Trigger } from './triggers'
 
 type AutocompleteOptions = {
   editorRef: RefObject<ComposerEditorHandle | null>
@@ -36,27 +36,50 @@ export function useAutocomplete({
   const trigger = enabled ? typed : null
 
   const shown = useRef<Trigger | null>(null)
+  const choosingKey = useRef<KeyboardEvent>(null)
+  /** Something was chosen before the list had it, and the user goes on writing meanwhile. */
+  const isLeft = useRef(false)
   const show = useCallback((next: Trigger | null) => {
     // Most letters ask for nothing, and React would look each time whether there is something to draw.
     if (next === null && shown.current === null) return
+    isLeft.current = false
     shown.current = next
     setTyped(next)
   }, [])
   const closeAutocomplete = useCallback(() => show(null), [show])
 
+  /** What stands at the caret now. The list stays at the word for which it still has to choose. */
+  const follow = (next: Trigger | null) => {
+    const { current: held } = shown
+    const isOther = held && next && next.start !== held.start
+    const written = held && editorRef.current?.getText(held.start + 1, held.start + 1 + held.query.length)
+    if (!held || isOther || written !== held.query || !listRef.current?.isChoosing()) return show(next)
+    isLeft.current = next?.query !== held.query
+  }
+
   const updateAutocomplete = ({ selection, fromPaste }: ComposerEditorChange) => {
     // What was pasted is complete as it is.
-    show(fromPaste ? null : findTriggerIn(editorRef.current, selection.start))
+    follow(fromPaste ? null : findTriggerIn(editorRef.current, selection.start))
   }
 
   /** Moving the caret never opens a list. It narrows an open one, or closes it by leaving the word. */
   const onSelectionChange = ({ start, end }: EditorSelection) => {
     if (!shown.current) return
     const now = start === end ? findTriggerIn(editorRef.current, start) : null
-    show(now?.start === shown.current.start ? now : null)
+    follow(now?.start === shown.current.start ? now : null)
   }
 
-  const handleKeyDown = useCallback((event: KeyboardEvent) => passKeyToList(event, listRef.current), [])
+  const handleKeyDown = useCallback((event: KeyboardEvent) => {
+    if (isLeft.current && event.key !== 'Escape') return false
+    if (event.key === 'Enter' || event.key === 'Tab') choosingKey.current = event
+    return passKeyToList(event, listRef.current)
+  }, [])
+  /** The key was meant for the editor then, which gets it now unless the user has gone on. */
+  const passKeyOn = () => {
+    const { current: key } = choosingKey
+    if (isLeft.current) closeAutocomplete()
+    else key?.target?.dispatchEvent(new KeyboardEvent(key.type, key))
+  }
 
   useLayoutEffect(() => {
     if (!trigger || !followsCaret) return
@@ -69,31 +92,15 @@ export function useAutocomplete({
     return () => window.removeEventListener('resize', place)
   }, [trigger, followsCaret, editorRef, containerRef])
 
-  const complete = (completion: string, isWritten = true) => {
-    const editor = editorRef.current
-    if (!editor || !trigger) return
-    const { from, to, insert } = completeTrigger(editor.getValue(), trigger, completion)
-    editor.replaceRange(from, to, isWritten ? insert : '')
-    editor.focus({ preventScroll: true })
-    closeAutocomplete()
-  }
-  const runCommand = (name: string) => {
-    complete(`/${name}`, false)
-    onRunCommand?.(name)
-  }
-  const mentionFile = (path: string) => {
-    onMentionConfirmed(path)
-    complete(`@${path}`)
-  }
-
   const Suggestions = useLateModule(fullEditor)?.Suggestions
   const list = {
     isSide,
     style: followsCaret ? placement : undefined,
-    onComplete: (completion: string) => complete(completion),
-    onMentionFile: mentionFile,
-    onRunCommand: onRunCommand && runCommand,
+    editorRef,
+    onMentionConfirmed,
+    onRunCommand,
     onClose: closeAutocomplete,
+    onNothingToChoose: passKeyOn,
   }
   return {
     open: trigger?.kind ?? null,

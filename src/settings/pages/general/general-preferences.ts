@@ -288,6 +288,10 @@ export const generalItems: readonly SettingsItem[] = [
   ...itemsOf(generalSections),
   ...desktopItems,
   { id: 'general.environment-variables', titleKey: 'settings.environment.user.title', keywords: 'env secrets tokens keys shell path' },
-  { id: 'general.passkeys', titleKey: 'settings.morvalen.passkeys.title', keywords: 'passkey password login fingerprint session security' },
+  {
+    id: 'general.passkeys',
+    titleKey: 'settings.morvalen.passkeys.title',
+    keywords: 'passkey password login sign out log out logout fingerprint session security',
+  },
   { id: 'general.app-links', titleKey: 'settings.appLinks.title', keywords: 'editor protocol open other applications scheme trust' },
 ]
