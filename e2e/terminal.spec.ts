@@ -379,6 +379,9 @@ test('an action starts with one click, offers the address it serves, and stops',
   await page.getByRole('button', { name: 'Run Serve' }).first().click()
   const served = panel(page).getByText(/^Runs at http:\/\/localhost:\d+\/$/)
   await expect(served).toBeVisible()
+  // A server that runs has no more questions.
+  await page.keyboard.type('Next')
+  await expect(chatOf(page).field).toHaveText('Next')
   const address = (await served.innerText()).replace('Runs at ', '')
   expect(await (await fetch(address)).text()).toBe('hello')
   await page.reload()
@@ -434,6 +437,15 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await expect(page.getByRole('button', { name: 'Git, 2 changed files' })).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  // It asks for nothing more, nor does one that ends in sight.
+  await page.keyboard.type('Mend')
+  await expect(chatOf(page).field).toHaveText('Mend')
+  await chatOf(page).field.fill('')
+  await panel(page).getByRole('button', { name: 'Run again' }).click()
+  await page.keyboard.type('again\n')
+  await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  await page.keyboard.type('Mend it')
+  await expect(chatOf(page).field).toHaveText('Mend it')
 })
 
 test.describe('on a phone', () => {
