@@ -140,7 +140,7 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await settings.getByRole('textbox', { name: 'Description' }).fill('How we write them')
   await settings.getByRole('textbox', { name: 'Name of the new file' }).fill('example.md')
   await settings.getByRole('button', { name: 'Add file' }).click()
-  await settings.getByRole('textbox', { name: 'Text of example.md' }).fill('# 1.0')
+  await page.keyboard.type('# 1.0')
   await create.click()
   await expect(settings.getByRole('heading', { name: 'release-notes' })).toBeVisible()
   expect(await read(workspace, 'skills/release-notes/example.md')).toBe('# 1.0')

@@ -110,7 +110,12 @@ test('to-dos are sorted, done and handed to an agent, and what others add meanwh
   await call('POST', '/todos', { id: 'other', text: 'Feed the cat' })
   await expect(rows).toHaveCount(4)
   // A double click means one of them.
-  await panel.getByRole('checkbox', { name: 'Done: Paint the boat' }).dblclick()
+  const first = panel.getByRole('checkbox', { name: 'Done: Paint the boat' })
+  await first.dblclick()
+  await expect(first).toBeChecked()
+  // As long as the pointer is there, the next press finds the row that it is meant for.
+  await expect(rows).toHaveText(['Paint the boat', 'Mend the net', 'Buy rope', 'Feed the cat'])
+  await chatOf(page).field.hover()
   await expect(rows).toHaveText(['Mend the net', 'Buy rope', 'Feed the cat', 'Paint the boat'])
   await rows.nth(1).hover()
   await panel.getByRole('button', { name: 'Move “Buy rope”' }).press('Alt+Shift+ArrowUp')

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf, readPromptTexts } from './composer'
 import { openSettings, pressAgain } from './panels-and-settings'
@@ -117,6 +118,17 @@ test('by an address, whose service names its models', async ({ page, workspace, 
     // What is ticked belongs to the provider, also without a press on “Add”.
     await settings.getByRole('button', { name: 'Find models' }).click()
     await expect(settings.getByRole('button', { name: 'Add 1' })).toBeVisible()
+    // What is missing in a folded row opens it, and it stays open while that is typed.
+    await settings.getByRole('button', { name: 'Add by hand' }).click()
+    await page.keyboard.type('basalt')
+    const row = settings.getByRole('button', { name: 'basalt', exact: true })
+    await row.click()
+    await expect(row).toHaveAttribute('aria-expanded', 'false')
+    await settings.getByRole('button', { name: 'Create' }).click()
+    const modelName = settings.getByRole('textbox', { name: 'Name', exact: true }).last()
+    await modelName.click()
+    await page.keyboard.type('Basalt')
+    await expect(modelName).toHaveValue('Basalt')
     await settings.getByRole('button', { name: 'Create' }).click()
     await expect(settings.getByRole('heading', { name: 'The quarry' })).toBeVisible()
     for (const model of ['granite', 'marble']) await expect(settings.getByText(model, { exact: true })).toBeVisible()
@@ -135,7 +147,7 @@ test('by an address, whose service names its models', async ({ page, workspace, 
 
 test('a message for a provider that was disconnected meanwhile comes back, and goes to no other', async ({
   page,
-  workspace: { agent },
+  workspace: { agent, project, saveSettings },
   expectedErrors,
 }) => {
   expectedErrors.push(/no longer connected/)
@@ -179,4 +191,14 @@ test('a message for a provider that was disconnected meanwhile comes back, and g
   await expect(page.getByText(/The provider of this model is no longer connected/).first()).toBeVisible()
   await expect(chat.field).toHaveText('Light the lantern')
   expect(await readPromptTexts(agent, session)).toEqual([])
+
+  // One that was to begin a session leaves none behind.
+  await saveSettings({ projects: [{ id: projectIdForPath(project), path: project, defaultModel: 'lantern/lantern-2' }] })
+  await page.reload()
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  await chat.card.getByRole('button', { name: /lantern/i }).waitFor()
+  await chat.send('What is a lighthouse for?')
+  await expect(page.getByText(/The provider of this model is no longer connected/).first()).toBeVisible()
+  await expect(chat.field).toHaveText('What is a lighthouse for?')
+  expect((await agent.client.session.list({ limit: 10 })).data.map(({ id }) => id)).toEqual([session])
 })

@@ -379,6 +379,9 @@ test('an action starts with one click, offers the address it serves, and stops',
   await page.getByRole('button', { name: 'Run Serve' }).first().click()
   const served = panel(page).getByText(/^Runs at http:\/\/localhost:\d+\/$/)
   await expect(served).toBeVisible()
+  // A server that runs has no more questions.
+  await page.keyboard.type('Next')
+  await expect(chatOf(page).field).toHaveText('Next')
   const address = (await served.innerText()).replace('Runs at ', '')
   expect(await (await fetch(address)).text()).toBe('hello')
   await page.reload()
@@ -411,22 +414,38 @@ test('an action of the project’s own folder is run, shown and stopped from a w
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
 })
 
-test('an action that fails out of sight says so, and leads to its terminal', async ({ page, workspace }) => {
+test('an action gets what it asks for, and says so when it fails out of sight', async ({ page, workspace }) => {
   const { address, agent, project } = workspace
-  const check = { id: 'check', name: 'Check', command: 'while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3' }
+  const check = {
+    id: 'check',
+    name: 'Check',
+    command: 'read answer; echo $answer > answer.txt; while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3',
+  }
   const body = JSON.stringify({ projectPath: project, projectActions: [check] })
   const headers = { 'content-type': 'application/json' }
   await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
   await openWindow(page, await agent.createSession())
   await page.getByRole('button', { name: 'Run Check' }).first().click()
+  // What it asks for, such as a password, is for nobody else.
+  await page.keyboard.type('secret\n')
+  await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('secret\n')
   await expect(panel(page).getByRole('button', { name: 'Stop' })).toBeVisible()
   await panel(page).getByRole('button', { name: 'Close panel' }).click()
   await expect(panel(page)).toBeHidden()
   await writeFile(join(project, 'go'), '')
   await page.getByText('“Check” failed with code 3').waitFor()
-  await expect(page.getByRole('button', { name: 'Git, 1 changed file' })).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Git, 2 changed files' })).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  // It asks for nothing more, nor does one that ends in sight.
+  await page.keyboard.type('Mend')
+  await expect(chatOf(page).field).toHaveText('Mend')
+  await chatOf(page).field.fill('')
+  await panel(page).getByRole('button', { name: 'Run again' }).click()
+  await page.keyboard.type('again\n')
+  await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  await page.keyboard.type('Mend it')
+  await expect(chatOf(page).field).toHaveText('Mend it')
 })
 
 test.describe('on a phone', () => {

@@ -10,9 +10,9 @@ import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 
 /**
  * A panel; in that of the files the one that it is about to show, or its search; in that of notes the text of a note or plan; in that
- * of git the message of a commit.
+ * of git the message of a commit. In the settings the text of a skill's new file.
  */
-export type FocusPlace = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message'
+export type FocusPlace = ContextSurfaceMode | 'open-file' | 'file-search' | 'open-note' | 'commit-message' | 'skill-file'
 
 const placesToWrite: ReadonlySet<FocusPlace> = new Set<FocusPlace>([
   'terminal',
@@ -21,6 +21,7 @@ const placesToWrite: ReadonlySet<FocusPlace> = new Set<FocusPlace>([
   'open-file',
   'file-search',
   'open-note',
+  'skill-file',
 ])
 
 /** `isHeld`: what shows of the place now belongs to another folder, and must not take the focus. */

@@ -25,13 +25,15 @@ import { EntryField } from './entry-field'
 import { EntryMenu, shownWithEntry } from './entry-parts'
 import { handOnFocus } from './hand-on-focus'
 import { matchesQuery, type SectionProps } from './section-props'
+import { useSteadyOrder } from './use-steady-order'
 
 export function TodosSection({ project, directory, entry, query }: SectionProps) {
   const { t } = useI18n()
   const place = placeOfWork(project, directory)
   const context = projectContextOf(project.id)
   const [request, setRequest] = useState<StartRequest | null>(null)
-  const todos = entry.todos.filter(({ text }) => matchesQuery(query, text))
+  const { areaRef, onPointerLeave, inOrder, hold, letGo } = useSteadyOrder()
+  const todos = inOrder(entry.todos).filter(({ text }) => matchesQuery(query, text))
   const tellFailure = (error: unknown) => void toast.failure(t('rightSidebar.contextNotesTodo.toast.saveTodosFailed'), error)
 
   const start = (text: string, isInWorktree: boolean) => {
@@ -62,7 +64,7 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
 
   return (
     <ScrollableOverlay outerClassName="min-h-0 grow" disableHorizontal preventOverscroll>
-      <div className="flex min-h-full flex-col gap-2 p-3">
+      <div ref={areaRef} className="flex min-h-full flex-col gap-2 p-3" onPointerLeave={onPointerLeave}>
         <EntryField
           id={`${project.id}:todo`}
           placeholder={t('rightSidebar.contextNotesTodo.todo.inputPlaceholder')}
@@ -91,21 +93,25 @@ export function TodosSection({ project, directory, entry, query }: SectionProps)
             className="flex flex-col"
             ids={todos.map(({ id }) => id)}
             labelOf={(id) => todos.find((todo) => todo.id === id)?.text ?? ''}
-            onSort={(id, overId) =>
-              void context
-                .arrangeTodos((held) => {
-                  const place = (wanted: string) => held.findIndex((todo) => todo.id === wanted)
-                  return moveItem([...held], place(id), place(overId))
-                })
-                .catch(tellFailure)
-            }
+            onSort={(id, overId) => {
+              const arrange = (held: readonly ProjectTodo[]) => {
+                const drawn = inOrder(held)
+                const place = (wanted: string) => drawn.findIndex((todo) => todo.id === wanted)
+                return moveItem(drawn, place(id), place(overId))
+              }
+              void context.arrangeTodos(arrange).catch(tellFailure)
+              letGo()
+            }}
           >
             {todos.map((todo) => (
               <TodoRow
                 key={todo.id}
                 todo={todo}
                 project={place}
-                onComplete={(completed) => void context.completeTodo(todo.id, completed).catch(tellFailure)}
+                onComplete={(completed) => {
+                  hold(entry.todos)
+                  void context.completeTodo(todo.id, completed).catch(tellFailure)
+                }}
                 onDelete={() => {
                   void context.deleteTodo(todo.id).catch(tellFailure)
                   handOnFocus(todo.id)
@@ -156,7 +162,7 @@ function TodoRow({ todo: { id, text, completed }, project, onComplete, onDelete,
       <SortHandle label={t('rightSidebar.contextNotesTodo.todo.actions.reorder', { text })} className={`mt-0.5 ${shownWithEntry}`} />
       <span
         className="mt-1.5 flex h-4 items-center pointer-coarse:mt-4"
-        // What is done moves down.
+        // A double click ticks it off once.
         onClickCapture={(event) => findFirstHalf(event) && event.stopPropagation()}
       >
         <Checkbox

@@ -68,6 +68,9 @@ async function send(message: MessageToSend): Promise<void> {
   assertRuntimeUnchanged(runtimeKey)
   // Lost again, perhaps, while the message waited for a worktree.
   await awaitOpenCodeConnection()
+  // A refused draft leaves no empty session behind.
+  const draftFolder = 'runtimeKey' in place ? null : place.directoryOverride
+  if (draftFolder && inputMode !== 'shell') await assertProviderExists(choice, draftFolder)
   const session = 'runtimeKey' in place ? enterSession(place, choice) : await createSessionFromDraft(choice, place)
   if (!session) throw new NotSentError('Message was not sent because no session is open.')
   const { sessionId, directory } = session

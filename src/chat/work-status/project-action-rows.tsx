@@ -6,7 +6,7 @@ import { type ActionPlace, folderOfRuns } from '../../terminal/actions/action-pl
 import { runAction, stopAction } from '../../terminal/actions/run-action'
 import { openServedPage } from '../../terminal/actions/open-served-page'
 import { RunStateIcon } from '../../terminal/actions/run-state-icon'
-import { showRun } from '../../terminal/actions/show-run'
+import { openRun } from '../../terminal/actions/show-run'
 import { useCurrentActions } from '../../terminal/actions/use-current-actions'
 import { type ProjectAction, useActionRun } from '../../terminal/actions/use-project-actions'
 import { IconButton } from '../../ui/icon-button'
@@ -40,7 +40,7 @@ function ActionRow({ place, action, leadsToOthers }: { place: ActionPlace; actio
         )
       }
       label={name}
-      onClick={() => (liveRun ? showRun(folderOfRuns(place, action), liveRun.id) : void runAction(place, action, t))}
+      onClick={() => (liveRun ? openRun(folderOfRuns(place, action), liveRun.id) : void runAction(place, action, t))}
       actionLabel={t(liveRun ? 'chat.workStatus.action.showTerminal' : 'projectActions.dialog.runAria', { name })}
       value={
         <>

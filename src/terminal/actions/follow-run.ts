@@ -7,7 +7,6 @@ import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { askForFocus } from '../../shell/awaited-focus'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -16,7 +15,7 @@ import { openServedPage } from './open-served-page'
 import { probeUrlReachable } from './probe-url'
 import { hasRunFailed } from './run-failure'
 import { findServedPage } from './server-addresses'
-import { isRunSeen, showRun } from './show-run'
+import { isRunSeen, openRun } from './show-run'
 
 type Run = {
   directory: string
@@ -89,13 +88,9 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     stop()
     changeTab(directory, tabId, { status: 'exited', ...endOf(how) })
     if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
-    const show = () => {
-      showRun(directory, tabId)
-      askForFocus('terminal')
-    }
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
-    toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: show } })
+    toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: () => openRun(directory, tabId) } })
   }
   const tell = (message: TerminalMessage) => {
     if (!isCurrent()) return stop()

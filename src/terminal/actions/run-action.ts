@@ -5,6 +5,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { readProjectSetup, reviewSharedProjectTrust } from '../../sessions/projects/project-setup'
+import { settleFocus } from '../../shell/awaited-focus'
 import { toast } from '../../ui/toast'
 import { createTerminal, endTerminal, newTerminalId, stopTerminal, usualSize } from '../sessions/terminal-calls'
 import { changeTab, createTab, endOf, findTerminalTab, getFolderTerminals } from '../sessions/terminal-store'
@@ -12,7 +13,7 @@ import { type ActionPlace, folderOfRuns } from './action-place'
 import { followRun } from './follow-run'
 import { noteLastAction } from './last-action'
 import { findPreviewCommand, type PreviewCommand } from './preview-command'
-import { showRun } from './show-run'
+import { askForRunFocus, showRun } from './show-run'
 import { findRun, type ProjectAction } from './use-project-actions'
 
 /** No project stores the command that was found for it. */
@@ -39,12 +40,14 @@ export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAc
   if (starting.has(key)) return
   starting.add(key)
   noteLastAction(place.project.id, id)
+  askForRunFocus()
   try {
     const action = await readAction(place, id)
-    if (!runtime.isCurrent() || action === null) return
-    if (action === undefined) return void toast.error(t('projectActions.toast.gone'))
-    await start({ directory: folderOfRuns(place, action), chat }, action, t)
+    if (runtime.isCurrent() && action) return await start({ directory: folderOfRuns(place, action), chat }, action, t)
+    settleFocus('terminal')
+    if (runtime.isCurrent() && action === undefined) toast.error(t('projectActions.toast.gone'))
   } catch (error) {
+    settleFocus('terminal')
     if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   } finally {
     starting.delete(key)
@@ -56,6 +59,7 @@ export async function runPreview(place: ActionPlace, { name, command, actionId, 
   if (actionId) return runAction(place, { id: actionId, name }, t)
   const { directory } = place
   const runtime = captureRuntime()
+  askForRunFocus()
   try {
     await start({ directory, chat: getChatDirectory() ?? directory }, { id: foundPreviewId, name, command, openUrl }, t)
   } catch (error) {

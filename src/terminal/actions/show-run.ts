@@ -1,18 +1,38 @@
 import { normalizePath } from '../../lib/paths'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { askForFocus, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
+import { isMessageGoingOn } from '../../shell/composer-fields'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { registerLiveTerminalTest } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
+import { isFingerAtWork } from '../../ui/finger-at-work'
 import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
 import { runsAction } from './action-folders'
 
 // The panel goes on showing another folder's terminals for as long as an action runs there.
 registerLiveTerminalTest((directory) => runsAction(getFolderTerminals(directory)))
 
+/**
+ * For the press that starts or shows a run. What that asks for, such as a password, is typed into its terminal, and must not end as a
+ * message to the agent, although the terminal is still to come.
+ */
+export function askForRunFocus(): void {
+  if (!isMessageGoingOn() && !isFingerAtWork()) askForFocus('terminal', { isHeld: true })
+}
+
 /** Beside the chat of this folder; that is the current one unless another is named. */
 export function showRun(directory: string, tabId: string, chat = getChatDirectory() ?? directory): void {
   setActiveTab(directory, tabId)
   useUIStore.getState().openContextPanelTab(chat, { mode: 'terminal', targetDirectory: directory })
+  if (!isFocusAwaited('terminal')) return
+  if (isRunSeen(directory, tabId)) askForFocus('terminal')
+  else settleFocus('terminal')
+}
+
+/** For the press that asks to see it. */
+export function openRun(directory: string, tabId: string): void {
+  askForRunFocus()
+  showRun(directory, tabId)
 }
 
 export function isRunSeen(directory: string, tabId: string): boolean {

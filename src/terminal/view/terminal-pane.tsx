@@ -57,14 +57,16 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     if (!isStill) beginAgain()
   }, [isStill])
 
+  const { actionId } = tab
+  const hasEnded = ['exited', 'lost', 'failed'].includes(tab.status)
+  const isOver = hasEnded && actionId !== null
   // Before its screen is there, a terminal takes text only, and the arrows and Ctrl+R would be lost. Phones show their keyboard
   // for nothing but a focus that comes at once.
-  useFocusWhenAsked('terminal', isVisible && (screen !== null || hasTouchOnlyPointer), () => viewport.current?.focus())
+  const takeFocus = () => !isOver && viewport.current?.focus()
+  useFocusWhenAsked('terminal', isVisible && (screen !== null || hasTouchOnlyPointer), takeFocus)
 
   const { t } = useI18n()
   const place = useActionPlaceOf(directory)
-  const hasEnded = ['exited', 'lost', 'failed'].includes(tab.status)
-  const { actionId } = tab
   const restart = () => {
     if (actionId === null) start()
     else if (place) void runAction(place, { id: actionId, name: tab.label }, t)
@@ -80,6 +82,19 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     // No stray key may deploy something once more. Nor does the end of a command, which is lost, begin another shell: nobody would see why.
     else if (text === '\r' && actionId === null && !(isGone && isInLine)) restart()
   }
+  // A run that has ended, or serves its page by now, asks for nothing more: what is typed next is for the message again.
+  const isAnswered = isOver || tab.address !== undefined
+  useEffect(() => {
+    if (!isAnswered) return undefined
+    let timer: ReturnType<typeof setTimeout>
+    const leave = () => {
+      const rest = inLineAt.current + longestPause - performance.now()
+      if (rest > 0) timer = setTimeout(leave, rest)
+      else viewport.current?.leave()
+    }
+    leave()
+    return () => clearTimeout(timer)
+  }, [isAnswered])
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
   const addToChat = () => {

@@ -45,6 +45,7 @@ export function TerminalViewport(props: TerminalViewportProps & { ref?: Ref<Term
 
   useImperativeHandle(ref, () => ({
     focus: () => findInput()?.focus({ preventScroll: true }),
+    leave: () => findInput()?.blur(),
     takeOutput: () => {
       const taken = surface?.takeOutput()
       return taken ? { text: taken.text, startLine: taken.span.start.y + 1, endLine: taken.span.end.y + 1 } : null

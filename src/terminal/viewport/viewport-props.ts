@@ -33,6 +33,7 @@ export type TerminalViewportProps = {
 export type TerminalViewportHandle = {
   /** At once, also while the terminal is still being made: what is typed meanwhile is kept for it. */
   focus: () => void
+  leave: () => void
   /**
    * The selected text, else the last command with what it has written; with its first and last row, counted from 1 at the top of
    * the scrollback. Nothing is selected afterwards.

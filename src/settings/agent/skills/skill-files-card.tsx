@@ -6,6 +6,7 @@ import { Icon } from '../../../ui/icons/icon'
 import { Input } from '../../../ui/input'
 import { SettingsCard } from '../../../kit/settings/settings-card'
 import { explainFailure } from '../../../sessions/describe-failure'
+import { askForFocus, settleFocus } from '../../../shell/awaited-focus'
 import { isNameTaken } from '../kit/item-names'
 import { useItemDialog } from '../kit/lists/item-dialogs'
 
@@ -72,7 +73,15 @@ export function SkillFilesCard({ paths, onAdd, onRemove, onRename, renderFile }:
         onAdd={async (path) => {
           const problem = findProblem(path)
           if (problem) throw new Error(problem)
-          await onAdd(path)
+          // Whoever has named a file writes it, and no name for the next one, nor into the one that is open.
+          setOpenPath(null)
+          askForFocus('skill-file')
+          try {
+            await onAdd(path)
+          } catch (error) {
+            settleFocus('skill-file')
+            throw error
+          }
           setOpenPath(path)
         }}
       />

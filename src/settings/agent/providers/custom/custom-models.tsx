@@ -54,6 +54,8 @@ export function CustomModels({ draft: { form, edited, directory }, errors, addTi
     setDiscovery(isStillAsked ? next : null)
   }
   const change = (row: string, fields: Partial<CustomModelRow>) => {
+    // One that only an error has opened stays so while the error is mended.
+    setOpenRows((open) => new Set([...open, row]))
     changeDraftForm(({ models: present }) => ({ models: present.map((model) => (model.row === row ? { ...model, ...fields } : model)) }))
   }
   const toggle = (row: string) => {
