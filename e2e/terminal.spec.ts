@@ -443,6 +443,7 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await chatOf(page).field.fill('')
   await panel(page).getByRole('button', { name: 'Run again' }).click()
   await page.keyboard.type('again\n')
+  await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('again\n')
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   await page.keyboard.type('Mend it')
   await expect(chatOf(page).field).toHaveText('Mend it')
