@@ -519,7 +519,11 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await expect(chat.attachments).toHaveCount(1)
 })
 
-test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({ page, workspace: { agent } }) => {
+test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({
+  page,
+  browser,
+  workspace: { agent, address },
+}) => {
   const session = await agent.createSession()
   const chat = await openChat(page, session)
   const readSent = async () => {
@@ -550,6 +554,10 @@ test('an earlier prompt goes out again with its own pictures, although all have 
     await expect.poll(readSent).toEqual([...sent, ...sent.slice(0, index + 1)])
     await agent.idle(session)
   }
+  // Another browser finds them in the session, those that were sent twice as well only once.
+  const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+  for (const _step of [...sent, 'one more']) await elsewhere.field.press('ArrowUp')
+  await expect(elsewhere.field).toContainText('Boat')
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {

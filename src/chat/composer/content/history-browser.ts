@@ -81,16 +81,19 @@ function withPromptsOfSession(entries: readonly HistorySubmission[], sessionKey:
   if (!sessionKey) return entries
   const [runtimeKey, directory, sessionId] = JSON.parse(sessionKey) as [string, string, string]
   const { message = {}, part = {} } = openChildStore(directory)?.getState() ?? {}
-  const prompts = (message[sessionId] ?? []).flatMap((record) => {
-    return record.role === 'user' ? { ...readTypedPrompt(record, part[record.id]), created: record.time.created } : []
-  })
+  // By text: what was sent again stands where it was sent last.
+  const prompts = new Map<string, { files: FilePart[]; created: number }>()
+  for (const record of message[sessionId] ?? []) {
+    if (record.role !== 'user') continue
+    const { text, files } = readTypedPrompt(record, part[record.id])
+    prompts.set(text, { files, created: record.time.created })
+  }
   const waiting = getQueueForTarget({ runtimeKey, directory, sessionId }).map(({ content }) => content)
   const sent = entries.flatMap((entry) => {
     if (waiting.includes(entry.text)) return []
-    const { created = 0 } = prompts.findLast(({ text }) => text === entry.text.trim()) ?? {}
-    return { ...entry, submittedAt: Math.max(entry.submittedAt, created) }
+    return { ...entry, submittedAt: Math.max(entry.submittedAt, prompts.get(entry.text.trim())?.created ?? 0) }
   })
-  const missing = prompts.flatMap(({ text, files, created }): HistorySubmission[] => {
+  const missing = [...prompts].flatMap(([text, { files, created }]): HistorySubmission[] => {
     // A snippet or a mention has other words in the session than those that were typed.
     const isSame = (entry: HistorySubmission) => entry.text.trim() === text || Math.abs(entry.submittedAt - created) < sendingTime
     if (!text || sent.some(isSame)) return []
