@@ -48,8 +48,6 @@ function indentInPage(context: IndentContext, place: number): number | undefined
 /** In code that isn't finished, such as JSX and the lists of PHP. */
 const losesPlace = /^(?:javascript|typescript|go|php|python)$/
 
-const label = /^\s*(?:case|default)\b/
-
 /** Most languages see to some closing brackets only. */
 function indentInTree(context: IndentContext, place: number, usual: number | null): number | null {
   const after = context.textAfterPos(place)
@@ -61,14 +59,17 @@ function indentInTree(context: IndentContext, place: number, usual: number | nul
     return /[)\]}]/.test(name) && closing.endsWith(name) ? (findBracket(context, place)?.indent ?? usual) : null
   }
   if (usual === null || /^\s*<\//.test(after)) return usual
-  if (label.test(after)) {
-    // Some have them as far out as what they belong to.
-    const first = context.state.doc.lineAt(findBracket(context, place)?.at ?? place).to + 1
-    return first < place && label.test(context.textAfterPos(first)) ? context.lineIndent(first) : usual
+  const isLabel = /^\s*(?:case|default)\b/.test(after)
+  const bracket = findBracket(context, place)
+  const first = context.state.doc.lineAt(bracket?.at ?? place).to + 1
+  if (first < place && /^\s*case\s/.test(context.textAfterPos(first))) {
+    // Some have the labels of a switch as far out as itself. What is done there always stands further in.
+    const indent = context.lineIndent(first)
+    return isLabel ? indent : Math.max(usual, indent + context.unit)
   }
+  if (isLabel) return usual
   if (!losesPlace.test(context.state.facet(language)!.name)) return indentInPage(context, place) ?? usual
-  const indent = findBracket(context, place)?.indent ?? -1
-  return usual > indent ? usual : indent + context.unit
+  return bracket && usual <= bracket.indent ? bracket.indent + context.unit : usual
 }
 
 /** How a block begins at the end of a line, and ends at the start of another. */
