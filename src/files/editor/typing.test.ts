@@ -18,10 +18,10 @@ function enterKeys(state: EditorState) {
   return [...own.flatMap(({ run }) => run ?? []), insertNewlineAndIndent]
 }
 
-/** The text after keys at its end. In `keys`, "\n" is Enter and "\t" the key for indentation. */
-async function typeInto(fileName: string, text: string, keys: string): Promise<string> {
+/** The text after keys between it and `rest`. In `keys`, "\n" is Enter and "\t" the key for indentation. */
+async function typeInto(fileName: string, text: string, keys: string, rest = ''): Promise<string> {
   const extensions = [indentation, await loadLanguage(fileName)]
-  let state = readWhole(EditorState.create({ doc: text, selection: { anchor: text.length }, extensions }))
+  let state = readWhole(EditorState.create({ doc: text + rest, selection: { anchor: text.length }, extensions }))
   const dispatch = (...given: (Transaction | readonly Transaction[])[]) => {
     state = readWhole(given.flat().at(-1)!.state)
   }
@@ -60,6 +60,12 @@ test.each([
     'func a() {\n\tb := 1\n\tif b == 1 {\n\t\tlow()\n\t\thigh()\n\t}\n\tswitch b {\n\tcase 1:\n\t\thigh()\n\tcase 2:\n\t}\n}',
   ],
   ['tides.php', '<?php\n', 'class Tide\n{\nhigh\n}', 'class Tide\n{\n    high\n}'],
+  [
+    'tides.php',
+    '<?php\n',
+    'switch ($a) {\ncase 1:\nhigh();\ndefault:\nlow();\n}',
+    'switch ($a) {\n    case 1:\n        high();\n    default:\n        low();\n}',
+  ],
   ['tides.yaml', '', 'on:\npush:\nbranches: [main]\ntags: [a]', 'on:\n  push:\n    branches: [main]\n    tags: [a]'],
   [
     'tides.sh',
@@ -103,6 +109,18 @@ test.each([
   ['tides.svg', '', '<g><a/></g>', '<g><a/></g>'],
 ])('in %s after %j, the keys %j give %j', async (fileName, text, keys, typed) => {
   expect(await typeInto(fileName, text, keys)).toBe(text + typed)
+})
+
+test.each([
+  ['tides.sh', 'tide() {\n  case $1 in\n  low)\n    b\n    ;;\n  ', 'esac', 'esac', '\n}'],
+  ['tides.sh', 'while [ $# -gt 0 ]; do\n  low |\n    ', 'first\ndone', 'first\ndone', '\n'],
+  ['tides.toml', 'low = [\n  1,\n]\nhigh = [\n    1,\n', ']', ']', '\n'],
+  ['tides.c', 'switch (a) {\ncase 1:\n  low();', '\ncase 2:\nhigh();', '\ncase 2:\n  high();', '\n}'],
+  ['tides.py', 'from tides import (\n    low,', '\nhigh,', '\n    high,', '\n)'],
+  ['tides.js', 'if (a) {\n    if (b) {\n        f(low,', '\nhigh', '\n          high', '\n          low)\n    }\n}'],
+  ['tides.yaml', 'a:\n  steps:', '\n- low', '\n  - low', '\n  - high'],
+])('in %s between %j and more, the keys %j give %j', async (fileName, text, keys, typed, rest) => {
+  expect(await typeInto(fileName, text, keys, rest)).toBe(text + typed + rest)
 })
 
 test.each([
