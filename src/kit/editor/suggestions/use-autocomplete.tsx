@@ -3,7 +3,7 @@ import { useLateModule } from '../../../ui/late-module'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from '../editor-types'
 import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
-import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
+import type { SuggestionsHandle } from './suggestions'
 import { findTriggerIn, type Trigger } from './triggers'
 
 type AutocompleteOptions = {
@@ -32,30 +32,20 @@ export function useAutocomplete({
 }: AutocompleteOptions) {
   const [typed, setTyped] = useState<Trigger | null>(null)
   const [placement, setPlacement] = useState<CSSProperties>()
-  const listRef = useRef<SuggestionListHandle>(null)
+  const listRef = useRef<SuggestionsHandle>(null)
   const trigger = enabled ? typed : null
 
   const shown = useRef<Trigger | null>(null)
-  const choosingKey = useRef<KeyboardEvent>(null)
-  /** Something was chosen before the list had it, and the user goes on writing meanwhile. */
-  const isLeft = useRef(false)
   const show = useCallback((next: Trigger | null) => {
     // Most letters ask for nothing, and React would look each time whether there is something to draw.
     if (next === null && shown.current === null) return
-    isLeft.current = false
     shown.current = next
     setTyped(next)
   }, [])
   const closeAutocomplete = useCallback(() => show(null), [show])
 
-  /** What stands at the caret now. The list stays at the word for which it still has to choose. */
-  const follow = (next: Trigger | null) => {
-    const { current: held } = shown
-    const isOther = held && next && next.start !== held.start
-    const written = held && editorRef.current?.getText(held.start + 1, held.start + 1 + held.query.length)
-    if (!held || isOther || written !== held.query || !listRef.current?.isChoosing()) return show(next)
-    isLeft.current = next?.query !== held.query
-  }
+  /** What stands at the caret now. A list that still has to choose stays at its word. */
+  const follow = (next: Trigger | null) => listRef.current?.isAwaited() || show(next)
 
   const updateAutocomplete = ({ selection, fromPaste }: ComposerEditorChange) => {
     // What was pasted is complete as it is.
@@ -69,17 +59,7 @@ export function useAutocomplete({
     follow(now?.start === shown.current.start ? now : null)
   }
 
-  const handleKeyDown = useCallback((event: KeyboardEvent) => {
-    if (isLeft.current && event.key !== 'Escape') return false
-    if (event.key === 'Enter' || event.key === 'Tab') choosingKey.current = event
-    return passKeyToList(event, listRef.current)
-  }, [])
-  /** The key was meant for the editor then, which gets it now unless the user has gone on. */
-  const passKeyOn = () => {
-    const { current: key } = choosingKey
-    if (isLeft.current) closeAutocomplete()
-    else key?.target?.dispatchEvent(new KeyboardEvent(key.type, key))
-  }
+  const handleKeyDown = useCallback((event: KeyboardEvent) => listRef.current?.handleKeyDown(event) ?? false, [])
 
   useLayoutEffect(() => {
     if (!trigger || !followsCaret) return
@@ -100,7 +80,6 @@ export function useAutocomplete({
     onMentionConfirmed,
     onRunCommand,
     onClose: closeAutocomplete,
-    onNothingToChoose: passKeyOn,
   }
   return {
     open: trigger?.kind ?? null,
