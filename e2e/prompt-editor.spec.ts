@@ -294,6 +294,20 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('in #fff')
 })
 
+test('a key chooses a file also while the lists are still being fetched', async ({ page }) => {
+  let arrive = () => {}
+  const isThere = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/\/assets\/editor-libraries/, (route) => isThere.then(() => route.continue()))
+  await page.goto('/')
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('See @READ')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('first')
+  arrive()
+  await expect(prompt).toHaveText('See README.md first')
+})
+
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession({ model: 'plain' }))
   const prompt = promptOf(page)

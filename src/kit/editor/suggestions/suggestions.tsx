@@ -1,11 +1,11 @@
 import { type CSSProperties, type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
-import { isHardwareKey } from '../../../runtime/platform'
 import { keepKeysAhead } from '../../../ui/keys-ahead'
 import type { ComposerEditorHandle } from '../editor-types'
 import { listOwnCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
 import { writeCompletion } from './complete-trigger'
 import { FileMentionAutocomplete } from './file-mention-autocomplete'
+import { holdKey } from './hold-key'
 import { mentionPathOf } from './mention-results'
 import { SkillAutocomplete } from './skill-autocomplete'
 import { SnippetAutocomplete } from './snippet-autocomplete'
@@ -40,18 +40,15 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
   const isAwaited = () => Boolean(listRef.current?.isChoosing()) && editorRef.current?.getText(start + 1, end) === query
   const hasGoneOn = () => editorRef.current?.getSelection().end !== end
 
-  const letKeysGo = useRef<ReturnType<typeof keepKeysAhead>>(null)
+  const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
   useLayoutEffect(() => () => letKeysGo.current?.(true), [trigger])
   useImperativeHandle(ref, () => ({
     isAwaited,
     handleKeyDown(event) {
       if (event.key === 'Escape' || !isAwaited() || !hasGoneOn()) return passKeyToList(event, listRef.current)
-      if (!['Enter', 'Tab'].includes(event.key) || event.shiftKey || !isHardwareKey(event)) return false
-      // Such as the Enter that sends: it is for the text with what was chosen, and so is all that is typed behind it.
-      letKeysGo.current = keepKeysAhead(() => {}, { isField: true, first: event })
-      event.preventDefault()
-      event.stopPropagation()
-      return true
+      // The key is for the text with what was chosen.
+      letKeysGo.current = holdKey(event)
+      return letKeysGo.current !== null
     },
   }))
 

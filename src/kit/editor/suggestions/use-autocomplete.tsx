@@ -1,8 +1,9 @@
-import { type CSSProperties, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useLateModule } from '../../../ui/late-module'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from '../editor-types'
 import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
+import { holdKey } from './hold-key'
 import type { SuggestionsHandle } from './suggestions'
 import { findTriggerIn, type Trigger } from './triggers'
 
@@ -59,7 +60,16 @@ export function useAutocomplete({
     follow(now?.start === shown.current.start ? now : null)
   }
 
-  const handleKeyDown = useCallback((event: KeyboardEvent) => listRef.current?.handleKeyDown(event) ?? false, [])
+  const Suggestions = useLateModule(fullEditor)?.Suggestions
+  const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
+  useEffect(() => () => letKeysGo.current?.(true), [Suggestions])
+
+  const handleKeyDown = useCallback((event: KeyboardEvent) => {
+    if (!shown.current || fullEditor.get()) return listRef.current?.handleKeyDown(event) ?? false
+    // The lists are still being fetched.
+    letKeysGo.current = holdKey(event)
+    return letKeysGo.current !== null
+  }, [])
 
   useLayoutEffect(() => {
     if (!trigger || !followsCaret) return
@@ -72,7 +82,6 @@ export function useAutocomplete({
     return () => window.removeEventListener('resize', place)
   }, [trigger, followsCaret, editorRef, containerRef])
 
-  const Suggestions = useLateModule(fullEditor)?.Suggestions
   const list = {
     isSide,
     style: followsCaret ? placement : undefined,
