@@ -275,6 +275,15 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await page.keyboard.type(', @zoe')
   await page.keyboard.press('Enter')
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('twice, @zoe')
+  // All that is typed behind such a key has its turn, too: the next mention, and the Enter that sends.
+  const isAnsweredLater = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnsweredLater.then(() => route.continue()))
+  for (const words of ['Both @nigh', 'and @READ', 'now']) {
+    await page.keyboard.type(words)
+    await page.keyboard.press('Enter')
+  }
+  answer()
+  await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('Both nightly.ts and README.md now')
   await page.keyboard.type('with @zoe')
   await expect(page.getByText('No agents or files found')).toBeVisible()
   await page.keyboard.press('Enter')
@@ -283,6 +292,20 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await expect(page.getByText('No snippets found')).toBeVisible()
   await page.keyboard.press('Enter')
   await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('in #fff')
+})
+
+test('a key chooses a file also while the lists are still being fetched', async ({ page }) => {
+  let arrive = () => {}
+  const isThere = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/\/assets\/editor-libraries/, (route) => isThere.then(() => route.continue()))
+  await page.goto('/')
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('See @READ')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('first')
+  arrive()
+  await expect(prompt).toHaveText('See README.md first')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {

@@ -19,6 +19,7 @@ export const modifierKeys: ReadonlySet<string> = new Set(['Alt', 'AltGraph', 'Ca
 const hasModifier = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
 const isWriting = (event: KeyboardEvent) => ([...event.key].length === 1 || event.key === 'Backspace') && !hasModifier(event)
 
+type KeyOptions = { isToWrite?: boolean; isField?: boolean; first?: KeyboardEvent }
 type Opening = { since: number; giveUp?: () => void; isToWrite: boolean; isField: boolean }
 
 /** What can be seen and has not taken the focus by then never will. */
@@ -37,15 +38,20 @@ let layerBefore: Element | null = null
  * `giveUp`: for what can't be seen yet. Escape, or a press on the page, calls it off.
  * `isToWrite`: Escape is a key like others there, as in the editors of a terminal, once something has been typed.
  * `isField`: of what has the focus already. Whoever begins otherwise than by writing, or presses Escape, means that.
+ * `first`: was pressed already, and is the first of them.
  * The answered function drops them, unless it is told that they are for what has the focus now.
  */
-export function keepKeysAhead(giveUp?: () => void, { isToWrite = false, isField = false } = {}): (isArrived?: boolean) => void {
+export function keepKeysAhead(
+  giveUp?: () => void,
+  { isToWrite = false, isField = false, first }: KeyOptions = {},
+): (isArrived?: boolean) => void {
   if (openings.size === 0) {
     focusedBefore = document.activeElement
     layerBefore = layerOf(focusedBefore)
   }
   const opening = { since: performance.now(), giveUp, isToWrite, isField }
   openings.add(opening)
+  if (first) keys.unshift(first)
   return (isArrived = false) => {
     openings.delete(opening)
     if (isArrived && openings.size === 0 && !isPlaying) return void playKeys()

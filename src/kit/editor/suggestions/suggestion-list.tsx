@@ -25,8 +25,8 @@ export type SuggestionListProps = {
   searchQuery: string
   style?: CSSProperties
   onClose(): void
-  /** For the key that chose before there was a row, none has come. */
-  onNothingToChoose?(): void
+  /** For this key, which chose before there was a row, none has come. */
+  onNothingToChoose?(key: KeyboardEvent): void
 }
 
 export type Suggestion = {
@@ -85,15 +85,15 @@ export function SuggestionList(props: Props) {
   const selectedId = rows[selected] && `${id}-${encodeURIComponent(rows[selected].key)}`
 
   /** Pressed before there was a row to choose. */
-  const earlyKey = useRef<{ searchQuery: string; completes: boolean } | null>(null)
+  const earlyKey = useRef<{ searchQuery: string; event: KeyboardEvent } | null>(null)
 
   useImperativeHandle(ref, () => ({
-    handleKeyDown(key) {
+    handleKeyDown(key, event) {
       const chooses = key === 'Enter' || key === 'Tab'
       if (key === 'Escape') onClose()
       else if (rows.length === 0 && isSearching) {
         if (chooses) {
-          earlyKey.current = { searchQuery, completes: key === 'Tab' }
+          earlyKey.current = { searchQuery, event }
           onEarlyChoice?.()
         }
       } else if (rows.length === 0 || (chooses && !rows[selected])) {
@@ -111,8 +111,8 @@ export function SuggestionList(props: Props) {
     if (rows.length === 0 && isSearching) return
     earlyKey.current = null
     if (early?.searchQuery !== searchQuery) return
-    if (rows[selected]) rows[selected].choose(early.completes)
-    else onNothingToChoose?.()
+    if (rows[selected]) rows[selected].choose(early.event.key === 'Tab')
+    else onNothingToChoose?.(early.event)
   })
   useEffect(() => chooseEarly(), [rows.length, isSearching])
 

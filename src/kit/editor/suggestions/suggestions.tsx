@@ -1,17 +1,26 @@
-import type { CSSProperties, Ref, RefObject } from 'react'
+import { type CSSProperties, type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
+import { keepKeysAhead } from '../../../ui/keys-ahead'
 import type { ComposerEditorHandle } from '../editor-types'
 import { listOwnCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
 import { writeCompletion } from './complete-trigger'
 import { FileMentionAutocomplete } from './file-mention-autocomplete'
+import { holdKey } from './hold-key'
 import { mentionPathOf } from './mention-results'
 import { SkillAutocomplete } from './skill-autocomplete'
 import { SnippetAutocomplete } from './snippet-autocomplete'
-import type { SuggestionListHandle } from './suggestion-keys'
+import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
 import type { Trigger } from './triggers'
 
+export type SuggestionsHandle = {
+  /** Answers whether the list took the key. */
+  handleKeyDown(event: KeyboardEvent): boolean
+  /** Something was chosen before the list had it. That still comes, though the user writes on. */
+  isAwaited(): boolean
+}
+
 type SuggestionsProps = {
-  ref: Ref<SuggestionListHandle>
+  ref: Ref<SuggestionsHandle>
   trigger: Trigger
   style: CSSProperties | undefined
   /** The field belongs to a side conversation. */
@@ -21,16 +30,40 @@ type SuggestionsProps = {
   /** Of a command that needs no more words. Its own goes out of the text. */
   onRunCommand?(name: string): void
   onClose(): void
-  onNothingToChoose(): void
 }
 
 /** The list that belongs to what is being typed. */
-export function Suggestions({ trigger, isSide, editorRef, onMentionConfirmed, onRunCommand, ...props }: SuggestionsProps) {
-  const list = { ...props, searchQuery: trigger.query }
+export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirmed, onRunCommand, ...props }: SuggestionsProps) {
+  const listRef = useRef<SuggestionListHandle>(null)
+  const { start, query } = trigger
+  const end = start + 1 + query.length
+  const isAwaited = () => Boolean(listRef.current?.isChoosing()) && editorRef.current?.getText(start + 1, end) === query
+  const hasGoneOn = () => editorRef.current?.getSelection().end !== end
+
+  const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
+  useLayoutEffect(() => () => letKeysGo.current?.(true), [trigger])
+  useImperativeHandle(ref, () => ({
+    isAwaited,
+    handleKeyDown(event) {
+      if (event.key === 'Escape' || !isAwaited() || !hasGoneOn()) return passKeyToList(event, listRef.current)
+      // The key is for the text with what was chosen.
+      letKeysGo.current = holdKey(event)
+      return letKeysGo.current !== null
+    },
+  }))
+
+  const list = {
+    ...props,
+    ref: listRef,
+    searchQuery: query,
+    /** The key was meant for the editor then, unless the user has gone on. */
+    onNothingToChoose: (first: KeyboardEvent) => (hasGoneOn() ? props.onClose() : keepKeysAhead(undefined, { first })(true)),
+  }
   const complete = (completion: string, isWritten?: boolean) => {
     if (!editorRef.current) return
-    writeCompletion(editorRef.current, trigger, completion, isWritten)
+    // Before the text changes: the next word may have a list of its own by now.
     props.onClose()
+    writeCompletion(editorRef.current, trigger, completion, isWritten)
   }
   switch (trigger.kind) {
     case 'command':

@@ -1,9 +1,10 @@
-import { type CSSProperties, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useLateModule } from '../../../ui/late-module'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from '../editor-types'
 import { fullEditor } from '../full-editor'
 import { placeAtCaret } from './caret-placement'
-import { passKeyToList, type SuggestionListHandle } from './suggestion-keys'
+import { holdKey } from './hold-key'
+import type { SuggestionsHandle } from './suggestions'
 import { findTriggerIn, type Trigger } from './triggers'
 
 type AutocompleteOptions = {
@@ -32,30 +33,20 @@ export function useAutocomplete({
 }: AutocompleteOptions) {
   const [typed, setTyped] = useState<Trigger | null>(null)
   const [placement, setPlacement] = useState<CSSProperties>()
-  const listRef = useRef<SuggestionListHandle>(null)
+  const listRef = useRef<SuggestionsHandle>(null)
   const trigger = enabled ? typed : null
 
   const shown = useRef<Trigger | null>(null)
-  const choosingKey = useRef<KeyboardEvent>(null)
-  /** Something was chosen before the list had it, and the user goes on writing meanwhile. */
-  const isLeft = useRef(false)
   const show = useCallback((next: Trigger | null) => {
     // Most letters ask for nothing, and React would look each time whether there is something to draw.
     if (next === null && shown.current === null) return
-    isLeft.current = false
     shown.current = next
     setTyped(next)
   }, [])
   const closeAutocomplete = useCallback(() => show(null), [show])
 
-  /** What stands at the caret now. The list stays at the word for which it still has to choose. */
-  const follow = (next: Trigger | null) => {
-    const { current: held } = shown
-    const isOther = held && next && next.start !== held.start
-    const written = held && editorRef.current?.getText(held.start + 1, held.start + 1 + held.query.length)
-    if (!held || isOther || written !== held.query || !listRef.current?.isChoosing()) return show(next)
-    isLeft.current = next?.query !== held.query
-  }
+  /** What stands at the caret now. A list that still has to choose stays at its word. */
+  const follow = (next: Trigger | null) => listRef.current?.isAwaited() || show(next)
 
   const updateAutocomplete = ({ selection, fromPaste }: ComposerEditorChange) => {
     // What was pasted is complete as it is.
@@ -69,17 +60,16 @@ export function useAutocomplete({
     follow(now?.start === shown.current.start ? now : null)
   }
 
+  const Suggestions = useLateModule(fullEditor)?.Suggestions
+  const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
+  useEffect(() => () => letKeysGo.current?.(true), [Suggestions])
+
   const handleKeyDown = useCallback((event: KeyboardEvent) => {
-    if (isLeft.current && event.key !== 'Escape') return false
-    if (event.key === 'Enter' || event.key === 'Tab') choosingKey.current = event
-    return passKeyToList(event, listRef.current)
+    if (!shown.current || fullEditor.get()) return listRef.current?.handleKeyDown(event) ?? false
+    // The lists are still being fetched.
+    letKeysGo.current = holdKey(event)
+    return letKeysGo.current !== null
   }, [])
-  /** The key was meant for the editor then, which gets it now unless the user has gone on. */
-  const passKeyOn = () => {
-    const { current: key } = choosingKey
-    if (isLeft.current) closeAutocomplete()
-    else key?.target?.dispatchEvent(new KeyboardEvent(key.type, key))
-  }
 
   useLayoutEffect(() => {
     if (!trigger || !followsCaret) return
@@ -92,7 +82,6 @@ export function useAutocomplete({
     return () => window.removeEventListener('resize', place)
   }, [trigger, followsCaret, editorRef, containerRef])
 
-  const Suggestions = useLateModule(fullEditor)?.Suggestions
   const list = {
     isSide,
     style: followsCaret ? placement : undefined,
@@ -100,7 +89,6 @@ export function useAutocomplete({
     onMentionConfirmed,
     onRunCommand,
     onClose: closeAutocomplete,
-    onNothingToChoose: passKeyOn,
   }
   return {
     open: trigger?.kind ?? null,
