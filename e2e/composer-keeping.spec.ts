@@ -202,14 +202,31 @@ test('of two new sessions that are begun in two windows each keeps its words and
     await expect.poll(() => readPrompts(agent, session)).toMatchObject([sent])
   }
 
-  // What a closed window had half written is there for the next new session of any other.
+  // What a closed window had half written is there for the next new session of any other, also where that one had sent its own before.
   const left = next.card.page()
   const begin = (window: Page) => window.getByRole('button', { name: 'New session', exact: true }).click()
-  await begin(left)
+  for (const chat of [one, next]) await begin(chat.card.page())
+  await one.field.fill('Sent')
+  await expect.poll(() => page.evaluate(() => JSON.stringify(localStorage))).toContain('Sent')
   await next.field.fill('Left behind')
+  await next.paste({ images: ['image.png'] })
+  await expect(next.attachments).toHaveCount(1)
+  await one.field.press('Enter')
+  await one.expectEmpty()
   await Promise.all([left.waitForEvent('close'), left.close({ runBeforeUnload: true })])
   await begin(third.card.page())
-  await expect(third.field).toHaveText('Left behind')
+  await expect(third.field).toContainText('Left behind')
+  await expect(third.attachments).toHaveCount(1)
+
+  // Whoever fetches from an open window what is half written there sends it from both.
+  await page.reload()
+  await page.getByRole('banner').getByRole('button', { name: 'Left behind' }).click()
+  await expect(one.field).toContainText('Left behind')
+  await one.field.press('End')
+  await page.keyboard.type('and found')
+  await expect(third.field).toContainText('and found')
+  await one.field.press('Enter')
+  await third.expectEmpty()
 })
 
 test('what another window writes moves no caret', async ({ page, context, workspace: { agent } }) => {

@@ -139,7 +139,11 @@ test('a command that is chosen in front of a text runs, and the text stays for t
   expect(await readPrompts(agent, session)).toHaveLength(1)
 })
 
-test('the details of a conflict go to the agent with the words that ask for it, and with no others', async ({ page, workspace }) => {
+test('the details of a conflict go to the agent with the words that ask for it, and with no others', async ({
+  page,
+  context,
+  workspace,
+}) => {
   const { agent, project } = workspace
   for (const [branch, text] of [
     ['idea', 'Theirs'],
@@ -186,6 +190,15 @@ test('the details of a conflict go to the agent with the words that ask for it, 
   await page.getByRole('button', { name: 'In a new session' }).click()
   await expect(chat.field).toContainText('conflict')
   await expect(page.getByRole('combobox', { name: 'Branch' })).toHaveText('main')
+
+  // Nor does what another window is writing there.
+  await chat.field.fill('Sing')
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await other.getByRole('button', { name: 'Resolve with the agent' }).click()
+  await other.getByRole('button', { name: 'In a new session' }).click()
+  await expect(chatOf(other).field).toHaveText(/^Resolve/)
+  await expect(chat.field).toHaveText('Sing')
 })
 
 test('whoever writes elsewhere while a prompt is taken back goes on there', async ({ page, workspace: { agent, project } }) => {

@@ -15,9 +15,10 @@ import { recoverMessages } from '../outbox/post-message'
 import { isSessionStarting, leaveStartingDraft, redirectOutbox, useOutbox } from '../outbox/outbox'
 import type { Composer, ComposerTarget } from './composer-types'
 import { moveContent } from './content/composer-content'
-import { beginText, isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
+import { beginDraft } from './content/begin-draft'
+import { isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
 import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
-import { leaveAttachments, loadStoredAttachments } from './content/stored-attachments'
+import { loadStoredAttachments } from './content/stored-attachments'
 
 subscribePartings(storeCommentsAnew)
 
@@ -87,10 +88,7 @@ export function useKeptContent({ target, editor }: Composer, isPinned: boolean):
     if (!isPinned || isUsedComposer(from)) noteUsedComposer(target)
     const { identity, contextTarget } = target
     if (!identity.sessionId && !isNowhere(identity)) {
-      if (beginText(identity)) {
-        leaveAttachments(identity)
-        storeCommentsAnew()
-      }
+      beginDraft(identity)
       separateComments(openCommentsKey(contextTarget), (isBeginning) => isSharedText(identity, isBeginning))
     }
     if (from !== target && isSameWriting(from, target, useSessionUiStore.getState().materializedDraftSessionId)) {

@@ -222,6 +222,7 @@ export const isOthersText = (identity: DraftIdentity) => !slotOf(identity).isApa
 export function beginText(identity: DraftIdentity): boolean {
   saveComposerTexts()
   const slot = slotOf(identity)
+  endApartness(slot)
   if (slot.isApart) return false
   const before = slot.value
   if (isHeldElsewhere(identity)) Object.assign(slot, { value: emptyComposerText, stored: '' })
@@ -268,7 +269,7 @@ function save(slot: Slot): void {
 
 const partings = new Set<(identity: DraftIdentity) => void>()
 
-/** Called when the text of this window turns out to be another than the one that is shared. */
+/** Called when the text of this window turns out to be another than the one that is shared, or is shared from now on. */
 export function subscribePartings(listener: (identity: DraftIdentity) => void): void {
   partings.add(listener)
 }
@@ -278,14 +279,22 @@ function keepApart(slot: Slot, text: string): boolean {
   const { text: shared } = readDraft(slot.identity)
   const isOthers = shared !== '' && shared !== slot.stored && shared !== text.slice(0, longestStoredText)
   const wasApart = slot.isApart
-  slot.isApart = text !== '' && (wasApart || isOthers)
+  slot.isApart = text !== '' && (isOthers || (wasApart && shared !== ''))
   if (!wasApart && !isOthers) return false
   // An emptied field doesn't show the other window's text: what is typed next is kept apart again.
   slot.stored = text && shared
-  if (text) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
+  if (slot.isApart) writeText(ownTextKey(slot.identity), text, 'sessionStorage')
   else removeText(ownTextKey(slot.identity), 'sessionStorage')
-  if (slot.isApart && !wasApart) for (const listener of partings) listener(slot.identity)
-  return true
+  if (text && slot.isApart !== wasApart) for (const listener of partings) listener(slot.identity)
+  return slot.isApart || text === ''
+}
+
+/** Where the other window's text has gone, the one that was kept apart takes its place: there all windows find it when this one has closed. */
+function endApartness(slot: Slot): void {
+  if (!slot.isApart || readDraft(slot.identity).text) return
+  // Another window may do the same at this moment.
+  slot.changedAt = Date.now()
+  save(slot)
 }
 
 function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
@@ -293,15 +302,20 @@ function toValue(text: string, mentions: ReadonlySet<string>): ComposerText {
   return { ...emptyComposerText, text: isShell ? text.slice(1) : text, mentions, inputMode: isShell ? 'shell' : 'normal' }
 }
 
-/** A new session that was written in this window, and is on screen in it: it stays, whatever another window makes of it. */
+/**
+ * A new session that was written in this window, and is on screen in it: it stays, whatever another window makes of it. Where windows know
+ * of each other, only one that has fetched the text changes it.
+ */
 function isBegunHere({ identity, changedAt }: Slot): boolean {
-  return changedAt > 0 && identity.sessionId === null && draftKey(findMainChat().identity) === draftKey(identity)
+  const isShown = () => draftKey(findMainChat().identity) === draftKey(identity)
+  return !areWindowsKnown && changedAt > 0 && identity.sessionId === null && isShown()
 }
 
 /** Takes over what an earlier page or another window stored, unless this window has something newer. */
 function adoptStored(slot: Slot): void {
   const { identity } = slot
-  if (slot.isChanged || slot.isApart) return
+  if (slot.isChanged) return
+  if (slot.isApart) return endApartness(slot)
   if (!isKeeping()) return writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return

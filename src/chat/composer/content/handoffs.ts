@@ -3,6 +3,7 @@ import { type DraftIdentity, identityOfDraftKey } from '../../../sessions/drafts
 import { type Handoff, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import { isTyping, untilTypingPauses } from '../../../ui/typing'
+import { beginDraft } from './begin-draft'
 import { changeComposerText, getComposerText, restoreComposerText } from './composer-texts'
 import { hideBehind } from './hidden-parts'
 
@@ -20,7 +21,9 @@ function take(identity: DraftIdentity, { text, hidden = [], replacesLast }: Hand
 
 /** Those for one composer, at once: it is about to be moved or read. */
 export function takeHandoffs(identity: DraftIdentity): void {
-  for (const handoff of useComposerInputStore.getState().takeHandoffs(identity)) take(identity, handoff)
+  const handoffs = useComposerInputStore.getState().takeHandoffs(identity)
+  if (handoffs.length > 0 && identity.sessionId === null) beginDraft(identity)
+  for (const handoff of handoffs) take(identity, handoff)
 }
 
 /** What comes by itself waits for a pause: Enter would send it together with the words that are being typed. */
