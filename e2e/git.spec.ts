@@ -290,6 +290,18 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await expect(page.getByText('Amounts are now rounded')).toBeVisible()
   await chatOf(page).send('/undo ')
   await expect(count).toHaveText(/^1/)
+
+  // What was forgotten is staged first: without it the new commit would be the old one.
+  await togglePanel(page, 'Git')
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Amend last commit' }).click()
+  await expect(message(page)).toHaveValue('All of it')
+  await expect(page.getByText('Stage files to commit them')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Amend commit' })).toBeDisabled()
+  await changes(page).getByRole('checkbox', { name: 'Stage a.txt' }).click()
+  await page.getByRole('button', { name: 'Amend commit' }).click()
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  expect(await git(project, 'show', 'HEAD:a.txt')).toContain('More')
 })
 
 test('from right to left the tooltip of a file keeps the dot where it is in its name', async ({ page, workspace: { project } }) => {

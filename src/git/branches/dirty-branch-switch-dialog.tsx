@@ -150,7 +150,7 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
             {t('gitView.dirtySwitch.pushAfterCommit', { to: placeOf(pushTarget) })}
           </label>
         )}
-        <DialogFooter>
+        <DialogFooter className="sm:flex-wrap">
           <Button size="sm" variant="outline" disabled={isBusy} onClick={close}>
             {t('gitView.common.cancel')}
           </Button>

@@ -50,7 +50,8 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   const count = files.length
   const isMerge = status.attentionReason === 'merge'
   const hasConflicts = status.files.some(({ index }) => index === 'U')
-  const canCommit = running === null && !hasConflicts && (isMerge || ((count > 0 || amended !== null) && message.trim() !== ''))
+  const isReworded = amended !== null && message.trim() !== amended.message.trim()
+  const canCommit = running === null && !hasConflicts && (isMerge || ((count > 0 || isReworded) && message.trim() !== ''))
   const lacksMessage = !canCommit && running === null && !hasConflicts && count > 0 && message.trim() === ''
   const [isReminded, setReminded] = useState(false)
   const write = (text: string) => {
@@ -181,7 +182,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
             ? t('gitView.operation.conflictsLeft')
             : isReminded && lacksMessage
               ? t('gitView.commit.writeMessage')
-              : count === 0 && !isMerge && !amended && t('gitView.commit.stageFilesHint')}
+              : count === 0 && !isMerge && !isReworded && t('gitView.commit.stageFilesHint')}
         </span>
         {running === 'commit' && <StopButton directory={directory} />}
         {/* It comes once the remotes are known, and must not push the other one from under the pointer. */}

@@ -121,6 +121,8 @@ export function createSteadyScroll(): SteadyScroll {
       area = scroller
       area.addEventListener('scroll', onScroll, { passive: true })
       area.addEventListener('focusin', onFocus)
+      // What is pressed stays, also where there was too little below to keep the place before.
+      area.addEventListener('pointerdown', remember)
       observer = new ResizeObserver(() => settle())
       observer.observe(scroller.firstElementChild!)
     },
@@ -129,6 +131,7 @@ export function createSteadyScroll(): SteadyScroll {
       observer?.disconnect()
       area?.removeEventListener('scroll', onScroll)
       area?.removeEventListener('focusin', onFocus)
+      area?.removeEventListener('pointerdown', remember)
       area = anchor = observer = null
     },
   }
