@@ -387,8 +387,23 @@ test('an action starts with one click, offers the address it serves, and stops',
   await page.reload()
   await expect(served).toBeVisible()
   await panel(page).getByRole('button', { name: 'Stop' }).click()
-  await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  const again = panel(page).getByRole('button', { name: 'Run again' })
+  await expect(again).toBeVisible()
   await expect(fetch(address)).rejects.toThrow()
+
+  // Whoever stops it by keys goes on with the message, too.
+  await again.click()
+  await expect(served).toBeVisible()
+  await screen(page).click()
+  await page.keyboard.press('Control+c')
+  await expect(again).toBeVisible()
+  await page.keyboard.type(' one')
+  await expect(chatOf(page).field).toHaveText('Next one')
+  // A command that is meant for a terminal is no message, although this one has ended.
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('ls')
+  await expect(chatOf(page).field).toHaveText('Next one')
 })
 
 test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {

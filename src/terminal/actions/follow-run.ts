@@ -7,6 +7,7 @@ import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { settleFocus } from '../../shell/awaited-focus'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -87,7 +88,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   const end = (how: TerminalEnd) => {
     stop()
     changeTab(directory, tabId, { status: 'exited', ...endOf(how) })
-    if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
+    if (isFound || isAnsweredInSight(directory, tabId) || !hasRunFailed(how)) return
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
     toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: () => openRun(directory, tabId) } })
@@ -115,6 +116,13 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   else awaitEnd()
 }
 
+/** Where the user sees the run. If its terminal is still to come, that no longer gets the keys. */
+function isAnsweredInSight(directory: string, tabId: string): boolean {
+  const isSeen = isRunSeen(directory, tabId)
+  if (isSeen) settleFocus('terminal')
+  return isSeen
+}
+
 type Offer = {
   /** False once another address is known, or another command runs there. */
   isWanted: () => boolean
@@ -135,7 +143,7 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   if (!isLive()) return
   noteAnswer()
   changeTab(directory, tabId, { address })
-  if (isFound || isRunSeen(directory, tabId)) return
+  if (isFound || isAnsweredInSight(directory, tabId)) return
   // Browsers block pages that open long after a click.
   const open = { label: t('projectActions.open'), onClick: () => runtime.isCurrent() && openServedPage(address, directory) }
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })

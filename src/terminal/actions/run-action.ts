@@ -63,6 +63,7 @@ export async function runPreview(place: ActionPlace, { name, command, actionId, 
   try {
     await start({ directory, chat: getChatDirectory() ?? directory }, { id: foundPreviewId, name, command, openUrl }, t)
   } catch (error) {
+    settleFocus('terminal')
     if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   }
 }

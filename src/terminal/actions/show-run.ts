@@ -6,8 +6,8 @@ import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-pa
 import { registerLiveTerminalTest } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
-import { getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
-import { runsAction } from './action-folders'
+import { findTerminalTab, getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
+import { isActionLive, runsAction } from './action-folders'
 
 // The panel goes on showing another folder's terminals for as long as an action runs there.
 registerLiveTerminalTest((directory) => runsAction(getFolderTerminals(directory)))
@@ -29,9 +29,9 @@ export function showRun(directory: string, tabId: string, chat = getChatDirector
   else settleFocus('terminal')
 }
 
-/** For the press that asks to see it. */
+/** For the press that asks to see it. One that has ended is only read. */
 export function openRun(directory: string, tabId: string): void {
-  askForRunFocus()
+  if (isActionLive(findTerminalTab(directory, tabId)?.status)) askForRunFocus()
   showRun(directory, tabId)
 }
 
