@@ -435,6 +435,7 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
     id: 'check',
     name: 'Check',
     command: 'read answer; echo $answer > answer.txt; while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3',
+    openUrl: 'https://harbor.example.com/',
   }
   const body = JSON.stringify({ projectPath: project, projectActions: [check] })
   const headers = { 'content-type': 'application/json' }
@@ -457,6 +458,8 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await expect(chatOf(page).field).toHaveText('Mend')
   await chatOf(page).field.fill('')
   await panel(page).getByRole('button', { name: 'Run again' }).click()
+  // That the page answers, which others serve, says nothing of the run.
+  await expect(panel(page).getByText('Runs at https://harbor.example.com/')).toBeVisible()
   await page.keyboard.type('again\n')
   await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('again\n')
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()

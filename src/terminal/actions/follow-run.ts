@@ -10,7 +10,7 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { settleFocus } from '../../shell/awaited-focus'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
-import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { changeTab, endOf, findTerminalTab, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { findNamedAddress } from './named-address'
 import { openServedPage } from './open-served-page'
 import { probeUrlReachable } from './probe-url'
@@ -62,13 +62,20 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     offered.add(key)
     isAnnounced ||= isCertain
     const isWanted = () => isCurrent() && !hasAnswered && isCertain === isAnnounced
-    const noteAnswer = () => {
+    const noteAnswer = (wasThere: boolean) => {
       // What the output only mentions may be another server, and the page's own address is still to come.
       if (!isCertain) return
       hasAnswered = true
       isSearching = false
+      // So may what answers at the named address before the run can. It may still ask for a free port, or a password.
+      if (!wasThere || address !== named) noteSettled({ isServing: true })
     }
     void offerOnceReachable(run, address, { isWanted, noteAnswer, delay: isCertain ? 0 : timeToAnnounce }, t)
+  }
+  /** It asks for nothing more. If its terminal is still to come, that gets no keys. */
+  const noteSettled = (how: Partial<TerminalTab>) => {
+    changeTab(directory, tabId, how)
+    if (!isFound && isRunSeen(directory, tabId)) settleFocus('terminal')
   }
   if (named) offer(named)
   let leave = () => {}
@@ -87,8 +94,8 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   }
   const end = (how: TerminalEnd) => {
     stop()
-    changeTab(directory, tabId, { status: 'exited', ...endOf(how) })
-    if (isFound || isAnsweredInSight(directory, tabId) || !hasRunFailed(how)) return
+    noteSettled({ status: 'exited', ...endOf(how) })
+    if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
     toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: () => openRun(directory, tabId) } })
@@ -116,17 +123,11 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   else awaitEnd()
 }
 
-/** Where the user sees the run. If its terminal is still to come, that no longer gets the keys. */
-function isAnsweredInSight(directory: string, tabId: string): boolean {
-  const isSeen = isRunSeen(directory, tabId)
-  if (isSeen) settleFocus('terminal')
-  return isSeen
-}
-
 type Offer = {
   /** False once another address is known, or another command runs there. */
   isWanted: () => boolean
-  noteAnswer: () => void
+  /** `wasThere`: it answered at the first look. */
+  noteAnswer: (wasThere: boolean) => void
   delay: number
 }
 
@@ -136,14 +137,16 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   const runtime = captureRuntime()
   const isLive = () => isWanted() && findTerminalTab(directory, tabId)?.status === 'running'
   await pause(delay)
+  let wasThere = true
   for (let next = probePause; !(await probeUrlReachable(address, { directory })); next = Math.min(longestPause, next * 1.1)) {
     if (!isLive()) return
+    wasThere = false
     await pause(next)
   }
   if (!isLive()) return
-  noteAnswer()
+  noteAnswer(wasThere)
   changeTab(directory, tabId, { address })
-  if (isFound || isAnsweredInSight(directory, tabId)) return
+  if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
   const open = { label: t('projectActions.open'), onClick: () => runtime.isCurrent() && openServedPage(address, directory) }
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })

@@ -89,7 +89,16 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
   const { name, icon } = action
   const earlier = getFolderTerminals(directory).tabs.find((tab) => tab.actionId === action.id)
   const label = earlier?.isNamed ? earlier.label : name
-  const fields = { label, icon, actionId: action.id, terminalId: id, status: 'starting', ...notEnded, address: undefined } as const
+  const fields = {
+    label,
+    icon,
+    actionId: action.id,
+    terminalId: id,
+    status: 'starting',
+    ...notEnded,
+    address: undefined,
+    isServing: false,
+  } as const
   if (earlier) changeTab(directory, earlier.id, fields)
   const tabId = earlier?.id ?? createTab(directory, fields).id
   showRun(directory, tabId, chat)

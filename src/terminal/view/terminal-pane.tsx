@@ -83,9 +83,9 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     else if (text === '\r' && actionId === null && !(isGone && isInLine)) restart()
   }
   // A run that has ended, or serves its page by now, asks for nothing more: what is typed next is for the message again.
-  const answer = hasEnded && actionId !== null ? 'ended' : tab.address
+  const settled = hasEnded && actionId !== null ? 'ended' : tab.isServing && 'serving'
   useEffect(() => {
-    if (answer === undefined) return undefined
+    if (!settled) return undefined
     let timer: ReturnType<typeof setTimeout>
     const leave = () => {
       const rest = inLineAt.current + longestPause - performance.now()
@@ -94,7 +94,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     }
     leave()
     return () => clearTimeout(timer)
-  }, [answer])
+  }, [settled])
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
   const addToChat = () => {
