@@ -387,8 +387,23 @@ test('an action starts with one click, offers the address it serves, and stops',
   await page.reload()
   await expect(served).toBeVisible()
   await panel(page).getByRole('button', { name: 'Stop' }).click()
-  await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+  const again = panel(page).getByRole('button', { name: 'Run again' })
+  await expect(again).toBeVisible()
   await expect(fetch(address)).rejects.toThrow()
+
+  // Whoever stops it by keys goes on with the message, too.
+  await again.click()
+  await expect(served).toBeVisible()
+  await screen(page).click()
+  await page.keyboard.press('Control+c')
+  await expect(again).toBeVisible()
+  await page.keyboard.type(' one')
+  await expect(chatOf(page).field).toHaveText('Next one')
+  // A command that is meant for a terminal is no message, although this one has ended.
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('ls')
+  await expect(chatOf(page).field).toHaveText('Next one')
 })
 
 test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {
@@ -420,6 +435,7 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
     id: 'check',
     name: 'Check',
     command: 'read answer; echo $answer > answer.txt; while [ ! -e go ]; do sleep 0.1; done; seq 90000; exit 3',
+    openUrl: 'https://harbor.example.com/',
   }
   const body = JSON.stringify({ projectPath: project, projectActions: [check] })
   const headers = { 'content-type': 'application/json' }
@@ -442,11 +458,23 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await expect(chatOf(page).field).toHaveText('Mend')
   await chatOf(page).field.fill('')
   await panel(page).getByRole('button', { name: 'Run again' }).click()
+  // That the page answers, which others serve, says nothing of the run.
+  await expect(panel(page).getByText('Runs at https://harbor.example.com/')).toBeVisible()
   await page.keyboard.type('again\n')
   await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('again\n')
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   await page.keyboard.type('Mend it')
   await expect(chatOf(page).field).toHaveText('Mend it')
+
+  // Nor does it go to the agent when the terminal covers the message of a commit that is half written.
+  await chatOf(page).field.fill('')
+  await togglePanel(page, 'Git')
+  await panel(page).getByRole('textbox', { name: 'Commit message' }).click()
+  await page.keyboard.type('Answer')
+  await page.getByRole('button', { name: 'Run Check' }).first().click()
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('covered\n')
+  await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('covered\n')
 })
 
 test.describe('on a phone', () => {

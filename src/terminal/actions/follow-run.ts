@@ -7,9 +7,10 @@ import { isDesktopShell } from '../../runtime/platform'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { settleFocus } from '../../shell/awaited-focus'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
-import { changeTab, endOf, findTerminalTab, useTerminalStore } from '../sessions/terminal-store'
+import { changeTab, endOf, findTerminalTab, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
 import { findNamedAddress } from './named-address'
 import { openServedPage } from './open-served-page'
 import { probeUrlReachable } from './probe-url'
@@ -61,13 +62,20 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     offered.add(key)
     isAnnounced ||= isCertain
     const isWanted = () => isCurrent() && !hasAnswered && isCertain === isAnnounced
-    const noteAnswer = () => {
+    const noteAnswer = (wasThere: boolean) => {
       // What the output only mentions may be another server, and the page's own address is still to come.
       if (!isCertain) return
       hasAnswered = true
       isSearching = false
+      // So may what answers at the named address before the run can. It may still ask for a free port, or a password.
+      if (!wasThere || address !== named) noteSettled({ isServing: true })
     }
     void offerOnceReachable(run, address, { isWanted, noteAnswer, delay: isCertain ? 0 : timeToAnnounce }, t)
+  }
+  /** It asks for nothing more. If its terminal is still to come, that gets no keys. */
+  const noteSettled = (how: Partial<TerminalTab>) => {
+    changeTab(directory, tabId, how)
+    if (!isFound && isRunSeen(directory, tabId)) settleFocus('terminal')
   }
   if (named) offer(named)
   let leave = () => {}
@@ -86,7 +94,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
   }
   const end = (how: TerminalEnd) => {
     stop()
-    changeTab(directory, tabId, { status: 'exited', ...endOf(how) })
+    noteSettled({ status: 'exited', ...endOf(how) })
     if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
@@ -118,7 +126,8 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
 type Offer = {
   /** False once another address is known, or another command runs there. */
   isWanted: () => boolean
-  noteAnswer: () => void
+  /** `wasThere`: it answered at the first look. */
+  noteAnswer: (wasThere: boolean) => void
   delay: number
 }
 
@@ -128,12 +137,14 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   const runtime = captureRuntime()
   const isLive = () => isWanted() && findTerminalTab(directory, tabId)?.status === 'running'
   await pause(delay)
+  let wasThere = true
   for (let next = probePause; !(await probeUrlReachable(address, { directory })); next = Math.min(longestPause, next * 1.1)) {
     if (!isLive()) return
+    wasThere = false
     await pause(next)
   }
   if (!isLive()) return
-  noteAnswer()
+  noteAnswer(wasThere)
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.

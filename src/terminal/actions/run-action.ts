@@ -63,6 +63,7 @@ export async function runPreview(place: ActionPlace, { name, command, actionId, 
   try {
     await start({ directory, chat: getChatDirectory() ?? directory }, { id: foundPreviewId, name, command, openUrl }, t)
   } catch (error) {
+    settleFocus('terminal')
     if (runtime.isCurrent()) toast.failure(t('projectActions.toast.notStarted', { name }), error)
   }
 }
@@ -88,7 +89,16 @@ async function start(where: { directory: string; chat: string }, wanted: StoredA
   const { name, icon } = action
   const earlier = getFolderTerminals(directory).tabs.find((tab) => tab.actionId === action.id)
   const label = earlier?.isNamed ? earlier.label : name
-  const fields = { label, icon, actionId: action.id, terminalId: id, status: 'starting', ...notEnded, address: undefined } as const
+  const fields = {
+    label,
+    icon,
+    actionId: action.id,
+    terminalId: id,
+    status: 'starting',
+    ...notEnded,
+    address: undefined,
+    isServing: false,
+  } as const
   if (earlier) changeTab(directory, earlier.id, fields)
   const tabId = earlier?.id ?? createTab(directory, fields).id
   showRun(directory, tabId, chat)

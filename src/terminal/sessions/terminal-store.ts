@@ -27,6 +27,8 @@ export type TerminalTab = TerminalEnd & {
   hasRung?: boolean
   /** Where the server that the action has started is found. */
   address?: string
+  /** That server is surely the action's own, and answers. */
+  isServing?: boolean
 }
 
 export type FolderTerminals = { tabs: readonly TerminalTab[]; activeTabId: string | null }

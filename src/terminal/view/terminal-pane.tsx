@@ -23,6 +23,8 @@ import { useTerminal } from './use-terminal'
 
 /** In milliseconds. Whoever writes a command makes no longer pauses. */
 const longestPause = 1_000
+/** Enter, and Ctrl+C and Ctrl+D, which stop a program. */
+const lineEnds: ReadonlySet<string> = new Set(['\r', '\x03', '\x04'])
 
 type TerminalPaneProps = { directory: string; tab: TerminalTab; isVisible: boolean }
 
@@ -57,16 +59,14 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     if (!isStill) beginAgain()
   }, [isStill])
 
-  const { actionId } = tab
-  const hasEnded = ['exited', 'lost', 'failed'].includes(tab.status)
-  const isOver = hasEnded && actionId !== null
   // Before its screen is there, a terminal takes text only, and the arrows and Ctrl+R would be lost. Phones show their keyboard
   // for nothing but a focus that comes at once.
-  const takeFocus = () => !isOver && viewport.current?.focus()
-  useFocusWhenAsked('terminal', isVisible && (screen !== null || hasTouchOnlyPointer), takeFocus)
+  useFocusWhenAsked('terminal', isVisible && (screen !== null || hasTouchOnlyPointer), () => viewport.current?.focus())
 
   const { t } = useI18n()
   const place = useActionPlaceOf(directory)
+  const hasEnded = ['exited', 'lost', 'failed'].includes(tab.status)
+  const { actionId } = tab
   const restart = () => {
     if (actionId === null) start()
     else if (place) void runAction(place, { id: actionId, name: tab.label }, t)
@@ -77,15 +77,15 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const type = (text: string) => {
     const isGone = tab.status === 'lost'
     const isInLine = !isGone || performance.now() - inLineAt.current < longestPause
-    inLineAt.current = isInLine && text !== '\r' ? performance.now() : -Infinity
+    inLineAt.current = isInLine && !lineEnds.has(text) ? performance.now() : -Infinity
     if (!hasEnded) write(text)
     // No stray key may deploy something once more. Nor does the end of a command, which is lost, begin another shell: nobody would see why.
     else if (text === '\r' && actionId === null && !(isGone && isInLine)) restart()
   }
   // A run that has ended, or serves its page by now, asks for nothing more: what is typed next is for the message again.
-  const isAnswered = isOver || tab.address !== undefined
+  const settled = hasEnded && actionId !== null ? 'ended' : tab.isServing && 'serving'
   useEffect(() => {
-    if (!isAnswered) return undefined
+    if (!settled) return undefined
     let timer: ReturnType<typeof setTimeout>
     const leave = () => {
       const rest = inLineAt.current + longestPause - performance.now()
@@ -94,7 +94,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
     }
     leave()
     return () => clearTimeout(timer)
-  }, [isAnswered])
+  }, [settled])
   const isStoppable = place && actionId !== null && isActionLive(tab.status)
   const stop = isStoppable ? () => void stopAction(place, { id: actionId }, t) : undefined
   const addToChat = () => {
