@@ -291,8 +291,17 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await chatOf(page).send('/undo ')
   await expect(count).toHaveText(/^1/)
 
-  // What was forgotten is staged first: without it the new commit would be the old one.
+  // What a model has written describes the changes of then, and not those that come after a commit from elsewhere.
   await togglePanel(page, 'Git')
+  await page.getByRole('button', { name: 'Write the message' }).click()
+  await expect(message(page)).not.toHaveValue('')
+  await git(project, 'commit', '-a', '--message=All of it')
+  await writeFile(join(project, 'a.txt'), 'More and more\n')
+  await expect(page.getByRole('list', { name: /commits/i }).getByText('All of it')).toHaveCount(2)
+  await expect(message(page)).toHaveValue('')
+  await expect(page.getByText('Worth mentioning')).toBeHidden()
+
+  // What was forgotten is staged first: without it the new commit would be the old one.
   await page.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Amend last commit' }).click()
   await expect(message(page)).toHaveValue('All of it')

@@ -21,7 +21,7 @@ import { stopAmending } from './amend'
 import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
-import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
+import { changeCommitWork, commitKey, dropOutdatedMessage, keepMessageFromMerge, useCommitWork } from './commit-store'
 import { findPanel } from './find-panel'
 import { stopGitChange } from './stop-change'
 import { writeCommitMessage } from './write-message'
@@ -79,6 +79,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     const isTyping = document.activeElement === field.current && field.current?.value !== ''
     if (!isMerge || hasConflicts || !isTyping) keepMessageFromMerge(key, isMerge)
   }, [key, isMerge, hasConflicts])
+  useEffect(() => dropOutdatedMessage(key, status.commit), [key, status.commit])
   const amendedCommit = amended?.commit
   useEffect(() => {
     if (amendedCommit) field.current?.focus()
@@ -170,7 +171,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           disabled={running !== null || count === 0}
           onClick={() => {
             keepMessageFromMerge(key, isMerge)
-            void writeCommitMessage(directory, files, areStaged)
+            void writeCommitMessage(directory, { files, areStaged, after: status.commit })
           }}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}

@@ -8,13 +8,18 @@ import { lastingKey } from '../../runtime/lasting-texts'
 
 // What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
 
+/** `after`: the last commit of that moment. */
+type MessageAfter = { message: string; after: string | null }
+
 type CommitWork = {
   message: string
   /** What a model found worth mentioning beside the message. */
   highlights: readonly string[]
   running: 'commit' | 'generate' | null
-  /** With which message a commit was begun, and the last commit of that moment. Another window may learn how it ended. */
-  sent: { message: string; after: string | null } | null
+  /** With which message a commit was begun. Another window may learn how it ended. */
+  sent: MessageAfter | null
+  /** The message as a model wrote it. Once another commit was made elsewhere, that was most likely the one it is for. */
+  written: MessageAfter | null
   /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
   amended: { commit: string; message: string; aside?: string } | null
   /** While a merge isn't finished: what was written before, for the next commit. */
@@ -30,26 +35,32 @@ const nothing: CommitWork = {
   highlights: [],
   running: null,
   sent: null,
+  written: null,
   amended: null,
   beforeMerge: null,
   failure: null,
   success: null,
 }
 
+const messageAfter = z.object({ message: z.string(), after: z.string().nullable() }).nullable().default(null)
 const storageKey = lastingKey('mv.gitCommitMessages.v1')
 const mostMessages = 50
 
+const keptFields = ['message', 'amended', 'sent', 'written', 'beforeMerge'] as const
+type KeptWork = Pick<CommitWork, (typeof keptFields)[number]>
+const noKeptWork: KeptWork = { message: '', amended: null, sent: null, written: null, beforeMerge: null }
+
 /** Mostly the message alone. One for the last commit must not become that of a new one. */
 const keptWorkSchema = z.union([
-  z.string().transform((message) => ({ message, amended: null, sent: null, beforeMerge: null })),
+  z.string().transform((message) => ({ ...noKeptWork, message })),
   z.object({
     message: z.string(),
     amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
-    sent: z.object({ message: z.string(), after: z.string().nullable() }).nullable().default(null),
+    sent: messageAfter,
+    written: messageAfter,
     beforeMerge: z.string().nullable().default(null),
   }),
 ])
-type KeptWork = Pick<CommitWork, 'message' | 'amended' | 'sent' | 'beforeMerge'>
 
 /** The one that was changed last comes last. */
 function readKeptWorks(): [key: string, work: KeptWork][] {
@@ -71,8 +82,11 @@ globalThis.window?.addEventListener('storage', ({ key: changed }) => {
   const kept = new Map(readKeptWorks())
   useCommitStore.setState(({ works }) => {
     const keys = new Set([...Object.keys(works), ...kept.keys()])
-    const empty: KeptWork = { message: '', amended: null, sent: null, beforeMerge: null }
-    return { works: Object.fromEntries([...keys].map((key) => [key, { ...nothing, ...works[key], ...(kept.get(key) ?? empty) }])) }
+    const merge = (key: string): CommitWork => {
+      const shared = kept.get(key) ?? noKeptWork
+      return { ...nothing, ...works[key], ...shared, ...(!shared.message && { highlights: [] }) }
+    }
+    return { works: Object.fromEntries([...keys].map((key) => [key, merge(key)])) }
   })
 })
 
@@ -93,13 +107,14 @@ export function changeCommitWork(key: string, change: Partial<CommitWork>): void
   const former = getCommitWork(key)
   const work = { ...former, ...change }
   useCommitStore.setState(({ works }) => ({ works: { ...works, [key]: work } }))
-  const { message, amended, sent, beforeMerge } = work
-  if (message === former.message && amended === former.amended && sent === former.sent && beforeMerge === former.beforeMerge) return
+  const { message, amended, sent, written, beforeMerge } = work
+  const own = { message, amended, sent, written, beforeMerge }
+  if (keptFields.every((field) => own[field] === former[field])) return
   // Other windows have messages there that this one doesn't know.
   const others = readKeptWorks().filter(([place]) => place !== key)
   const hasWork = message || amended || beforeMerge !== null
-  const kept = [...others, ...(hasWork ? [[key, { message, amended, sent, beforeMerge }] as const] : [])].slice(-mostMessages)
-  const isMore = (own: KeptWork) => own.amended || own.sent || own.beforeMerge !== null
+  const kept = [...others, ...(hasWork ? [[key, own] as const] : [])].slice(-mostMessages)
+  const isMore = (own: KeptWork) => own.amended || own.sent || own.written || own.beforeMerge !== null
   writeText(storageKey, JSON.stringify(Object.fromEntries(kept.map(([place, own]) => [place, isMore(own) ? own : own.message]))))
 }
 
@@ -109,7 +124,14 @@ export function endSentMessage(key: string): void {
   if (!sent) return
   const next = message.startsWith(sent.message) ? message.slice(sent.message.length).trimStart() : message
   const later = [amended?.aside, next].filter(Boolean).join('\n\n')
-  changeCommitWork(key, { sent: null, amended: null, highlights: [], failure: null, message: later })
+  changeCommitWork(key, { sent: null, written: null, amended: null, highlights: [], failure: null, message: later })
+}
+
+/** Called with the last commit. What somebody has typed themselves stays. */
+export function dropOutdatedMessage(key: string, commit: string | null): void {
+  const { message, written, sent, amended } = getCommitWork(key)
+  if (!written || written.after === commit || sent || amended) return
+  changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
 }
 
 /** A merge gets a message of its own. What was written for the next commit comes back after it. */

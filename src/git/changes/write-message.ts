@@ -7,8 +7,10 @@ import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { generateCommitMessage } from './generate-message'
 import { settleIndexMoves } from './index-queue'
 
-/** Fills the field of the message. Who goes on typing meanwhile keeps their text. */
-export async function writeCommitMessage(directory: string, files: readonly ChangedFile[], areStaged: boolean): Promise<void> {
+type FilesToCommit = { files: readonly ChangedFile[]; areStaged: boolean; after: string | null }
+
+/** Fills the field of the message. Who goes on typing meanwhile keeps their text. `after`: the last commit. */
+export async function writeCommitMessage(directory: string, { files, areStaged, after }: FilesToCommit): Promise<void> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
   const { message, running } = getCommitWork(key)
@@ -19,7 +21,7 @@ export async function writeCommitMessage(directory: string, files: readonly Chan
     runtime.assertCurrent()
     const { subject, highlights } = await generateCommitMessage(directory, files, areStaged)
     const isUntouched = getCommitWork(key).message === message
-    changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject }) })
+    changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject, written: { message: subject, after } }) })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
     else offerReplacedMessage(message, () => changeCommitWork(key, { message }))
   } catch (error) {
