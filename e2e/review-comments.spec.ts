@@ -318,6 +318,31 @@ test('a comment keeps its place and its buttons while the agent writes above it,
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
 })
 
+test('a line that is commented on stays, also where the list was too short before to keep its place', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  const names = ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'e.txt', 'f.txt']
+  await changeFiles(project, names)
+  for (const name of names) await writeFile(join(project, name), numbered({ 10: 'ten', 25: 'more' }))
+  await openChanges(page, await agent.createSession())
+  const last = fileOf(page, 'f.txt')
+  await fileOf(page, 'a.txt').hover()
+  await page.mouse.wheel(0, 5_000)
+  await expect(last).toBeInViewport()
+  await last.getByRole('button', { name: 'Stage change 1' }).click()
+  await expect(last.getByText('ten', { exact: true })).toBeHidden()
+  const line = numberOf(page, 'f.txt', 25)
+  const readTop = async () => Math.round((await line.boundingBox())!.y)
+  // The list has settled.
+  await page.waitForTimeout(800)
+  const top = await readTop()
+  await line.click()
+  await expect(fieldFor(page, 'Line 25')).toBeFocused()
+  await page.waitForTimeout(300)
+  expect(await readTop()).toBe(top)
+})
+
 test('words of a changed line are marked from its sign on', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   await openChanges(page, await agent.createSession())
