@@ -300,6 +300,12 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await expect(page.getByRole('list', { name: /commits/i }).getByText('All of it')).toHaveCount(2)
   await expect(message(page)).toHaveValue('')
   await expect(page.getByText('Worth mentioning')).toBeHidden()
+  await page.getByRole('button', { name: 'Write the message' }).click()
+  await expect(message(page)).not.toHaveValue('')
+  await git(project, 'checkout', 'a.txt')
+  await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
+  await writeFile(join(project, 'a.txt'), 'More and more\n')
+  await expect(message(page)).toHaveValue('')
 
   // What was forgotten is staged first: without it the new commit would be the old one.
   await page.getByRole('button', { name: 'More', exact: true }).click()

@@ -249,6 +249,13 @@ test('Enter in a search of messages opens what was found for the words that stan
   await page.keyboard.press('Enter')
   await expect.poll(() => new URL(page.url()).searchParams.get('session')).toBe(sessions.pier)
   await expect(page.getByRole('button', { name: 'Search sessions' })).toBeVisible()
+  // So do words that stand in the title of one, but were said elsewhere.
+  await agent.createSession({ title: 'A lamp for the pier' })
+  await page.getByRole('button', { name: 'Search sessions' }).click()
+  await page.keyboard.type('lamp')
+  await expect(page.getByText('1 match')).toBeVisible()
+  await page.getByRole('button', { name: 'Search messages' }).click()
+  await expect(options(page)).toHaveText([/lamp/])
 })
 
 test('what is typed while something opens is meant for it, and Escape calls it off', async ({ page, workspace }) => {

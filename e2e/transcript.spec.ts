@@ -363,7 +363,11 @@ test('a newcomer without a project is told what to do, and who answers', async (
   await expect(transcript(page).getByText('/show edit')).toBeVisible()
 })
 
-test('a session is where its reader left it after a switch and after a reload, with what was unfolded', async ({ page, workspace }) => {
+test('a session is where its reader left it after a switch and after a reload, with what was unfolded', async ({
+  page,
+  context,
+  workspace,
+}) => {
   const session = await importLongSession(workspace.agent, 600)
   await importLongSession(workspace.agent, 8)
   await openWindow(page, session)
@@ -401,6 +405,17 @@ test('a session is where its reader left it after a switch and after a reload, w
   await expect(answer(page, 150)).toBeInViewport()
   await page.reload()
   await expect(answer(page, 150)).toBeInViewport()
+
+  // Nor does another window show where they once were, when they have gone on since they came back to it.
+  await wheel(page, -4000)
+  await page.reload()
+  await expect(answer(page, 150)).not.toBeInViewport()
+  await untilAtRest(page)
+  await transcript(page).press('End')
+  await expect(answer(page, 150)).toBeInViewport()
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await expect(answer(other, 150)).toBeInViewport()
 })
 
 test('the Tab key moves nobody away, and the focus stays in the conversation when its row goes', async ({ page, workspace }) => {

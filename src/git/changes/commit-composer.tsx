@@ -21,7 +21,7 @@ import { stopAmending } from './amend'
 import { filesToCommit, isStaged } from './changes-rows'
 import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
-import { changeCommitWork, commitKey, dropOutdatedMessage, keepMessageFromMerge, useCommitWork } from './commit-store'
+import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
 import { findPanel } from './find-panel'
 import { stopGitChange } from './stop-change'
 import { writeCommitMessage } from './write-message'
@@ -79,7 +79,6 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     const isTyping = document.activeElement === field.current && field.current?.value !== ''
     if (!isMerge || hasConflicts || !isTyping) keepMessageFromMerge(key, isMerge)
   }, [key, isMerge, hasConflicts])
-  useEffect(() => dropOutdatedMessage(key, status.commit), [key, status.commit])
   const amendedCommit = amended?.commit
   useEffect(() => {
     if (amendedCommit) field.current?.focus()

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { create } from 'zustand'
+import type { GitStatus } from '../../contract/git'
 import type { GitFailureCode } from '../../contract/git-changes'
 import { normalizePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -18,7 +19,7 @@ type CommitWork = {
   running: 'commit' | 'generate' | null
   /** With which message a commit was begun. Another window may learn how it ended. */
   sent: MessageAfter | null
-  /** The message as a model wrote it. Once another commit was made elsewhere, that was most likely the one it is for. */
+  /** The message as a model wrote it. Its changes are most likely gone with another commit, which was made elsewhere, or with all others. */
   written: MessageAfter | null
   /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
   amended: { commit: string; message: string; aside?: string } | null
@@ -127,10 +128,11 @@ export function endSentMessage(key: string): void {
   changeCommitWork(key, { sent: null, written: null, amended: null, highlights: [], failure: null, message: later })
 }
 
-/** Called with the last commit. What somebody has typed themselves stays. */
-export function dropOutdatedMessage(key: string, commit: string | null): void {
+/** What somebody has typed themselves stays. */
+export function dropOutdatedMessage(key: string, { commit, files }: Pick<GitStatus, 'commit' | 'files'>): void {
   const { message, written, sent, amended } = getCommitWork(key)
-  if (!written || written.after === commit || sent || amended) return
+  const isOutdated = written && (written.after !== commit || files.length === 0)
+  if (!isOutdated || sent || amended) return
   changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
 }
 

@@ -19,7 +19,7 @@ import { CommitComposer } from '../changes/commit-composer'
 import { CommitFailure } from '../changes/commit-failure'
 import { endMessageOfCommit, forgetSettledFailure } from '../changes/commit-staged'
 import { UnsavedFilesNotice } from '../changes/unsaved-files-notice'
-import { changeCommitWork, commitKey, useCommitWork } from '../changes/commit-store'
+import { changeCommitWork, commitKey, dropOutdatedMessage, useCommitWork } from '../changes/commit-store'
 import { InProgressOperationBanner } from '../merging/in-progress-operation-banner'
 import { MissingPartsNotice } from '../network/missing-parts-notice'
 import { WithheldNotice } from '../worktrees/withheld-notice'
@@ -60,6 +60,7 @@ function Repository({ directory, visible }: GitViewProps) {
   useEffect(() => void (commit && endMessageOfCommit(directory)), [directory, commit])
   const changed = status?.files
   useEffect(() => void (changed && forgetSettledFailure(directory, changed)), [directory, changed])
+  useEffect(() => void (status && dropOutdatedMessage(commitKey(directory), status)), [directory, status])
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
   const diffDialogs = fileDiffDialogs.useEntries()
   const panelDirectory = useChatDirectory() ?? directory

@@ -16,9 +16,12 @@ import { SearchInput } from '../../ui/search-input'
 import { openAddProjectDialog } from '../../shell/add-project-request'
 import { findFirstRow, rememberFocus, type FindFocus } from '../../ui/row-focus'
 import { isTextEntryTarget } from '../../ui/text-entry'
+import { lateView } from '../../ui/late-view'
 import { useSidebarOptions } from '../sidebar-options'
 import { openSessionSearch, resetSessionSearch, setSessionSearchQuery, useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { ViewOptionsMenu } from './view-options-menu'
+
+const SearchMessagesButton = lateView(() => import('../list/search-empty-state').then((module) => module.SearchMessagesButton))
 
 type ToolbarProps = {
   isVisible: boolean
@@ -119,9 +122,12 @@ function SessionSearch({ inputRef, onClose }: { inputRef: RefObject<HTMLInputEle
           onValueChange={setSessionSearchQuery}
         />
         {query.trim() !== '' && (
-          <p role="status" className="px-2 pt-1 text-micro text-muted-foreground">
-            {t(`sessions.sidebar.header.search.matchCount${byCount(count, 'Single', 'Plural')}`, { count })}
-          </p>
+          <div className="flex items-center gap-2 px-2 pt-1 text-micro">
+            <p role="status" className="grow text-muted-foreground">
+              {t(`sessions.sidebar.header.search.matchCount${byCount(count, 'Single', 'Plural')}`, { count })}
+            </p>
+            {count > 0 && <SearchMessagesButton variant="link" className="h-auto p-0 text-micro" />}
+          </div>
         )}
       </div>
       {mobileVariant && (
