@@ -3,7 +3,7 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
-import { handOver, openBusyChat } from './composer'
+import { chatOf, handOver, openBusyChat } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -284,6 +284,13 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   }
   answer()
   await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('Both nightly.ts and README.md now')
+  const isAnsweredLast = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnsweredLast.then(() => route.continue()))
+  await page.keyboard.type('Only @night')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  answer()
+  await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('Only nightly.ts')
   await page.keyboard.type('with @zoe')
   await expect(page.getByText('No agents or files found')).toBeVisible()
   await page.keyboard.press('Enter')
@@ -306,6 +313,31 @@ test('a key chooses a file also while the lists are still being fetched', async 
   await page.keyboard.type('first')
   arrive()
   await expect(prompt).toHaveText('See README.md first')
+})
+
+test('words that end like a mention are sent, and what follows is kept, though no list comes', async ({ page }) => {
+  let arrive = () => {}
+  const isThere = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/\/assets\/editor-libraries/, (route) => isThere.then(() => route.continue()))
+  await page.route('**/api/fs/find*', () => {})
+  await page.goto('/')
+  const { card, prompts } = chatOf(page)
+  await promptOf(page).click()
+  await page.keyboard.type('Ask @zoe')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('and Max')
+  await card.getByRole('button', { name: 'Send' }).click()
+  arrive()
+  await expect(prompts).toContainText(['Ask @zoe', 'and Max'])
+
+  await promptOf(page).click()
+  await page.keyboard.type('Thank @zoe')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('twice')
+  await expect(promptOf(page)).toHaveText('Thank @zoe twice')
+  await page.keyboard.type(', @zoe')
+  await page.keyboard.press('Enter')
+  await expect(prompts.last()).toContainText('Thank @zoe twice, @zoe')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {

@@ -45,25 +45,29 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
   useImperativeHandle(ref, () => ({
     isAwaited,
     handleKeyDown(event) {
-      if (event.key === 'Escape' || !isAwaited() || !hasGoneOn()) return passKeyToList(event, listRef.current)
+      if (event.key === 'Escape' || !isAwaited()) return passKeyToList(event, listRef.current)
       // The key is for the text with what was chosen.
       letKeysGo.current = holdKey(event)
       return letKeysGo.current !== null
     },
   }))
 
-  const list = {
-    ...props,
-    ref: listRef,
-    searchQuery: query,
-    /** The key was meant for the editor then, unless the user has gone on. */
-    onNothingToChoose: (first: KeyboardEvent) => (hasGoneOn() ? props.onClose() : keepKeysAhead(undefined, { first })(true)),
-  }
   const complete = (completion: string, isWritten?: boolean) => {
     if (!editorRef.current) return
     // Before the text changes: the next word may have a list of its own by now.
     props.onClose()
     writeCompletion(editorRef.current, trigger, completion, isWritten)
+  }
+  const list = {
+    ...props,
+    ref: listRef,
+    searchQuery: query,
+    /** The key was meant for the editor then. For whoever has gone on it still ends the word. */
+    onNothingToChoose(first: KeyboardEvent) {
+      if (hasGoneOn()) return complete(editorRef.current?.getText(start, end) ?? '')
+      keepKeysAhead(undefined, { first })(true)
+      letKeysGo.current?.(true)
+    },
   }
   switch (trigger.kind) {
     case 'command':

@@ -21,6 +21,9 @@ type AutocompleteOptions = {
   onRunCommand?(name: string): void
 }
 
+/** In milliseconds: the lists may never come, and what is written has to be sent all the same. */
+const longestWait = 5_000
+
 /** The suggestion lists of a prompt editor: when one opens, which keys it takes, and what a choice writes. */
 export function useAutocomplete({
   editorRef,
@@ -62,13 +65,23 @@ export function useAutocomplete({
 
   const Suggestions = useLateModule(fullEditor)?.Suggestions
   const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
-  useEffect(() => () => letKeysGo.current?.(true), [Suggestions])
+  useEffect(() => {
+    const letGo = () => letKeysGo.current?.(true)
+    // What was typed comes before the press.
+    if (!Suggestions) document.addEventListener('pointerdown', letGo, { capture: true })
+    return () => {
+      document.removeEventListener('pointerdown', letGo, { capture: true })
+      letGo()
+    }
+  }, [Suggestions])
 
   const handleKeyDown = useCallback((event: KeyboardEvent) => {
     if (!shown.current || fullEditor.get()) return listRef.current?.handleKeyDown(event) ?? false
-    // The lists are still being fetched.
-    letKeysGo.current = holdKey(event)
-    return letKeysGo.current !== null
+    // The lists are still being fetched. A key that has waited for them goes on without.
+    const letGo = event.isTrusted ? holdKey(event) : null
+    letKeysGo.current = letGo
+    setTimeout(() => letGo?.(true), longestWait)
+    return letGo !== null
   }, [])
 
   useLayoutEffect(() => {

@@ -1,10 +1,14 @@
 import { useEffect, useMemo, useState } from 'react'
+import { pause } from '../../../lib/pause'
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { findFiles } from '../../../sessions/directories/find-files'
 import { type MentionFileEntry, normalizeFileQuery, rankMentionSearchResults } from './mention-results'
 
-const pause = 180
+/** In milliseconds. */
+const pauseInTyping = 180
+/** A key that waits for the answer, such as the Enter that sends, has its turn then without one. */
+const longestWait = 5_000
 
 type Answer = { directory: string; query: string; files: FileSearchHit[]; folders: FileSearchHit[] }
 
@@ -21,14 +25,15 @@ export function useMentionSearch(directory: string | undefined, typed: string) {
     let isWanted = true
     // The client has told the console of a failure.
     const search = (type: 'file' | 'directory', limit: number) => {
-      return findFiles(query, { directory, limit, type }).catch(() => [])
+      const found = findFiles(query, { directory, limit, type }).catch(() => [])
+      return isAwaited ? Promise.race([found, pause(longestWait).then(() => [])]) : found
     }
     const timer = setTimeout(
       async () => {
         const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])
         if (isWanted && runtime.isCurrent()) setAnswer({ directory, query, files, folders })
       },
-      isAwaited ? 0 : pause,
+      isAwaited ? 0 : pauseInTyping,
     )
     return () => {
       isWanted = false
