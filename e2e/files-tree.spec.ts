@@ -285,6 +285,9 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await places.nth(2).press('ArrowLeft')
   await places.first().press('ArrowLeft')
   await expect(places).toHaveText([/boats\.ts2/])
+  // One step back, and not out of the panel.
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('searchbox', { name: 'Search files' })).toBeFocused()
 })
 
 test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project }, expectedErrors }) => {

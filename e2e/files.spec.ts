@@ -465,6 +465,30 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(text.getByText('41th day')).toBeInViewport()
 })
 
+test('each line of a document runs by its own letters while it is edited, and its tab takes it to another panel', async ({
+  page,
+  workspace,
+}) => {
+  await writeFile(join(workspace.project, 'LOG.md'), 'هذا `boats.ts` جديد.\n\nThis is new.\n')
+  await openFiles(page, workspace)
+  await row(page, 'LOG.md').dblclick()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  const directions = () => {
+    return editorOf(page, 'LOG.md')
+      .locator('.cm-line')
+      .evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction))
+  }
+  await expect.poll(directions).toEqual(['rtl', 'ltr', 'ltr', 'ltr'])
+  await row(page, 'README.md').dblclick()
+  const tab = page.getByRole('tab', { name: 'LOG.md' })
+  const { x, y, width, height } = (await tab.boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.down()
+  await page.mouse.move(600, 800, { steps: 8 })
+  await page.mouse.up()
+  await expect(page.getByLabel('Bottom panel', { exact: true }).getByRole('tab', { name: 'LOG.md', selected: true })).toBeVisible()
+})
+
 test('what is read in a document stays where it is while others write above it, and in the same list', async ({ page, workspace }) => {
   const file = join(workspace.project, 'LOG.md')
   const hidden = `<!-- ${'Not for readers. '.repeat(1_650)} -->\n`

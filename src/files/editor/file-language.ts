@@ -6,6 +6,7 @@ import { pathBaseName } from '../../lib/paths'
 import { getLanguageForPath } from '../../lib/languages'
 import { createVariableTheme, variableThemeName } from '../../markdown/code/variable-theme'
 import { usualStep } from './indentation'
+import { lineDirection } from './line-direction'
 import { typing } from './typing'
 import { workerTokenHighlighting } from './worker-token-highlighting'
 
@@ -72,11 +73,11 @@ export async function loadLanguage(fileName: string): Promise<Extension> {
   const description =
     LanguageDescription.matchFilename(languages, fileName) ?? (name && LanguageDescription.matchLanguageName(languages, name, false))
   if (description) {
-    const keys = description.name === 'Markdown' ? await loadMarkdownKeys() : []
-    return [usualStep.of(name), nothingButWhatIsTyped, keys, await description.load(), bracketMatching(), typing]
+    const prose = description.name === 'Markdown' ? [lineDirection, await loadMarkdownKeys()] : []
+    return [usualStep.of(name), nothingButWhatIsTyped, prose, await description.load(), bracketMatching(), typing]
   }
   // The editor's own catalogue is short. What else the chat can colour is coloured by its highlighter.
-  if (!name || name === 'text') return plain
+  if (!name || name === 'text') return lineDirection
   return [
     usualStep.of(name),
     typing,

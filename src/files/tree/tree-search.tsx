@@ -21,6 +21,7 @@ import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
+import { isPlainEscape } from '../../ui/list-keys'
 import { moveThroughRows } from '../../ui/row-keys'
 import { Spinner } from '../../ui/spinner'
 import { noteDraggedFile } from '../../kit/files/dragged-file'
@@ -324,10 +325,11 @@ function markRanges(text: string, ranges: ContentSearchMatch['ranges'], begin: n
   ]
 }
 
-/** The arrow keys go through the results; above the first one is the search field. */
+/** The arrow keys go through the results. Above the first one is the search field, to which Escape leads back, too. */
 function moveBetweenResults(event: KeyboardEvent<HTMLElement>): void {
   const list = event.currentTarget
-  if (event.key === 'ArrowUp' && document.activeElement === list.querySelector('button')) {
+  const isAtTop = event.key === 'ArrowUp' && document.activeElement === list.querySelector('button')
+  if (isAtTop || isPlainEscape(event)) {
     event.preventDefault()
     list.closest('[data-file-tree]')?.querySelector('input')?.focus()
   }

@@ -4,6 +4,8 @@ import type { ZoneRectangles } from './drop-targets'
 
 export type DraggedSurface = {
   mode: ContextSurfaceMode
+  /** Of several with this mode, such as open files, the one that was taken. */
+  tabId?: string
   /** Shown beside the pointer. */
   label: string
   /** Where it is docked now. */

@@ -66,11 +66,12 @@ function finishSurfaceDrop(directory: string): boolean {
   return true
 }
 
-async function dropOn(zone: ContextZone, { mode, from }: DraggedSurface, directory: string): Promise<void> {
+async function dropOn(zone: ContextZone, { mode, tabId, from }: DraggedSurface, directory: string): Promise<void> {
   const isThere = zone === from || (await dockSurface(mode, zone))
   const key = contextPanelDirectoryKey(directory)
   if (!isThere || !key) return
   useUIStore.getState().showContextSurface(key, mode)
+  if (tabId) useUIStore.getState().setActiveContextPanelTab(key, tabId)
   // It was taken by its button, which would get the next keys: a blank closes a terminal there.
   askForFocusAfterPress(mode)
 }

@@ -64,7 +64,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         onTabDragOut={(id, isOutside) => {
           const mode = tabOf(id)?.mode
           const label = items.find((item) => item.id === id)?.label ?? ''
-          return mode ? startSurfaceDrag({ mode, label, from: zone }, directory, isOutside) : null
+          return mode ? startSurfaceDrag({ mode, tabId: id, label, from: zone }, directory, isOutside) : null
         }}
         tabContextMenu={(info) => {
           const mode = tabOf(info.id)?.mode
