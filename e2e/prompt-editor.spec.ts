@@ -279,9 +279,12 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   const isAnsweredLater = new Promise<void>((resolve) => (answer = resolve))
   await page.route('**/api/fs/find*', (route) => isAnsweredLater.then(() => route.continue()))
   for (const words of ['Both @nigh', 'and @READ', 'now']) {
+    // Nor does a letter in capitals behind it get in its way.
+    await page.keyboard.press('Shift')
     await page.keyboard.type(words)
     await page.keyboard.press('Enter')
   }
+  await page.keyboard.press('Shift')
   answer()
   await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('Both nightly.ts and README.md now')
   const isAnsweredLast = new Promise<void>((resolve) => (answer = resolve))

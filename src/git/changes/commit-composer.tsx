@@ -170,7 +170,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
           disabled={running !== null || count === 0}
           onClick={() => {
             keepMessageFromMerge(key, isMerge)
-            void writeCommitMessage(directory, { files, areStaged, after: status.commit })
+            void writeCommitMessage(directory, status, { files, areStaged })
           }}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}

@@ -20,7 +20,7 @@ type CommitWork = {
   /** With which message a commit was begun. Another window may learn how it ended. */
   sent: MessageAfter | null
   /** The message as a model wrote it. Its changes are most likely gone with another commit, which was made elsewhere, or with all others. */
-  written: MessageAfter | null
+  written: (MessageAfter & { branch: string }) | null
   /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
   amended: { commit: string; message: string; aside?: string } | null
   /** While a merge isn't finished: what was written before, for the next commit. */
@@ -43,7 +43,7 @@ const nothing: CommitWork = {
   success: null,
 }
 
-const messageAfter = z.object({ message: z.string(), after: z.string().nullable() }).nullable().default(null)
+const messageAfter = z.object({ message: z.string(), after: z.string().nullable() })
 const storageKey = lastingKey('mv.gitCommitMessages.v1')
 const mostMessages = 50
 
@@ -57,8 +57,8 @@ const keptWorkSchema = z.union([
   z.object({
     message: z.string(),
     amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
-    sent: messageAfter,
-    written: messageAfter,
+    sent: messageAfter.nullable().default(null),
+    written: messageAfter.extend({ branch: z.string() }).nullable().default(null),
     beforeMerge: z.string().nullable().default(null),
   }),
 ])
@@ -129,9 +129,11 @@ export function endSentMessage(key: string): void {
 }
 
 /** What somebody has typed themselves stays. */
-export function dropOutdatedMessage(key: string, { commit, files }: Pick<GitStatus, 'commit' | 'files'>): void {
+export function dropOutdatedMessage(key: string, { commit, current, files }: GitStatus): void {
   const { message, written, sent, amended } = getCommitWork(key)
-  const isOutdated = written && (written.after !== commit || files.length === 0)
+  // Changes go along to another branch.
+  const isCommitted = written?.branch === current && written.after !== commit
+  const isOutdated = written && (isCommitted || files.length === 0)
   if (!isOutdated || sent || amended) return
   changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
 }

@@ -1,4 +1,4 @@
-import type { ChangedFile } from '../../contract/git'
+import type { ChangedFile, GitStatus } from '../../contract/git'
 import { translateNow } from '../../i18n/translate-now'
 import { pathBaseName } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -7,10 +7,14 @@ import { changeCommitWork, commitKey, getCommitWork } from './commit-store'
 import { generateCommitMessage } from './generate-message'
 import { settleIndexMoves } from './index-queue'
 
-type FilesToCommit = { files: readonly ChangedFile[]; areStaged: boolean; after: string | null }
+type FilesToCommit = { files: readonly ChangedFile[]; areStaged: boolean }
 
-/** Fills the field of the message. Who goes on typing meanwhile keeps their text. `after`: the last commit. */
-export async function writeCommitMessage(directory: string, { files, areStaged, after }: FilesToCommit): Promise<void> {
+/** Fills the field of the message. Who goes on typing meanwhile keeps their text. */
+export async function writeCommitMessage(
+  directory: string,
+  { commit: after, current: branch }: GitStatus,
+  { files, areStaged }: FilesToCommit,
+): Promise<void> {
   const runtime = captureRuntime()
   const key = commitKey(directory)
   const { message, running } = getCommitWork(key)
@@ -21,7 +25,11 @@ export async function writeCommitMessage(directory: string, { files, areStaged, 
     runtime.assertCurrent()
     const { subject, highlights } = await generateCommitMessage(directory, files, areStaged)
     const isUntouched = getCommitWork(key).message === message
-    changeCommitWork(key, { running: null, highlights, ...(isUntouched && { message: subject, written: { message: subject, after } }) })
+    changeCommitWork(key, {
+      running: null,
+      highlights,
+      ...(isUntouched && { message: subject, written: { message: subject, after, branch } }),
+    })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
     else offerReplacedMessage(message, () => changeCommitWork(key, { message }))
   } catch (error) {

@@ -67,7 +67,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
       if (!isCertain) return
       hasAnswered = true
       isSearching = false
-      // So may what answers at the named address before the run can. It may still ask for a free port, or a password.
+      // What answers at the named address at the first look may be another, too: the run may still ask for a free port, or a password.
       if (!wasThere || address !== named) noteSettled({ isServing: true })
     }
     void offerOnceReachable(run, address, { isWanted, noteAnswer, delay: isCertain ? 0 : timeToAnnounce }, t)

@@ -274,7 +274,7 @@ export function subscribePartings(listener: (identity: DraftIdentity) => void): 
   partings.add(listener)
 }
 
-/** Answers whether the shared text is another window's, which must not be written over. */
+/** Answers whether the shared text stays as it is: it is another window's, or one that was kept apart from it has been emptied. */
 function keepApart(slot: Slot, text: string): boolean {
   const { text: shared } = readDraft(slot.identity)
   const isOthers = shared !== '' && shared !== slot.stored && shared !== text.slice(0, longestStoredText)

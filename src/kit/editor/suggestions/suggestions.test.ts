@@ -41,6 +41,10 @@ it.each([
   expect(text.slice(0, from) + insert + text.slice(to)).toBe(expected)
 })
 
+it('leaves what was written since the choice, though it could be the end of the chosen word', () => {
+  expect(completeTrigger('@mains', { kind: 'mention', start: 0, query: 'main' }, '@src/main.ts', true)).toMatchObject({ from: 0, to: 5 })
+})
+
 it('offers each command once, and those of a session only in one', () => {
   const theirs = { description: 'Theirs', agent: 'plan', scope: 'project' as const }
   const served = [{ name: 'ship' }, { name: 'undo', ...theirs }, { name: 'ship' }, { name: 'init', ...theirs }]

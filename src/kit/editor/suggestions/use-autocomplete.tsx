@@ -1,4 +1,5 @@
 import { type CSSProperties, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { modifierKeys } from '../../../ui/keys-ahead'
 import { useLateModule } from '../../../ui/late-module'
 import type { ComposerEditorChange, ComposerEditorHandle, EditorSelection } from '../editor-types'
 import { fullEditor } from '../full-editor'
@@ -76,11 +77,12 @@ export function useAutocomplete({
   }, [Suggestions])
 
   const handleKeyDown = useCallback((event: KeyboardEvent) => {
+    if (modifierKeys.has(event.key)) return false
     if (!shown.current || fullEditor.get()) return listRef.current?.handleKeyDown(event) ?? false
     // The lists are still being fetched. A key that has waited for them goes on without.
     const letGo = event.isTrusted ? holdKey(event) : null
     letKeysGo.current = letGo
-    setTimeout(() => letGo?.(true), longestWait)
+    if (letGo) setTimeout(letGo, longestWait, true)
     return letGo !== null
   }, [])
 
