@@ -465,6 +465,16 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   await page.keyboard.type('Mend it')
   await expect(chatOf(page).field).toHaveText('Mend it')
+
+  // Nor does it go to the agent when the terminal covers the message of a commit that is half written.
+  await chatOf(page).field.fill('')
+  await togglePanel(page, 'Git')
+  await panel(page).getByRole('textbox', { name: 'Commit message' }).click()
+  await page.keyboard.type('Answer')
+  await page.getByRole('button', { name: 'Run Check' }).first().click()
+  await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('covered\n')
+  await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('covered\n')
 })
 
 test.describe('on a phone', () => {
