@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { openBusyChat, readPrompts } from './composer'
+import { chatOf, openBusyChat, readPrompts } from './composer'
 import { composerOf } from './requests'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -141,7 +141,7 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
     const refused = new Promise<void>((resolve) => (refuse = resolve))
     await page.route('**/prompt', (route) => refused.then(() => route.fulfill({ status: 500, json: { message: 'Refused' } })), { times: 1 })
     await send(page, 'and the times')
-    await expect(composerOf(page)).toHaveText('')
+    await chatOf(page).expectEmpty()
     await expect(suggestion).toBeHidden()
     refuse()
     await expect(composerOf(page)).toHaveText('and the times')

@@ -411,11 +411,20 @@ test('a session is where its reader left it after a switch and after a reload, w
   await page.reload()
   await expect(answer(page, 150)).not.toBeInViewport()
   await untilAtRest(page)
+  const openBeside = async () => {
+    // Both windows of a test believe that they have the focus.
+    await page.evaluate(() => window.dispatchEvent(new Event('blur')))
+    const other = await context.newPage()
+    await openWindow(other, session)
+    return other
+  }
+  const beside = await openBeside()
+  await expect(transcript(beside).getByRole('article').first()).toBeVisible()
+  await expect(answer(beside, 150)).not.toBeInViewport()
+  await beside.close()
   await transcript(page).press('End')
   await expect(answer(page, 150)).toBeInViewport()
-  const other = await context.newPage()
-  await openWindow(other, session)
-  await expect(answer(other, 150)).toBeInViewport()
+  await expect(answer(await openBeside(), 150)).toBeInViewport()
 })
 
 test('the Tab key moves nobody away, and the focus stays in the conversation when its row goes', async ({ page, workspace }) => {

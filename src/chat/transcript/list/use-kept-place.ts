@@ -12,8 +12,11 @@ export function useKeptPlace(sessionId: string, scroller: TranscriptScroller): v
       if (place !== undefined) rememberPlace(sessionId, place)
     }
     const stopWatching = registerPageHideFlush(keep)
+    // Another window beside this one opens at the same place.
+    window.addEventListener('blur', keep)
     return () => {
       stopWatching()
+      window.removeEventListener('blur', keep)
       keep()
     }
   }, [sessionId, scroller])
