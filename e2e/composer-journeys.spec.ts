@@ -201,6 +201,17 @@ test('what is taken back survives a waiting message, and is in the composer only
   await chat.card.getByRole('button', { name: 'Restore' }).click()
   await chat.expectEmpty()
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Then this'])
+
+  // What was sent into a run that had not read it yet goes with the others, and the agent never gets it.
+  await agent.idle(session)
+  await agent.show(session, 'stream seconds=120 rate=2')
+  await expect(chat.prompts).toHaveCount(3)
+  await chat.send('Make everything blue', 'ControlOrMeta+Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toContain('Make everything blue')
+  await pressOnMessage(chat.prompts.filter({ hasText: 'Then this' }), 'Revert to this message')
+  await expect(chat.card).toContainText('Took back 3 messages')
+  await chat.send('Make it simple')
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Make it simple'])
 })
 
 test('a message is taken back only after a question when its files have changed since', async ({ page, workspace: { agent, project } }) => {

@@ -64,6 +64,7 @@ export async function dispatchSessionInput(input: SessionInput): Promise<InputKi
       given,
     )
   const context = await reconcileWithFailedSends(place, fingerprint, given, retry?.precedesRetry)
+  if (context !== 'arrived' && readRevertMarker(sessionId)) await (await loadReverting()).cancelRevertedPrompts(sessionId)
 
   let attempt: SendAttempt | undefined
   const begin: Begin = (messageId, posted) => {
@@ -97,9 +98,13 @@ export function reportEarlierArrival(sessionId: string): void {
 }
 
 function showWhatArrived(sessionId: string): void {
-  // Seldom needed: the start does without.
-  import('../../sessions/sending/revert-and-fork').then((module) => module.refreshSessionMessages(sessionId)).catch(() => {})
+  loadReverting()
+    .then((module) => module.refreshSessionMessages(sessionId))
+    .catch(() => {})
 }
+
+/** Seldom needed: the start does without. */
+const loadReverting = () => import('../../sessions/sending/revert-and-fork')
 
 // ---- the three kinds
 

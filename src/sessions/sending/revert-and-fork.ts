@@ -7,7 +7,8 @@ import { captureRuntime, type RuntimeGuard } from '../../runtime/runtime-guard'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import type { ChildStore } from '../../sync/directories/child-store'
 import { getMessageLoader } from '../../sync/messages/message-loader'
-import { findMessageIndex } from '../../sync/messages/message-order'
+import { findMessageIndex, findRevertPoint } from '../../sync/messages/message-order'
+import { removeMessages } from '../../sync/messages/page-merge'
 import { listFamilyIds } from '../../sync/session-family'
 import { findSessionRecord, listChildStores, openChildStore, watchSessionRecord, writeSessionRecord } from '../lists/child-store-sessions'
 import type { AttachedFile } from '../attachments/attached-file'
@@ -106,19 +107,46 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
 }
 
 /** A prompt that still waits for the agent has done nothing yet: it alone goes, and the agent works on. Answers whether it was one. */
-async function takeBackUnread(sessionId: string, messageID: string, { runtime, directory, store }: Place): Promise<boolean> {
+async function takeBackUnread(sessionId: string, messageID: string, place: Place): Promise<boolean> {
+  const { runtime, directory, store } = place
   const { message, part } = store.getState()
   const messages = listPromptMessages(message[sessionId] ?? [], messageID)
   const prompt = messages.at(-1)
-  if (prompt?.role !== 'user' || !(await opencodeClient.isAnyWaiting(sessionId, [messageID], directory))) return false
-  runtime.assertCurrent()
-  for (const { id } of messages.toReversed()) await opencodeClient.cancelWaitingMessage(sessionId, id, directory)
+  if (prompt?.role !== 'user' || !(await cancelUnread(sessionId, messages, place))) return false
   // The agent may have read it meanwhile.
   if (await opencodeClient.hasSessionMessage(sessionId, messageID, directory)) return false
   runtime.assertCurrent()
   restorePrompt(sessionId, { ...readTypedPrompt(prompt, part[messageID]), messages }, directory)
   promptReturns?.restoreComments(messages, findChatOf(sessionId, directory))
   return true
+}
+
+/** `messages`: those of one prompt. Answers false when the agent has read it already. */
+async function cancelUnread(sessionId: string, messages: readonly MessageRecord[], { runtime, directory }: Place): Promise<boolean> {
+  if (!(await opencodeClient.isAnyWaiting(sessionId, [messages.at(-1)!.id], directory))) return false
+  runtime.assertCurrent()
+  for (const { id } of messages.toReversed()) await opencodeClient.cancelWaitingMessage(sessionId, id, directory)
+  return true
+}
+
+/**
+ * Before anything that makes a revert final: OpenCode deletes what the agent has read, and would still give it the prompts that wait.
+ * Until then they can be restored with the others.
+ */
+export async function cancelRevertedPrompts(sessionId: string): Promise<void> {
+  const marker = readRevertMarker(sessionId)
+  if (!marker) return
+  const place = placeOf(sessionId)
+  const state = place.store.getState()
+  const held = state.message[sessionId] ?? []
+  const prompts = held.slice(findRevertPoint(state, sessionId, marker)).filter(({ role }) => role === 'user')
+  // Those that wait are the newest.
+  for (const { id } of prompts.toReversed()) {
+    const messages = listPromptMessages(held, id)
+    if (!(await cancelUnread(sessionId, messages, place))) return
+    // If the next prompt is refused, the others can still be restored. These would only seem to be.
+    place.store.setState((current) => removeMessages(current, sessionId, new Set(messages.map((message) => message.id))))
+  }
 }
 
 async function stageRevert(sessionId: string, messageID: string, place: Place): Promise<void> {

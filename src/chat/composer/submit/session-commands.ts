@@ -5,6 +5,7 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
+import { cancelRevertedPrompts } from '../../../sessions/sending/revert-and-fork'
 import { readRevertMarker } from '../../../sessions/sending/revert-marker'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
@@ -35,7 +36,10 @@ export async function compactSession({ sessionId, directory }: Target): Promise<
   await awaitOpenCodeConnection()
   const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
   // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
-  if (readRevertMarker(sessionId)) await opencodeClient.commitRevert(sessionId, directory)
+  if (readRevertMarker(sessionId)) {
+    await cancelRevertedPrompts(sessionId)
+    await opencodeClient.commitRevert(sessionId, directory)
+  }
   await opencodeClient.compactSession(sessionId, directory)
   // The transcript shows it only when it begins.
   if (isAtWork) toast.info(translateNow('chat.chatInput.toast.compactWaits'))
