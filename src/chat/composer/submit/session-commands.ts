@@ -5,7 +5,6 @@ import { normalizePath } from '../../../lib/paths'
 import { opencodeClient } from '../../../runtime/opencode/client'
 import { runtimeChangedError } from '../../../runtime/runtime-guard'
 import { awaitOpenCodeConnection } from '../../../sessions/sending/await-connection'
-import { cancelRevertedPrompts } from '../../../sessions/sending/revert-and-fork'
 import { readRevertMarker } from '../../../sessions/sending/revert-marker'
 import { getSessionStatusType } from '../../../sync/sync-reads'
 import { toast } from '../../../ui/toast'
@@ -37,7 +36,7 @@ export async function compactSession({ sessionId, directory }: Target): Promise<
   const isAtWork = (getSessionStatusType(sessionId) ?? 'idle') !== 'idle'
   // The summary would be hidden with what is taken back, and deleted with it by the next prompt.
   if (readRevertMarker(sessionId)) {
-    await cancelRevertedPrompts(sessionId)
+    await (await import('../../../sessions/sending/revert-and-fork')).cancelRevertedPrompts(sessionId)
     await opencodeClient.commitRevert(sessionId, directory)
   }
   await opencodeClient.compactSession(sessionId, directory)
