@@ -190,17 +190,17 @@ test('a link that was made at home adds the server there', async ({ page, home }
   await expect(serverButton(page, 'Study')).toBeVisible()
   await chatOf(page).ready()
 
-  // Another window for the same server knows it by the same name, and what is being written for it.
-  await chatOf(page).field.fill('Water the plants')
+  // Another window for the same server knows it by the same name, and leaves what was written there to this one.
   await serverButton(page, 'Study').click()
   const opened = page.waitForEvent('popup')
   await page.getByRole('listitem').filter({ hasText: 'Study' }).getByRole('button', { name: 'Open in a new window' }).click()
   const second = await opened
   await chatOf(second).ready()
-  await chatOf(second).field.click()
-  await expect(chatOf(second).field).toHaveText('Water the plants')
-  await second.close()
+  await chatOf(second).field.fill('Water the plants')
+  await Promise.all([second.waitForEvent('close'), second.close({ runBeforeUnload: true })])
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'New session', exact: true }).click()
+  await expect(chatOf(page).field).toHaveText('Water the plants')
 
   skipFirefox(page, 'the desktop application is no Firefox')
   // "localhost" is the machine at home, and the desktop application leads there.
