@@ -13,24 +13,21 @@ import { isActionLive, runsAction } from './action-folders'
 // The panel goes on showing another folder's terminals for as long as an action runs there.
 registerLiveTerminalTest((directory) => runsAction(getFolderTerminals(directory)))
 
-/** The last press has left the keys to what is half written. */
-let isLeftToText = false
-
 /**
  * For the press that starts or shows a run. What that asks for, such as a password, is typed into its terminal, and must not end as a
  * message to the agent, although the terminal is still to come.
  */
 export function askForRunFocus(): void {
-  isLeftToText = isMessageGoingOn()
-  if (!isLeftToText && !isFingerAtWork()) askForFocus('terminal', { isHeld: true })
+  if (!isMessageGoingOn() && !isFingerAtWork()) askForFocus('terminal', { isHeld: true })
 }
 
 /** Beside the chat of this folder; that is the current one unless another is named. */
 export function showRun(directory: string, tabId: string, chat = getChatDirectory() ?? directory): void {
   setActiveTab(directory, tabId)
+  const wasWriting = isMessageGoingOn()
   flushSync(() => useUIStore.getState().openContextPanelTab(chat, { mode: 'terminal', targetDirectory: directory }))
-  // That may be the message of a commit, which the terminal now covers.
-  if (isLeftToText) askForRunFocus()
+  // That may have been the message of a commit, which the terminal now covers.
+  if (wasWriting && isActionLive(findTerminalTab(directory, tabId)?.status)) askForRunFocus()
   if (!isFocusAwaited('terminal')) return
   if (isRunSeen(directory, tabId)) askForFocus('terminal')
   else settleFocus('terminal')
@@ -39,7 +36,6 @@ export function showRun(directory: string, tabId: string, chat = getChatDirector
 /** For the press that asks to see it. One that has ended is only read. */
 export function openRun(directory: string, tabId: string): void {
   if (isActionLive(findTerminalTab(directory, tabId)?.status)) askForRunFocus()
-  else isLeftToText = false
   showRun(directory, tabId)
 }
 
