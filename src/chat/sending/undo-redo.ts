@@ -1,4 +1,5 @@
 import { translateNow } from '../../i18n/translate-now'
+import { opencodeClient } from '../../runtime/opencode/client'
 import type { MessageRecord } from '../../runtime/opencode/records'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { readRevertMarker } from '../../sessions/sending/revert-marker'
@@ -65,7 +66,9 @@ export async function redo(sessionId: string): Promise<boolean> {
   const [first, next] = splitPrompts(readSessionMessages(sessionId), readRevertMarker(sessionId))?.reverted ?? []
   if (!first) return true
   if (!(await mayPutFilesBack(sessionId))) return false
-  await writeRevertedFiles(sessionId, () => (next ? revertToMessage(sessionId, next.id) : clearSessionRevert(sessionId)))
+  // What the agent has yet to read can't be taken back again: it would leave the session.
+  const isLast = !next || (await opencodeClient.isAnyWaiting(sessionId, [next.id], getDirectoryForSession(sessionId) ?? undefined))
+  await writeRevertedFiles(sessionId, () => (isLast ? clearSessionRevert(sessionId) : revertToMessage(sessionId, next.id)))
   toast.success(translateNow('chat.revert.toast.redo'))
   return true
 }
