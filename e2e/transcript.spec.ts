@@ -421,7 +421,18 @@ test('a session is where its reader left it after a switch and after a reload, w
   const beside = await openBeside()
   await expect(transcript(beside).getByRole('article').first()).toBeVisible()
   await expect(answer(beside, 150)).not.toBeInViewport()
+
+  // Whoever reads on there finds the first window where that one was left.
+  await page.getByRole('button', { name: '8 messages', exact: true }).click()
+  await expect(answer(page, 2)).toBeInViewport()
+  await transcript(beside).press('End')
+  await expect(answer(beside, 150)).toBeInViewport()
+  await beside.evaluate(() => window.dispatchEvent(new Event('blur')))
   await beside.close()
+  await page.goBack()
+  await expect(answer(page, 2)).toBeHidden()
+  await untilAtRest(page)
+  await expect(answer(page, 150)).not.toBeInViewport()
   await transcript(page).press('End')
   await expect(answer(page, 150)).toBeInViewport()
   await expect(answer(await openBeside(), 150)).toBeInViewport()

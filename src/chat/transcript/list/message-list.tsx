@@ -66,7 +66,7 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     return detach
   }, [scroller, scrollRef, openingPlace])
   const { rows, heightAbove, heightBelow, drawer } = useDrawnRows(model, scroller, rowsRef, openingPlace?.messageId)
-  useHoldOpeningPlace(sessionId, openingPlace, scroller, drawer)
+  useHoldOpeningPlace(openingPlace, scroller, drawer)
 
   const [windows] = useState(() => {
     const ranges = createTurnWindowRanges()

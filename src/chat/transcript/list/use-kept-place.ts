@@ -22,25 +22,18 @@ export function useKeptPlace(sessionId: string, scroller: TranscriptScroller): v
   }, [sessionId, scroller])
 }
 
-/**
- * Holds on to the place at which the session was opened while the rows around it are drawn. From then on the reader goes their own way,
- * and another window need not follow to where they were.
- */
+/** Holds on to the place at which the session was opened while the rows around it are drawn. */
 export function useHoldOpeningPlace(
-  sessionId: string,
   place: ReadingPlace | null,
   scroller: TranscriptScroller,
   drawer: { update(urgency: 'now'): void },
 ): void {
   useEffect(() => {
-    if (!place) return undefined
-    let isOpen = true
-    const reached = alignToAnchor(scroller, () => {
+    if (!place) return
+    void alignToAnchor(scroller, () => {
       const hasMoved = scroller.returnTo(place)
       drawer.update('now')
       return hasMoved === null ? 'missing' : hasMoved ? 'moved' : 'aligned'
     })
-    void reached.then((isReached) => isReached && isOpen && rememberPlace(sessionId, null))
-    return () => void (isOpen = false)
-  }, [sessionId, place, scroller, drawer])
+  }, [place, scroller, drawer])
 }

@@ -20,12 +20,18 @@ const keptPlaces = 200
 /** By session, the latest last. */
 const storedPlaces = z.record(z.string(), z.unknown()).catch({})
 
+/** Where this window has left them: in another one they may be read elsewhere. */
+const ownPlaces = new Map<string, ReadingPlace | null>()
+
 /** Where the session was left. Null: at its end. */
 export function recallPlace(sessionId: string): ReadingPlace | null {
+  const own = ownPlaces.get(sessionId)
+  if (own !== undefined) return own
   return readingPlace.safeParse(storedPlaces.parse(readJson(storageKey))[sessionId]).data ?? null
 }
 
 export function rememberPlace(sessionId: string, place: ReadingPlace | null): void {
+  ownPlaces.set(sessionId, place)
   const { [sessionId]: former, ...others } = storedPlaces.parse(readJson(storageKey))
   if (!place && former === undefined) return
   const entries = Object.entries<unknown>(others).slice(1 - keptPlaces)
