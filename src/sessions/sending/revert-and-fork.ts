@@ -149,6 +149,8 @@ async function cancelUnread(sessionId: string, messages: readonly MessageRecord[
 export async function cancelRevertedPrompts(sessionId: string): Promise<void> {
   const marker = readRevertMarker(sessionId)
   if (!marker) return
+  // This window may have been opened just now, or have missed what another one has sent.
+  await refreshSessionMessages(sessionId)
   const place = placeOf(sessionId)
   const state = place.store.getState()
   const held = state.message[sessionId] ?? []

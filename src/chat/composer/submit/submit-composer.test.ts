@@ -369,6 +369,20 @@ test('a message that is on its way is taken back with those before it, and can b
   expect(await whereabouts()).toMatchObject({ sent: ['On its way'] })
 })
 
+test('what another window has taken back unread never reaches the agent, although this one has yet to read the session', async () => {
+  const sessionID = session.id
+  const {
+    data: [first],
+  } = await server.agent.message.list({ sessionID, order: 'asc' })
+  await server.agent.session.prompt({ sessionID, text: 'Taken back' })
+  await server.agent.session.interrupt({ sessionID })
+  await server.agent.session.revert.stage({ sessionID, messageID: first!.id })
+  await vi.waitFor(() => expect(findSession(sessionID)?.revert).toBeDefined())
+  openChildStore(session.directory)!.setState(({ message }) => ({ message: { ...message, [sessionID]: [] } }))
+  await enter('send', 'Another way')
+  expect(await whereabouts()).toMatchObject({ sent: ['Another way'] })
+})
+
 test('what was written behind an undo that the user calls off does not go out', async () => {
   const {
     data: [first],
