@@ -303,6 +303,9 @@ export async function forkBefore(
   before: string | undefined,
   { directory, runtime }: Pick<Place, 'directory' | 'runtime'>,
 ): Promise<SessionRecord> {
+  // OpenCode copies only what the agent has read, and knows no other place to end at.
+  if (before && (await opencodeClient.isAnyWaiting(sessionId, [before], directory)))
+    return forkBefore(sessionId, undefined, { directory, runtime })
   // A copy of all of it lacks what was said since.
   const newest = openChildStore(directory)?.getState().message[sessionId]?.at(-1)?.id
   const key = [runtime.runtimeKey, sessionId, before ?? `through ${newest}`].join('\n')

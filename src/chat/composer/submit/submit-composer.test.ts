@@ -11,7 +11,7 @@ import { popToInput } from '../../../sessions/queue/message-queue'
 import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
-import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
+import { forkSessionAtMessage, refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
 import { enterComposerCommand } from '../../../shell/chat/composer-commands'
 import { enterSendCheck } from '../../../shell/chat/send-checks'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
@@ -381,6 +381,12 @@ test('what another window has taken back unread never reaches the agent, althoug
   openChildStore(session.directory)!.setState(({ message }) => ({ message: { ...message, [sessionID]: [] } }))
   await enter('send', 'Another way')
   expect(await whereabouts()).toMatchObject({ sent: ['Another way'] })
+})
+
+test('a prompt that the agent has yet to read can be forked, too', async () => {
+  const { id } = await server.agent.session.prompt({ sessionID: session.id, text: 'Rather elsewhere' })
+  await refreshSessionMessages(session.id)
+  expect(await forkSessionAtMessage(session.id, id)).toMatchObject({ directory: session.directory })
 })
 
 test('what was written behind an undo that the user calls off does not go out', async () => {
