@@ -21,7 +21,10 @@ export function findPromptStart(messages: readonly MessageRecord[], messageID: s
   return messages[index]!.id
 }
 
-/** The messages that belong to a prompt, its own last. */
+/**
+ * The messages that come and go with a prompt, its own last. What was attached and the agent has read in a step before it stays in the
+ * session, where the next prompt has it: given back as well, it would be there twice.
+ */
 export function listPromptMessages(messages: readonly MessageRecord[], messageID: string): MessageRecord[] {
   const start = findMessageIndex(messages, findPromptStart(messages, messageID))
   return start < 0 ? [] : messages.slice(start, findMessageIndex(messages, messageID) + 1)

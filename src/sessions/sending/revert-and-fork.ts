@@ -95,6 +95,7 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
   const place = placeOf(sessionId)
   const { runtime, directory } = place
   await findMessage(sessionId, messageID, place)
+  if (await hasReturnedOnItsWay(sessionId, messageID, place)) return
   if (await takeBackUnread(sessionId, messageID, place)) return
   // Else the next message that waits would go out as soon as the agent stops, and delete what is being taken back.
   const releaseQueue = await holdQueue({ runtimeKey: runtime.runtimeKey, directory, sessionId })
@@ -104,6 +105,18 @@ export async function revertToMessage(sessionId: string, messageID: string): Pro
     releaseQueue()
   }
   await refreshSession(sessionId, place)
+}
+
+/**
+ * What is still on its way would arrive behind the revert, and make it final. Answers whether the message itself has come back to its
+ * composer instead.
+ */
+async function hasReturnedOnItsWay(sessionId: string, messageID: string, { runtime, directory, store }: Place): Promise<boolean> {
+  const isHeld = () => findMessageIndex(store.getState().message[sessionId] ?? [], messageID) >= 0
+  const wasHeld = isHeld()
+  while (getMessageLoader()?.isSending({ directory, sessionID: sessionId })) await pause(100)
+  runtime.assertCurrent()
+  return wasHeld && !isHeld()
 }
 
 /** A prompt that still waits for the agent has done nothing yet: it alone goes, and the agent works on. Answers whether it was one. */
@@ -136,6 +149,8 @@ async function cancelUnread(sessionId: string, messages: readonly MessageRecord[
 export async function cancelRevertedPrompts(sessionId: string): Promise<void> {
   const marker = readRevertMarker(sessionId)
   if (!marker) return
+  // This window may have been opened just now, or have missed what another one has sent.
+  await refreshSessionMessages(sessionId)
   const place = placeOf(sessionId)
   const state = place.store.getState()
   const held = state.message[sessionId] ?? []
@@ -288,6 +303,9 @@ export async function forkBefore(
   before: string | undefined,
   { directory, runtime }: Pick<Place, 'directory' | 'runtime'>,
 ): Promise<SessionRecord> {
+  // OpenCode copies only what the agent has read, and knows no other place to end at.
+  if (before && (await opencodeClient.isAnyWaiting(sessionId, [before], directory)))
+    return forkBefore(sessionId, undefined, { directory, runtime })
   // A copy of all of it lacks what was said since.
   const newest = openChildStore(directory)?.getState().message[sessionId]?.at(-1)?.id
   const key = [runtime.runtimeKey, sessionId, before ?? `through ${newest}`].join('\n')

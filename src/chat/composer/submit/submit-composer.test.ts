@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { invalidateCommandsCache, useCommandsStore } from '../../../config/catalogues/commands-store'
 import { useConfigStore } from '../../../config/config-store'
@@ -10,7 +11,7 @@ import { popToInput } from '../../../sessions/queue/message-queue'
 import { refreshQueues } from '../../../sessions/queue/message-queue-copy'
 import { offerReturnedMessages } from '../../../sessions/queue/message-queue-returns'
 import { getQueueForTarget, getSendableQueue } from '../../../sessions/queue/message-queue-store'
-import { refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
+import { forkSessionAtMessage, refreshSessionMessages } from '../../../sessions/sending/revert-and-fork'
 import { enterComposerCommand } from '../../../shell/chat/composer-commands'
 import { enterSendCheck } from '../../../shell/chat/send-checks'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
@@ -35,7 +36,7 @@ vi.mock('../../../ui/toast', () => ({ toast: { error: () => {}, info: vi.fn(), w
 vi.mock('../../../ui/say', () => ({ say: () => {} }))
 vi.mock('../../sending/ask-beside-later-changes', () => ({ askBesideLaterChanges: mayTakeBack }))
 // A prompt without an answer is asked after as often as ever, but without the seconds in between.
-vi.mock('../../../lib/pause', () => ({ pause: async () => {} }))
+vi.mock('../../../lib/pause', () => ({ pause: () => new Promise((resolve) => setImmediate(resolve)) }))
 vi.mock('../../../runtime/browser-storage', () => ({
   readText: (key: string) => stored.get(key) ?? null,
   readJson: (key: string): unknown => (stored.has(key) ? JSON.parse(stored.get(key)!) : undefined),
@@ -342,6 +343,50 @@ test('a message waits for what is taken back before it', async () => {
   } = await server.agent.message.list({ sessionID: session.id, order: 'asc' })
   await Promise.all([revertSessionToMessage(session.id, first!.id), enter('send', 'Another way')])
   expect(calls).toEqual(['taken back', 'sent'])
+})
+
+test('a message that is on its way is taken back with those before it, and can be restored like them', async () => {
+  const sessionID = session.id
+  const {
+    data: [first],
+  } = await server.agent.message.list({ sessionID, order: 'asc' })
+  let arrive!: () => void
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  const leaves = new Promise<void>((resolve) => {
+    setTrouble((path, pass) => {
+      if (!path.endsWith('/prompt')) return pass()
+      resolve()
+      return arrival.then(pass)
+    })
+  })
+  const sending = enter('send', 'On its way')
+  await leaves
+  const takingBack = revertSessionToMessage(sessionID, first!.id)
+  await Promise.race([takingBack, wait(500)])
+  arrive()
+  await Promise.all([sending, takingBack])
+  expect((await server.agent.session.get({ sessionID })).revert).toMatchObject({ messageID: first!.id })
+  expect(await whereabouts()).toMatchObject({ sent: ['On its way'] })
+})
+
+test('what another window has taken back unread never reaches the agent, although this one has yet to read the session', async () => {
+  const sessionID = session.id
+  const {
+    data: [first],
+  } = await server.agent.message.list({ sessionID, order: 'asc' })
+  await server.agent.session.prompt({ sessionID, text: 'Taken back' })
+  await server.agent.session.interrupt({ sessionID })
+  await server.agent.session.revert.stage({ sessionID, messageID: first!.id })
+  await vi.waitFor(() => expect(findSession(sessionID)?.revert).toBeDefined())
+  openChildStore(session.directory)!.setState(({ message }) => ({ message: { ...message, [sessionID]: [] } }))
+  await enter('send', 'Another way')
+  expect(await whereabouts()).toMatchObject({ sent: ['Another way'] })
+})
+
+test('a prompt that the agent has yet to read can be forked, too', async () => {
+  const { id } = await server.agent.session.prompt({ sessionID: session.id, text: 'Rather elsewhere' })
+  await refreshSessionMessages(session.id)
+  expect(await forkSessionAtMessage(session.id, id)).toMatchObject({ directory: session.directory })
 })
 
 test('what was written behind an undo that the user calls off does not go out', async () => {
