@@ -59,6 +59,7 @@ export async function sendItem(
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
   const slash = await readSlash(openCode, directory, text)
+  if (!slash && item.scheduledTask) assertNoCommand(text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
@@ -160,6 +161,15 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
   const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
   if (commands.some(isNamed)) return { ...slash, kind: 'command' as const }
   return (await listSkills(openCode, directory)).some(isNamed) ? { ...slash, kind: 'skill' as const } : null
+}
+
+/**
+ * The agent would answer the mere words of a command that was renamed or removed, and the task seem to be done. A prompt that is refused is
+ * tried again for some minutes: after its start OpenCode may not know all commands yet. What has another "/" in it is mostly a path.
+ */
+function assertNoCommand(text: string): void {
+  const name = splitSlashInput(text)?.name
+  if (name && !name.includes('/')) throw new HttpFailure(409, `The command "${name}" was not found.`)
 }
 
 function listSkills(openCode: OpenCodeLink, directory: string): Promise<SkillInfo[]> {
