@@ -58,8 +58,8 @@ export async function sendItem(
   await assertAgentExists(openCode, directory, present)
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
+  if (item.scheduledTask) await assertCommandExists(openCode, directory, text)
   const slash = await readSlash(openCode, directory, text)
-  if (!slash && item.scheduledTask) assertNoCommand(text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
@@ -164,12 +164,13 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
 }
 
 /**
- * The agent would answer the mere words of a command that was renamed or removed, and the task seem to be done. A prompt that is refused is
- * tried again for some minutes: after its start OpenCode may not know all commands yet. What has another "/" in it is mostly a path.
+ * For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well.
+ * What has another "/" in it is mostly a path.
  */
-function assertNoCommand(text: string): void {
+export async function assertCommandExists(openCode: OpenCodeLink, directory: string, text: string): Promise<void> {
   const name = splitSlashInput(text)?.name
-  if (name && !name.includes('/')) throw new HttpFailure(409, `The command "${name}" was not found.`)
+  if (!name || name.includes('/') || (await readSlash(openCode, directory, text))) return
+  throw new HttpFailure(409, `The command "${name}" was not found.`)
 }
 
 function listSkills(openCode: OpenCodeLink, directory: string): Promise<SkillInfo[]> {

@@ -409,6 +409,13 @@ test.each([
   expect(await promptsOf(sessionID)).toEqual([])
 })
 
+test('whoever runs a task by hand hears at once that its command was removed', async () => {
+  const { id } = await save({ name: 'Notes', execution: { prompt: '/deploy-notes staging' } })
+  const answer = await call('POST', `/${id}/run`, { requestId: 'press' })
+  expect(answer).toMatchObject({ status: 409, body: { error: 'The command "deploy-notes" was not found.' } })
+  expect((await client.session.list({ limit: 50 })).data).toEqual([])
+})
+
 test('a prompt that goes out right after a long turn is not said to wait for its user', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'steady' } })
   await client.session.command({ sessionID, name: 'show', text: 'stream seconds=3' })

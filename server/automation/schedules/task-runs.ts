@@ -19,6 +19,7 @@ import { findProject } from '../../projects/known-projects'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { TypedPrompt } from '../../prompts/prompts'
 import type { LeftItem } from '../../queue/queue-book'
+import { assertCommandExists } from '../../queue/send-item'
 import type { Services } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -103,6 +104,8 @@ export class TaskRuns {
     const session = isTarget ? await this.#requireTarget(task, work) : null
     const directory = session?.location.directory ?? (await this.#prepareDirectory(project))
     const { name, targetSessionId, execution } = work
+    // After its start OpenCode may not know all commands yet. A run that is due waits for them in the queue, a user for nothing.
+    if (requestId !== undefined) await assertCommandExists(this.services.openCode, directory, execution.prompt)
     const sessionId = session?.id ?? createSessionId()
     const run: StoredRun = {
       id: randomUUID(),
