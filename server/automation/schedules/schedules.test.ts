@@ -413,6 +413,7 @@ test('whoever runs a task by hand hears at once that its command was removed', a
   const { id } = await save({ name: 'Notes', execution: { prompt: '/deploy-notes staging' } })
   const answer = await call('POST', `/${id}/run`, { requestId: 'press' })
   expect(answer).toMatchObject({ status: 409, body: { error: 'The command "deploy-notes" was not found.' } })
+  expect((await named('Notes')).state).toMatchObject({ lastStatus: 'failed', lastError: answer.body.error })
   expect((await client.session.list({ limit: 50 })).data).toEqual([])
 })
 
