@@ -58,6 +58,7 @@ export async function sendItem(
   await assertAgentExists(openCode, directory, present)
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
+  if (item.scheduledTask) await assertCommandExists(openCode, directory, text)
   const slash = await readSlash(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
@@ -160,6 +161,16 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
   const commands = await readOpenCodeData<CommandInfo[]>(openCode, '/api/command', directory)
   if (commands.some(isNamed)) return { ...slash, kind: 'command' as const }
   return (await listSkills(openCode, directory)).some(isNamed) ? { ...slash, kind: 'skill' as const } : null
+}
+
+/**
+ * For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well.
+ * What has another "/" in it is mostly a path.
+ */
+export async function assertCommandExists(openCode: OpenCodeLink, directory: string, text: string): Promise<void> {
+  const name = splitSlashInput(text)?.name
+  if (!name || name.includes('/') || (await readSlash(openCode, directory, text))) return
+  throw new HttpFailure(409, `The command "${name}" was not found.`)
 }
 
 function listSkills(openCode: OpenCodeLink, directory: string): Promise<SkillInfo[]> {

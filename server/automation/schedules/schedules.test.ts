@@ -390,19 +390,31 @@ test('the only run of a task waits for a session that OpenCode does not know for
   expect(await promptsOf(sessionID)).toEqual(['Good morning'])
 })
 
-test('a prompt that OpenCode refuses for minutes ends its run with the reason', async () => {
+test.each([
+  ['whose provider is gone', { providerID: 'gone', modelID: 'x' }, /key/],
+  ['whose command was removed', { prompt: '/deploy-notes staging' }, /"deploy-notes" was not found/],
+])('a prompt %s ends its run with the reason after some minutes', async (_what, execution, reason) => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
-  const { id } = await save({
-    name: 'Keyless',
-    targetSessionId: sessionID,
-    execution: { providerID: 'gone', modelID: 'x' },
-  })
+  const { id } = await save({ name: 'Refused', targetSessionId: sessionID, execution })
+  const refused = vi.spyOn(server.services.log, 'warn')
+  onTestFinished(() => refused.mockRestore())
   expect(await run(id)).toMatchObject({ status: 200 })
   const started = Date.now()
-  await eventually(async () => expect((await queues()).sessions[0]?.waitsFor).toBe('provider'))
+  await eventually(() => expect(refused).toHaveBeenCalledWith('queue', expect.anything(), expect.anything()))
   vi.useFakeTimers({ toFake: ['Date'], now: started + 6 * 60_000 })
-  await eventually(async () => expect(await statusOf('Keyless')).toBe('error'))
+  await eventually(async () =>
+    expect((await named('Refused')).state).toMatchObject({ lastStatus: 'error', lastError: expect.stringMatching(reason) }),
+  )
   expect(server.services.queues.queueOf(sessionID).items).toEqual([])
+  expect(await promptsOf(sessionID)).toEqual([])
+})
+
+test('whoever runs a task by hand hears at once that its command was removed', async () => {
+  const { id } = await save({ name: 'Notes', execution: { prompt: '/deploy-notes staging' } })
+  const answer = await call('POST', `/${id}/run`, { requestId: 'press' })
+  expect(answer).toMatchObject({ status: 409, body: { error: 'The command "deploy-notes" was not found.' } })
+  expect((await named('Notes')).state).toMatchObject({ lastStatus: 'failed', lastError: answer.body.error })
+  expect((await client.session.list({ limit: 50 })).data).toEqual([])
 })
 
 test('a prompt that goes out right after a long turn is not said to wait for its user', async () => {

@@ -19,6 +19,7 @@ import { findProject } from '../../projects/known-projects'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { TypedPrompt } from '../../prompts/prompts'
 import type { LeftItem } from '../../queue/queue-book'
+import { assertCommandExists } from '../../queue/send-item'
 import type { Services } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -126,7 +127,7 @@ export class TaskRuns {
     const gone = new HttpFailure(404, 'This task is gone.', { code: 'gone' })
     if (!held) throw gone
     try {
-      await this.#sendPrompt(task, run)
+      await this.#sendPrompt(task, run, requestId !== undefined)
       // Deleted in this moment, its prompt and its rights would stay.
       if (!this.store.find(task.projectId, task.id)) {
         await this.callOff({ ...held, run })
@@ -144,8 +145,8 @@ export class TaskRuns {
   }
 
   /** Made again for the same run, it changes nothing. */
-  async #sendPrompt(task: StoredTask, run: StoredRun): Promise<void> {
-    const { prompts, spaces } = this.services
+  async #sendPrompt(task: StoredTask, run: StoredRun, isAsked = false): Promise<void> {
+    const { prompts, spaces, openCode } = this.services
     const { name, targetSessionId, execution } = run.work
     const isTarget = targetSessionId !== ''
     const { goalEnabled, goalTokenBudget, permissionAutoAccept } = execution
@@ -156,12 +157,12 @@ export class TaskRuns {
       scheduledTask: { projectId: task.projectId, taskId: task.id },
       requestId: run.id,
     }
-    if (isTarget) {
-      // A space in which nothing happens is stopped after some hours, and the next run may be a day away.
-      const spaceId = spaceIdOfDirectory(run.directory)
-      if (spaceId !== null && spaces.isEnabled) await spaces.start(spaceId)
-      return void (await prompts.send(run.sessionId, prompt))
-    }
+    // A space in which nothing happens is stopped after some hours, and the next run may be a day away.
+    const spaceId = spaceIdOfDirectory(run.directory)
+    if (spaceId !== null && spaces.isEnabled) await spaces.start(spaceId)
+    // After its start OpenCode may not know all commands yet. A run that is due waits for them in the queue, a user for nothing.
+    if (isAsked) await assertCommandExists(openCode, run.directory, execution.prompt)
+    if (isTarget) return void (await prompts.send(run.sessionId, prompt))
     // Other projects may have a file of the same name.
     const taskId = isLoopTask(task.id) ? `${task.projectId} ${task.id}` : task.id
     const metadata = { morvalen: { kind: 'scheduled', taskId } satisfies MorvalenMetadata }

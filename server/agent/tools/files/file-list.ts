@@ -9,10 +9,10 @@ const skippedFolders = new Set(['.git', 'node_modules'])
 /** All files below a folder, relative and with "/", without those that git ignores. */
 export async function listFiles(directory: string, signal?: AbortSignal): Promise<string[]> {
   const list = (...kinds: string[]) => git(directory, ['ls-files', ...kinds, '--exclude-standard', '-z'], signal)
-  const [known, deleted] = await Promise.all([list('--cached', '--others'), list('--deleted')])
+  const [known, created, deleted] = await Promise.all([list('--recurse-submodules'), list('--others'), list('--deleted')])
   if (known.code === 0) {
     const gone = new Set(deleted.stdout.split('\0'))
-    return [...new Set(known.stdout.split('\0'))].filter((path) => path && !gone.has(path)).sort()
+    return [...new Set(`${known.stdout}${created.stdout}`.split('\0'))].filter((path) => path && !gone.has(path)).sort()
   }
   return (await walk(directory, signal)).sort()
 }

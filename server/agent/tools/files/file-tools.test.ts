@@ -1,4 +1,5 @@
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { execFileSync } from 'node:child_process'
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { newTestCall, type TestCall } from '../test-call'
@@ -137,4 +138,22 @@ test('searches find texts and names, without what does not belong to the project
   await expect(find({ pattern: '(' })).rejects.toThrow('The search failed')
   expect((await glob({ pattern: '*.{ts,js}' }, call)).text).toBe('src/a.ts\nsrc/b.js')
   expect((await glob({ pattern: 'src/[!b].*' }, call)).text).toBe('src/a.ts')
+})
+
+test('files of a submodule are found, and none that git ignores or somebody has deleted', async () => {
+  const library = await newTestCall()
+  const git = (directory: string, ...args: string[]) => {
+    const settings = ['user.name=T', 'user.email=t@example.com', 'protocol.file.allow=always'].flatMap((setting) => ['-c', setting])
+    execFileSync('git', [...settings, ...args], { cwd: directory, stdio: 'ignore' })
+  }
+  await writeFile(join(library.directory, 'guide.md'), '')
+  for (const { directory } of [library, call]) git(directory, 'init')
+  git(library.directory, 'add', '.')
+  git(library.directory, 'commit', '-m', 'Begin')
+  git(call.directory, 'submodule', 'add', library.directory, 'lib')
+  for (const name of ['known', 'gone', 'new', 'ignored']) await put(`${name}.md`, '')
+  await put('.gitignore', 'ignored.md')
+  git(call.directory, 'add', 'known.md', 'gone.md')
+  await rm(join(call.directory, 'gone.md'))
+  expect((await glob({ pattern: '*.md' }, call)).text).toBe('known.md\nlib/guide.md\nnew.md')
 })

@@ -125,6 +125,12 @@ test.each([
     1,
   ],
   ['a changed line that is changed back', ['@@ -1,2 +1,2 @@\n a\n-b\n+B', '@@ -1,2 +1,2 @@\n a\n-B\n+b'], 0, 0],
+  [
+    'a line that was broken for a moment, while a longer change was made below it',
+    ['@@ -1,2 +1,2 @@\n a\n-b\n+B', '@@ -8 +8,2 @@\n-h\n+H\n+i', '@@ -1,2 +1,2 @@\n a\n-B\n+b'],
+    2,
+    1,
+  ],
 ])('what is left of %s', (_, patches, additions, deletions) => {
   expect(countNetChanges(patches)).toEqual({ additions, deletions })
 })

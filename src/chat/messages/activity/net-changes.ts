@@ -25,13 +25,18 @@ function readChange(patch: string): Change {
   return { added: lines.filter(({ type }) => type === 'added'), removed: lines.filter(({ type }) => type === 'removed') }
 }
 
-/** A change goes with the one right behind it that brings back what was there. */
+/** A change goes with a later one that brings back what was there. Those between them are right without it only where it moved no lines. */
 function withoutUndone(changes: readonly Change[]): Change[] {
   const left: Change[] = []
   for (const change of changes) {
-    const before = left.at(-1)
-    if (before && hasSameLines(before.added, change.removed) && hasSameLines(before.removed, change.added)) left.pop()
-    else left.push(change)
+    const undone = left.findLastIndex(
+      ({ added, removed }, index) =>
+        (index === left.length - 1 || added.length === removed.length) &&
+        hasSameLines(added, change.removed) &&
+        hasSameLines(removed, change.added),
+    )
+    if (undone < 0) left.push(change)
+    else left.splice(undone, 1)
   }
   return left
 }
