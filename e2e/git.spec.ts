@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf } from './composer'
-import { togglePanel } from './panels-and-settings'
+import { openSettings, togglePanel } from './panels-and-settings'
 import { connectAgent } from './prompt'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -143,6 +143,39 @@ test('whoever discards or commits the last file goes on in the panel, and their 
   await expect(panel.locator('[data-sync]')).toBeFocused()
   await page.keyboard.type('Go on')
   await expect(chatOf(page).field).toHaveText('Go on')
+})
+
+test('a folder gets its first repository, and the panel goes on with it', async ({ page, workspace, expectedErrors }) => {
+  // Git was never told who commits here.
+  expectedErrors.push(/\/api\/git\/commit/)
+  const { project } = workspace
+  await rm(join(project, '.git'), { recursive: true })
+  await openGit(page, workspace)
+  // No later question leads back to this button.
+  await page.getByRole('button', { name: 'Add project' }).first().click()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Start one here' }).click()
+  await expect(changes(page).getByRole('button', { name: 'README.md', exact: true })).toBeVisible()
+  await writeFile(join(project, 'later.txt'), 'new\n')
+  await expect(changes(page).getByRole('button', { name: 'later.txt', exact: true })).toBeVisible()
+  await message(page).fill('Begin')
+  await page.getByRole('button', { name: 'Commit all 2 files' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Mira')
+  await page.getByRole('textbox', { name: 'Email' }).fill('mira@example.org')
+  const isAnswered = () => expect(page.locator('[data-slot="dialog-content"]')).toHaveCount(0)
+  await page.route('**/api/git/commit?*', (route) => isAnswered().then(() => route.continue()))
+  await page.getByRole('button', { name: 'Save and continue' }).click()
+  await expect(page.locator('[tabindex="-1"]:focus [data-sync]')).toBeVisible()
+
+  const age = page.getByRole('listitem').filter({ hasText: 'Begin' })
+  await expect(age).toContainText('Just now')
+  const settings = await openSettings(page, 'Appearance')
+  await settings.locator('[data-settings-item="appearance.language"]').getByRole('combobox').click()
+  await page.getByRole('option', { name: /Deutsch/ }).click()
+  await expect(page.locator('html')).toHaveAttribute('lang', 'de')
+  await page.keyboard.press('Escape')
+  await expect(age).toContainText('Gerade eben', { timeout: 5_000 })
 })
 
 test('whoever stages and commits by mouse in the middle of a message to the agent goes on with that', async ({ page, workspace }) => {

@@ -475,6 +475,23 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
   await page.keyboard.type('covered\n')
   await expect.poll(() => contentOf(join(project, 'answer.txt'))).toBe('covered\n')
+
+  // Unless somebody has turned to something else before it began.
+  await panel(page).getByRole('button', { name: 'Run again' }).waitFor()
+  await togglePanel(page, 'Git')
+  await panel(page).getByRole('textbox', { name: 'Commit message' }).click()
+  await page.keyboard.type('ed')
+  let begin = () => {}
+  const isSearching = new Promise<void>((resolve) => (begin = resolve))
+  await page.route('**/api/projects/*/config*', (route) => isSearching.then(() => route.continue()))
+  await page.getByRole('button', { name: 'Run Check' }).first().click()
+  await page.keyboard.press('ControlOrMeta+p')
+  const search = page.getByRole('dialog').getByRole('combobox')
+  await search.fill('Some')
+  begin()
+  await expect(screen(page)).toBeVisible()
+  await page.keyboard.type('thing')
+  await expect(search).toHaveValue('Something')
 })
 
 test.describe('on a phone', () => {

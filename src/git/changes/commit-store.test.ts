@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { GitStatus } from '../../contract/git'
 import { createTestBrowser } from '../../shell/test-browser'
 
 test('what several windows have written for their next commits is all there after a reload', async () => {
@@ -51,3 +52,23 @@ test('what was written for the next commit is there again after a merge, whose o
   endSentMessage('/a')
   expect(getCommitWork('/a').message).toBe('Paint')
 })
+
+test.each([
+  ['M', ''],
+  // The user has gone on in it.
+  ['My', 'My'],
+])(
+  'the message %j that a model began goes along to another branch, and is %j once its changes are committed there',
+  async (typed, left) => {
+    createTestBrowser().openWindow()
+    const { changeCommitWork, dropOutdatedMessage, getCommitWork } = await import('./commit-store')
+    const files = [{ path: 'a.txt', index: ' ', working_dir: 'M' }]
+    const look = (current: string, commit: string) => {
+      dropOutdatedMessage('/a', { current, commit, files } as GitStatus)
+      return getCommitWork('/a').message
+    }
+    changeCommitWork('/a', { message: typed, written: { message: 'M', branch: 'main', after: 'c0ffee' } })
+    expect([look('main', 'c0ffee'), look('side', 'facade'), look('side', 'facade')]).toEqual([typed, typed, typed])
+    expect(look('side', 'decade')).toBe(left)
+  },
+)

@@ -131,11 +131,12 @@ export function endSentMessage(key: string): void {
 /** What somebody has typed themselves stays. */
 export function dropOutdatedMessage(key: string, { commit, current, files }: GitStatus): void {
   const { message, written, sent, amended } = getCommitWork(key)
-  // Changes go along to another branch.
-  const isCommitted = written?.branch === current && written.after !== commit
-  const isOutdated = written && (isCommitted || files.length === 0)
-  if (!isOutdated || sent || amended) return
-  changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
+  if (!written || sent || amended) return
+  const isCommitted = written.branch === current && written.after !== commit
+  if (isCommitted || files.length === 0)
+    changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
+  // Changes go along to another branch, and may be committed there.
+  else if (written.branch !== current) changeCommitWork(key, { written: { ...written, after: commit, branch: current } })
 }
 
 /** A merge gets a message of its own. What was written for the next commit comes back after it. */

@@ -30,6 +30,8 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
   const { directory, row, index, height, hasGraph, isExpanded, isInTabOrder, now, onToggle } = props
   const { hash, subject, author, time, refs } = row.commit
   const clock = useUIStore((state) => state.timeFormatPreference)
+  // The dates are in its language.
+  useI18n()
   const meta = 'shrink-0 text-meta whitespace-nowrap text-muted-foreground'
   return (
     <>

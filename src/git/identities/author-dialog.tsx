@@ -1,4 +1,4 @@
-import { type FormEvent, useId, useRef, useState } from 'react'
+import { type FormEvent, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { Button } from '../../ui/button'
 import { ConfirmingButton } from '../../ui/dialogs/confirming-button'
@@ -10,9 +10,15 @@ import { authorQuestion } from '../api/change-repository'
 export function AuthorDialog() {
   const { t } = useI18n()
   const request = authorQuestion.useRequest()
+  const opener = useRef<Element | null>(null)
+  useLayoutEffect(() => {
+    if (request) opener.current = document.activeElement
+  }, [request])
+  // What asks is mostly disabled meanwhile, and sees to the focus itself. An earlier dialog's button would get it instead.
+  const findFocus = () => opener.current !== document.body
   return (
     <Dialog open={request !== null} onOpenChange={(isOpen) => !isOpen && authorQuestion.answer(null)}>
-      <DialogContent className="max-w-md">
+      <DialogContent finalFocus={findFocus} className="max-w-md">
         <DialogHeader>
           <DialogTitle>{t('gitView.author.title')}</DialogTitle>
           <DialogDescription>{t('gitView.author.description')}</DialogDescription>

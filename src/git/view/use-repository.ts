@@ -28,6 +28,9 @@ type Repository = GitDirectoryState & {
 export function useRepository(path: string, isVisible: boolean): Repository {
   const directory = normalizePath(path)
   const [isSilent, setSilent] = useState(false)
+  const known = useGitStore((state) => state.directories.get(directory)) ?? unknown
+  /** One may be begun there at any moment, and is then looked at as often as others. */
+  const hasNone = known.isGitRepo === false
   const lookNow = useRef(() => {})
   useEffect(() => {
     if (!directory || !isVisible) return
@@ -64,8 +67,7 @@ export function useRepository(path: string, isVisible: boolean): Repository {
       window.removeEventListener('focus', begin)
       document.removeEventListener('visibilitychange', begin)
     }
-  }, [directory, isVisible])
-  const known = useGitStore((state) => state.directories.get(directory)) ?? unknown
+  }, [directory, isVisible, hasNone])
   const askAgain = () => {
     setSilent(false)
     forgetStatusReading(directory)

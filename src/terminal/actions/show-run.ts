@@ -7,6 +7,7 @@ import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-pa
 import { registerLiveTerminalTest } from '../../shell/context-panel/context-panel-rooms'
 import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { findTerminalTab, getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
 import { isActionLive, runsAction } from './action-folders'
 
@@ -26,11 +27,17 @@ export function showRun(directory: string, tabId: string, chat = getChatDirector
   setActiveTab(directory, tabId)
   const wasWriting = isMessageGoingOn()
   flushSync(() => useUIStore.getState().openContextPanelTab(chat, { mode: 'terminal', targetDirectory: directory }))
-  // That may have been the message of a commit, which the terminal now covers.
-  if (wasWriting && isActionLive(findTerminalTab(directory, tabId)?.status)) askForRunFocus()
+  // That may have been the message of a commit, which the terminal now covers. Whoever writes elsewhere by then goes on there.
+  if (wasWriting && !isInField() && isActionLive(findTerminalTab(directory, tabId)?.status)) askForRunFocus()
   if (!isFocusAwaited('terminal')) return
   if (isRunSeen(directory, tabId)) askForFocus('terminal')
   else settleFocus('terminal')
+}
+
+/** What is hidden keeps the focus for a moment. */
+function isInField(): boolean {
+  const { activeElement } = document
+  return isTextEntryTarget(activeElement) && activeElement!.checkVisibility({ visibilityProperty: true })
 }
 
 /** For the press that asks to see it. One that has ended is only read. */
