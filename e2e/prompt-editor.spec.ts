@@ -336,11 +336,11 @@ test('words that end like a mention are sent, and what follows is kept, though n
   await promptOf(page).click()
   await page.keyboard.type('Thank @zoe')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('twice')
-  await expect(promptOf(page)).toHaveText('Thank @zoe twice')
-  await page.keyboard.type(', @zoe')
+  await page.keyboard.type('and @max')
   await page.keyboard.press('Enter')
-  await expect(prompts.last()).toContainText('Thank @zoe twice, @zoe')
+  await page.keyboard.type('too')
+  await expect(prompts).toContainText(['Ask @zoe', 'and Max', 'Thank @zoe', 'and @max'])
+  await expect(promptOf(page)).toHaveText('too')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {
