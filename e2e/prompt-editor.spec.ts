@@ -336,11 +336,33 @@ test('words that end like a mention are sent, and what follows is kept, though n
   await promptOf(page).click()
   await page.keyboard.type('Thank @zoe')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('twice')
-  await expect(promptOf(page)).toHaveText('Thank @zoe twice')
-  await page.keyboard.type(', @zoe')
+  await page.keyboard.type('and @max')
   await page.keyboard.press('Enter')
-  await expect(prompts.last()).toContainText('Thank @zoe twice, @zoe')
+  await page.keyboard.type('too')
+  await expect(prompts).toContainText(['Ask @zoe', 'and Max', 'Thank @zoe', 'and @max'])
+  await expect(promptOf(page)).toHaveText('too')
+})
+
+test('a file that comes while an input method is writing leaves its word whole', async ({ page, workspace }) => {
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnswered.then(() => route.continue()))
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('See @')
+  await expect(page.getByRole('listbox')).toBeVisible()
+  await page.keyboard.type('READ')
+  await page.keyboard.press('Enter')
+  await compose(page, 'にほ')
+  const isFound = page.waitForResponse(/fs\/find.*file/)
+  answer()
+  await (await isFound).finished()
+  // The list has time to write it.
+  await page.waitForTimeout(200)
+  await compose(page, 'にほん')
+  await page.keyboard.insertText('日本')
+  await expect(prompt).toHaveText('See README.md 日本')
 })
 
 test('images, documents, long texts and heaps of files are taken or refused with a clear word', async ({ page, workspace }) => {

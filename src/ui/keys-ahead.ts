@@ -195,7 +195,7 @@ async function playKeys(): Promise<void> {
     // A key may open something else, and the ones behind it are for that.
     if (openings.size > 0 && !hasFocusArrived()) break
     openings.clear()
-    play(keys.shift()!)
+    playKey(keys.shift()!)
   }
   isPlaying = false
   if (openings.size === 0) forget()
@@ -208,7 +208,8 @@ function paste(text: string, target: Element): void {
   if (isLeft && isTextEntryTarget(target)) document.execCommand('insertText', false, text)
 }
 
-function play(key: KeyboardEvent | string): void {
+/** For what has the focus. A text is pasted. */
+export function playKey(key: KeyboardEvent | string): void {
   const target = document.activeElement ?? document.body
   if (typeof key === 'string') return paste(key, target)
   const isLeft = target.dispatchEvent(new KeyboardEvent('keydown', key))
@@ -235,7 +236,7 @@ function noteMousePress({ detail }: MouseEvent): void {
   const noteUse = (event: KeyboardEvent) => event.defaultPrevented || !hasModifier(event) || leftToWindow.push(event)
   document.addEventListener('keydown', noteUse)
   // What was typed before the press is for what has the focus until then. Behind a shortcut of the window it is for what that opens.
-  while (isPlaying && openings.size === 0 && keys.length > 0 && !leftToWindow.at(-1)?.defaultPrevented) play(keys.shift()!)
+  while (isPlaying && openings.size === 0 && keys.length > 0 && !leftToWindow.at(-1)?.defaultPrevented) playKey(keys.shift()!)
   document.removeEventListener('keydown', noteUse)
   // The second press of a double click means what the first one did.
   if (openings.size > 0 && detail < 2 && !callOffKeysAhead()) forget()

@@ -1,5 +1,5 @@
 import { type CSSProperties, type Ref, type RefObject, useImperativeHandle, useLayoutEffect, useRef } from 'react'
-import { keepKeysAhead } from '../../../ui/keys-ahead'
+import { playKey } from '../../../ui/keys-ahead'
 import type { ComposerEditorHandle } from '../editor-types'
 import { listOwnCommands } from './built-in-commands'
 import { CommandAutocomplete } from './command-autocomplete'
@@ -38,7 +38,6 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
   const { start, query } = trigger
   const end = start + 1 + query.length
   const isAwaited = () => Boolean(listRef.current?.isChoosing()) && editorRef.current?.getText(start + 1, end) === query
-  const hasGoneOn = () => editorRef.current?.getSelection().end !== end
 
   const letKeysGo = useRef<ReturnType<typeof holdKey>>(null)
   useLayoutEffect(() => () => letKeysGo.current?.(true), [trigger])
@@ -62,10 +61,16 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
     ...props,
     ref: listRef,
     searchQuery: query,
-    /** The key was meant for the editor then. For whoever has gone on it still ends the word. */
+    /** The key was meant for the editor then, and comes before all that was written since. Tab only ends the word. */
     onNothingToChoose(first: KeyboardEvent) {
-      if (hasGoneOn()) return complete(editorRef.current?.getText(start, end) ?? '')
-      keepKeysAhead(undefined, { first })(true)
+      const editor = editorRef.current
+      if (!editor) return
+      const caret = editor.getSelection().end
+      const since = editor.getText(end, caret)
+      if (first.key === 'Tab' || (since && caret !== editor.getValue().length)) return complete(editor.getText(start, end))
+      if (since) editor.replaceRange(end, caret, '')
+      playKey(first)
+      editor.insertText(since)
       letKeysGo.current?.(true)
     },
   }

@@ -3,6 +3,7 @@ import { pause } from '../../../lib/pause'
 import type { FileSearchHit } from '../../../runtime/opencode/file-system'
 import { captureRuntime } from '../../../runtime/runtime-guard'
 import { findFiles } from '../../../sessions/directories/find-files'
+import { awaitInputMethod } from '../../../ui/input-method'
 import { type MentionFileEntry, normalizeFileQuery, rankMentionSearchResults } from './mention-results'
 
 /** In milliseconds. */
@@ -31,6 +32,7 @@ export function useMentionSearch(directory: string | undefined, typed: string) {
     const timer = setTimeout(
       async () => {
         const [files, folders] = await Promise.all([search('file', 80), search('directory', 20)])
+        if (isAwaited) await awaitInputMethod()
         if (isWanted && runtime.isCurrent()) setAnswer({ directory, query, files, folders })
       },
       isAwaited ? 0 : pauseInTyping,
