@@ -288,7 +288,7 @@ test('a first message waits for the setup of its new worktree, also after a relo
   const chat = await openChat(page)
   let makeWorktree!: () => void
   const held = new Promise<void>((resolve) => (makeWorktree = resolve))
-  await page.route('**/api/git/worktrees', (route) => held.then(() => route.continue()))
+  await page.route('**/api/git/worktrees?*', (route) => held.then(() => route.continue()))
   await page.getByRole('button', { name: 'New worktree' }).click()
   await chat.send('Only once')
   makeWorktree()
@@ -314,6 +314,9 @@ test('a first message that waits for its worktree is found from the next new ses
   const { agent, project } = workspace
   const endSetup = await holdSetup(workspace)
   await agent.createSession({ title: 'Elsewhere' })
+  let makeWorktree!: () => void
+  const held = new Promise<void>((resolve) => (makeWorktree = resolve))
+  await page.route('**/api/git/worktrees?*', (route) => held.then(() => route.continue()))
   const chat = await openChat(page)
   await page.getByRole('button', { name: 'New worktree' }).click()
   await chat.send('Light the lamp')
@@ -322,8 +325,13 @@ test('a first message that waits for its worktree is found from the next new ses
   await page.getByRole('button', { name: 'New session' }).first().click()
   await chat.expectEmpty()
   await expect(chat.card.getByText('Light the lamp')).toBeVisible()
+  const open = chat.card.getByRole('button', { name: 'Open', exact: true })
+  await expect(open).toBeVisible()
   await chat.field.pressSequentially('Sweep the pier')
-  await chat.card.getByRole('button', { name: 'Open', exact: true }).click()
+  // Both are still in the same folder: they would become one message.
+  await expect(open).toBeHidden()
+  makeWorktree()
+  await open.click()
   await expect(chat.field).toHaveText('And then')
   await chat.card.getByRole('button', { name: 'Take back' }).click()
   await expect(chat.field).toContainText('Light the lamp')
