@@ -163,6 +163,35 @@ test('what is written behind the first message of a session follows it, also whe
   await expect(chat.field).toHaveText('Quite another matter')
 })
 
+test('after a reload a half-written new session stays apart from the one whose first message is still on its way', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const elsewhere = await agent.createSession({ title: 'Elsewhere' })
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/\/api\/session(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  const chat = await openChat(page, elsewhere)
+  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
+  await begin()
+  const leaving = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/api/session'))
+  await chat.send('Mend the roof')
+  await leaving
+  await begin()
+  await chat.field.pressSequentially('Quite another matter')
+  await page.reload()
+  release()
+  await page.getByText('Mend the roof').first().waitFor()
+  await expect(chat.field).toHaveText('Quite another matter')
+  await page.getByText('Mend the roof').first().click()
+  const session = await shownSession(page, elsewhere)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Mend the roof'])
+  await chat.expectEmpty()
+})
+
 test('without a network messages wait in their order, and can be taken back', async ({
   page,
   expectedErrors,
