@@ -327,8 +327,15 @@ test('a first message waits for the setup of its new worktree, also after a relo
   await expect(chat.field).toBeFocused()
   await page.keyboard.press('Enter')
   await expect(page.getByText('Starting the session')).toBeVisible()
+  // The next page begins with the list of worktrees that this one has left, which may not know of the setup yet.
+  await page.route('**/api/git/project-repositories*', () => {})
+  await page.addInitScript(() => {
+    const list = localStorage.getItem('mv.sessions.worktrees')!
+    localStorage.setItem('mv.sessions.worktrees', list.replace(',"isBeingSetUp":true', '').replace('"pending"', '"ready"'))
+  })
   await page.reload()
   await expect(page.getByText('Starting the session')).toBeVisible()
+  await expect(page.getByText('Setting up the worktree')).toBeVisible()
   expect((await agent.client.session.list({})).data).toEqual([])
   await endSetup()
   const session = await shownSession(page)

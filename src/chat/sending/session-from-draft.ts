@@ -26,7 +26,6 @@ import { createSessionFromDraftPlace, prepareChatDraftDirectory } from '../../se
 import { type NewSessionDraft, useSessionUiStore } from '../../sessions/session-ui-store'
 import { waitForWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
 import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
-import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { useSessionDisplayModeStore } from '../../shell/session-display-mode-store'
 import { readStartingMode } from '../outbox/outbox'
 import { applyNewSessionPermissionMode } from '../../kit/pickers/permission-modes'
@@ -116,17 +115,21 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
       : (draft.bootstrapPendingDirectory ?? draft.directoryOverride)
   assertRuntimeUnchanged(runtimeKey)
   if (!directory) return directory
-  // Another window may make it, or this one did before it was loaded anew. Its lists may be older than that.
-  const bootstrap = getWorktreeBootstrapState(directory) ?? (findWorktreeOf(directory) && (await readWorktreeBootstrap(directory)))
-  const isAtWork = bootstrap?.status === 'pending' || bootstrap?.setup === 'running'
+  const bootstrap = getWorktreeBootstrapState(directory)
+  // Another window may make it, or this one did before it was loaded anew.
+  const listed = bootstrap ? undefined : findWorktreeOf(directory)
+  const status = bootstrap?.status ?? listed?.worktreeStatus
+  const isNew = bootstrap !== undefined || status === 'pending' || listed?.isBeingSetUp
   const { projects } = useProjectsStore.getState()
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const project =
     projects.find(({ id }) => id === draft.selectedProjectId) ??
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
-  if (isAtWork && project && (await getWorktreeSetupWaitEnabled(project))) await waitForWorktreeSetup(directory)
-  // The server knows whether only the setup has failed. Whoever sends again after that has read of it.
-  else if (bootstrap && bootstrap.status !== 'ready') await waitForWorktreeBootstrap(directory, 'checkout')
+  // Whoever sends again after a setup that failed has read of it.
+  if (isNew && bootstrap?.setup !== 'failed' && project && (await getWorktreeSetupWaitEnabled(project)))
+    await waitForWorktreeSetup(directory)
+  // The server knows whether only the setup has failed.
+  else if (status === 'pending' || status === 'failed' || status === 'invalid') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory
 }
 
