@@ -163,6 +163,35 @@ test('what is written behind the first message of a session follows it, also whe
   await expect(chat.field).toHaveText('Quite another matter')
 })
 
+test('after a reload a half-written new session stays apart from the one whose first message is still on its way', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const elsewhere = await agent.createSession({ title: 'Elsewhere' })
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route(/\/api\/session(\?|$)/, async (route) => {
+    if (route.request().method() === 'POST') await held
+    await route.continue()
+  })
+  const chat = await openChat(page, elsewhere)
+  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
+  await begin()
+  const leaving = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/api/session'))
+  await chat.send('Mend the roof')
+  await leaving
+  await begin()
+  await chat.field.pressSequentially('Quite another matter')
+  await page.reload()
+  release()
+  await page.getByText('Mend the roof').first().waitFor()
+  await expect(chat.field).toHaveText('Quite another matter')
+  await page.getByText('Mend the roof').first().click()
+  const session = await shownSession(page, elsewhere)
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual(['Mend the roof'])
+  await chat.expectEmpty()
+})
+
 test('without a network messages wait in their order, and can be taken back', async ({
   page,
   expectedErrors,
@@ -288,7 +317,7 @@ test('a first message waits for the setup of its new worktree, also after a relo
   const chat = await openChat(page)
   let makeWorktree!: () => void
   const held = new Promise<void>((resolve) => (makeWorktree = resolve))
-  await page.route('**/api/git/worktrees', (route) => held.then(() => route.continue()))
+  await page.route('**/api/git/worktrees?*', (route) => held.then(() => route.continue()))
   await page.getByRole('button', { name: 'New worktree' }).click()
   await chat.send('Only once')
   makeWorktree()
@@ -298,8 +327,15 @@ test('a first message waits for the setup of its new worktree, also after a relo
   await expect(chat.field).toBeFocused()
   await page.keyboard.press('Enter')
   await expect(page.getByText('Starting the session')).toBeVisible()
+  // The next page begins with the list of worktrees that this one has left, which may not know of the setup yet.
+  await page.route('**/api/git/project-repositories*', () => {})
+  await page.addInitScript(() => {
+    const list = localStorage.getItem('mv.sessions.worktrees')!
+    localStorage.setItem('mv.sessions.worktrees', list.replace(',"isBeingSetUp":true', '').replace('"pending"', '"ready"'))
+  })
   await page.reload()
   await expect(page.getByText('Starting the session')).toBeVisible()
+  await expect(page.getByText('Setting up the worktree')).toBeVisible()
   expect((await agent.client.session.list({})).data).toEqual([])
   await endSetup()
   const session = await shownSession(page)
@@ -314,6 +350,9 @@ test('a first message that waits for its worktree is found from the next new ses
   const { agent, project } = workspace
   const endSetup = await holdSetup(workspace)
   await agent.createSession({ title: 'Elsewhere' })
+  let makeWorktree!: () => void
+  const held = new Promise<void>((resolve) => (makeWorktree = resolve))
+  await page.route('**/api/git/worktrees?*', (route) => held.then(() => route.continue()))
   const chat = await openChat(page)
   await page.getByRole('button', { name: 'New worktree' }).click()
   await chat.send('Light the lamp')
@@ -322,8 +361,13 @@ test('a first message that waits for its worktree is found from the next new ses
   await page.getByRole('button', { name: 'New session' }).first().click()
   await chat.expectEmpty()
   await expect(chat.card.getByText('Light the lamp')).toBeVisible()
+  const open = chat.card.getByRole('button', { name: 'Open', exact: true })
+  await expect(open).toBeVisible()
   await chat.field.pressSequentially('Sweep the pier')
-  await chat.card.getByRole('button', { name: 'Open', exact: true }).click()
+  // Both are still in the same folder: they would become one message.
+  await expect(open).toBeHidden()
+  makeWorktree()
+  await open.click()
   await expect(chat.field).toHaveText('And then')
   await chat.card.getByRole('button', { name: 'Take back' }).click()
   await expect(chat.field).toContainText('Light the lamp')

@@ -3,6 +3,8 @@ import { returnWithoutWorktree } from '../../git/worktrees/draft-worktree'
 import { translateNow } from '../../i18n/translate-now'
 import { sessionContentPlace } from '../../sessions/drafts/content-place'
 import { whenOpenCodeAnswers } from '../../sessions/sending/await-connection'
+import { findWorktreeOf } from '../../sessions/worktrees/find-worktree'
+import { waitForWorktreeBootstrap, watchWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
 import { pendingWorktreeRequests } from '../../sessions/worktrees/pending-worktree-requests'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
@@ -23,7 +25,10 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
       const { pendingWorktreeRequestId } = draft ?? {}
       const hasPlace = !pendingWorktreeRequestId || pendingWorktreeRequests.isKnown(pendingWorktreeRequestId)
       const mayGoOn = canGoOn && !isLeftBehind && taken.length === 0 && road !== 'side' && hasPlace
-      if (mayGoOn && !attempt) return deliver(entry)
+      if (mayGoOn && !attempt) {
+        if (draft) await watchSetupAgain(draft.directoryOverride)
+        return deliver(entry)
+      }
       const { runtimeKey, sessionId, directory } = target.identity
       if (sessionId && attempt) {
         // Where the window goes to another server meanwhile, it stays unconfirmed.
@@ -51,6 +56,13 @@ export async function goOnWith(left: readonly LeftMessage[]): Promise<void> {
       await returning
     }),
   )
+}
+
+/** The earlier page knew that its new worktree was still being set up. The lists that it left don't. */
+async function watchSetupAgain(directory: string | null): Promise<void> {
+  if (!directory || !findWorktreeOf(directory)) return
+  await waitForWorktreeBootstrap(directory, 'checkout').catch(() => {})
+  watchWorktreeBootstrap(directory)
 }
 
 /** The composer of a side question has left the screen, and there may be a side session by now: the command finds both. */

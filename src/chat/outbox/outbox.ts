@@ -22,14 +22,7 @@ import { type NewSessionDraft, type PermissionMode, useSessionUiStore } from '..
 import { isForgottenSession } from '../../sync/forget-session'
 import { say } from '../../ui/say'
 import type { ComposerTarget } from '../composer/composer-types'
-import {
-  type ComposerContent,
-  giveBackContent,
-  hasContent,
-  noContent,
-  readContent,
-  takeContent,
-} from '../composer/content/composer-content'
+import { type ComposerContent, giveBackContent, noContent, takeContent } from '../composer/content/composer-content'
 import type { PromptCommand } from '../composer/submit/composer-commands'
 import type { SendAttempt } from '../sending/failed-sends'
 import type { SendProgress } from '../sending/send-types'
@@ -62,7 +55,7 @@ export type OutgoingMessage = {
   readonly choiceFolder?: string
   /** The draft that becomes a session before the message is sent. */
   draft: NewSessionDraft | null
-  /** What was written after it in the same draft, by somebody who has gone on: it waits for the session too, in its composer. */
+  /** Once the user has gone on: what they wrote after it in the same draft, if anything. It waits for the session too, in its composer. */
   rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
@@ -296,7 +289,7 @@ export function redirectOutbox(from: ComposerTarget, { identity, contextTarget }
 /** The user leaves a draft whose session is being made. The next draft must not begin with what belongs there. */
 export function leaveStartingDraft(target: ComposerTarget): void {
   const entry = [...entries.values()].find(({ message: { draft } }) => draft !== null && draft.draftId === target.draftId)
-  if (entry && !entry.message.rest && hasContent(readContent(target))) entry.change({ rest: takeContent(target) })
+  if (entry && !entry.message.rest) entry.change({ rest: takeContent(target) })
 }
 
 /** The permission mode was changed while the session is being made: it begins with that one. */
@@ -379,7 +372,7 @@ async function openFoundMessages(): Promise<LeftMessage[]> {
     const note = await readNote(key).catch(() => null)
     if (note && note.message.target.runtimeKey === getRuntimeKey() && !entries.has(id)) {
       const { message, isWhole } = note
-      const draft = message.draft && { ...message.draft, draftId: findSameDraft(message.draft) }
+      const draft = message.draft && { ...message.draft, draftId: message.rest ? createDraftId() : findSameDraft(message.draft) }
       const target = draft ? { ...message.target, draftId: draft.draftId } : message.target
       const left = { ...message, id, draft, target, state: message.attempt ? ('leaving' as const) : message.state }
       const entry = enter(left, draft ? [] : findBefore(left), Promise.resolve(unlock))
