@@ -536,6 +536,17 @@ test('the message field has room for each line while it is typed, up to six', as
   expect(await measure()).toEqual({ lines: 1, above: false, below: false })
 })
 
+test('the first message of a session can be sent above a keyboard that makes the window lower, however long it gets', async ({ page }) => {
+  await openWindow(page)
+  const { field, card } = chatOf(page)
+  await field.tap()
+  await page.setViewportSize({ width: 390, height: 370 })
+  for (const words of ['Look at the harbor', ' and at every ship that lies in it'.repeat(5)]) {
+    await page.keyboard.type(words)
+    await expect(card.getByRole('button', { name: 'Send', exact: true })).toBeInViewport({ ratio: 1 })
+  }
+})
+
 test("an answer of one's own shows above the keyboard while it is written, and until it is gone", async ({
   page,
   workspace: { agent },

@@ -79,6 +79,7 @@ export function CommandInput({ className, autoFocus, onKeyDown, ...props }: Comp
         // The library names it after a label that is mostly empty.
         aria-label={props.placeholder}
         spellCheck={false}
+        autoCapitalize="off"
         className={mergeClassNames('h-full min-w-0 grow bg-transparent outline-none disabled:opacity-50', className)}
         onKeyDown={(event) => {
           onKeyDown?.(event)

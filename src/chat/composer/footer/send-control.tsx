@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { abortSessionRun } from '../../../sessions/sending/abort-session-run'
 import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-queue-store'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionBusy, useSessionStatus } from '../../../sync/sync-hooks'
 import { Icon } from '../../../ui/icons/icon'
@@ -31,6 +32,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   const canAbort = useSessionBusy(sessionId) || isSending
   const isTextAwaited = useIsTextAwaited(target)
   const hasContent = useHasContent(target) || isTextAwaited
+  const isStopping = useSessionUiStore(({ sessionAbortFlags }) => sessionAbortFlags.get(sessionId ?? '')?.acknowledged === false)
   const isShell = useComposerText(target.identity, ({ inputMode }) => inputMode === 'shell')
   const queue = useSessionQueue(target.queueTarget)
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
@@ -76,7 +78,7 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
         className={`${look} text-error in-data-keeps-running:pointer-events-none hover:text-error`}
         onClick={() => abortSessionRun(sessionId, { isByUser: true })}
       >
-        <span className="size-2.5 rounded-[2px] bg-current" />
+        {isStopping ? <Spinner /> : <span className="size-2.5 rounded-[2px] bg-current" />}
       </FooterButton>
     </div>
   )
