@@ -159,6 +159,8 @@ test('a folder gets its first repository, and the panel goes on with it', async 
   await expect(changes(page).getByRole('button', { name: 'README.md', exact: true })).toBeVisible()
   await writeFile(join(project, 'later.txt'), 'new\n')
   await expect(changes(page).getByRole('button', { name: 'later.txt', exact: true })).toBeVisible()
+  // That would delete the whole folder.
+  await expect(changes(page).getByRole('button', { name: /^Discard all/ })).toHaveCount(0)
   await message(page).fill('Begin')
   await page.getByRole('button', { name: 'Commit all 2 files' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Mira')

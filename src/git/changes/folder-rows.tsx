@@ -2,8 +2,10 @@ import { memo } from 'react'
 import type { TranslationKey } from '../../i18n/translate'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
+import { normalizePath } from '../../lib/paths'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
+import { useGitStore } from '../state/git-store'
 import { revertFiles } from './change-files'
 import { inBulk, type ChangesGroup, type ChangesGroupId, type ChangesRow } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
@@ -107,6 +109,8 @@ type BulkActionsProps = {
 /** Conflicts are solved one by one. */
 function BulkActions({ directory, group, files, folder, isInTabOrder = true, stageLabel, unstageLabel, revertLabel }: BulkActionsProps) {
   const paths = inBulk(files)
+  // Before the first commit that would be all there is in the folder.
+  const canRevert = useGitStore(({ directories }) => directories.get(normalizePath(directory))?.status?.commit !== null)
   if (group === 'conflicts' || paths.length === 0) return null
   const look = { className: 'size-6', tabIndex: isInTabOrder ? 0 : -1 }
   if (group === 'staged') {
@@ -114,7 +118,9 @@ function BulkActions({ directory, group, files, folder, isInTabOrder = true, sta
   }
   return (
     <>
-      <IconButton {...look} icon="arrow-go-back" label={revertLabel} onClick={() => void revertFiles(directory, files, folder)} />
+      {canRevert && (
+        <IconButton {...look} icon="arrow-go-back" label={revertLabel} onClick={() => void revertFiles(directory, files, folder)} />
+      )}
       <IconButton {...look} icon="add" label={stageLabel} onClick={() => moveIndexPaths(directory, paths, 'stage')} />
     </>
   )

@@ -3,8 +3,10 @@ import { Button } from '../../ui/button'
 import { Icon } from '../../ui/icons/icon'
 import { Placeholder } from '../../ui/placeholder'
 
+type CleanTreeEmptyStateProps = { hasCommits: boolean; stashCount?: number; onOpenStashes?: () => void }
+
 /** In place of the changes when there are none. */
-export function CleanTreeEmptyState({ stashCount, onOpenStashes }: { stashCount?: number; onOpenStashes?: () => void }) {
+export function CleanTreeEmptyState({ hasCommits, stashCount, onOpenStashes }: CleanTreeEmptyStateProps) {
   const { t } = useI18n()
   return (
     <Placeholder
@@ -20,7 +22,7 @@ export function CleanTreeEmptyState({ stashCount, onOpenStashes }: { stashCount?
         )
       }
     >
-      {t('gitView.empty.cleanDescription')}
+      {hasCommits && t('gitView.empty.cleanDescription')}
     </Placeholder>
   )
 }

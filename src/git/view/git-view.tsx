@@ -160,7 +160,11 @@ function Repository({ directory, visible }: GitViewProps) {
       {/* A merge may change no file, and still has to be committed. */}
       {status.isClean && !status.attentionReason && !statusError && (
         <div className="flex min-h-40 shrink-0">
-          <CleanTreeEmptyState stashCount={status.stashCount} onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined} />
+          <CleanTreeEmptyState
+            hasCommits={status.commit !== null}
+            stashCount={status.stashCount}
+            onOpenStashes={status.stashCount ? () => setDialog('stashes') : undefined}
+          />
         </div>
       )}
       {canWriteCommit && <CommitComposer directory={directory} status={status} isVisible={visible} />}

@@ -12,7 +12,8 @@ import { readRefusal, ServerCallError } from '../call-server'
 import { changingWindow } from '../changing-window'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
 import { asRecord, readJson, readRecord } from './json-answers'
-import { decodeUtf8, encodeText } from './long-texts'
+import { decodeText } from './decode-text'
+import { encodeText } from './long-texts'
 import { saveFile } from './save-file'
 
 // The one way in which views read and change the files of the window's server.
@@ -369,26 +370,6 @@ function changeResult(answer: Record<string, unknown>, path: string): FileWriteR
     path: typeof answer.path === 'string' ? normalizePath(answer.path) : path,
     ...(version.success ? { version: version.data } : {}),
   }
-}
-
-/** Keeps the byte order mark: saving must not change the file's first bytes. */
-async function decodeText(bytes: ArrayBuffer): Promise<{ content: string; isUtf8: boolean }> {
-  try {
-    return { content: await decodeUtf8(bytes), isUtf8: true }
-  } catch {
-    return { content: decodeOtherText(bytes), isUtf8: false }
-  }
-}
-
-/** So that it can at least be read. */
-function decodeOtherText(bytes: ArrayBuffer): string {
-  const [first, second] = new Uint8Array(bytes)
-  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
-  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes)
-  // Letters in UTF-8 don't come about by chance: only a part of such a text is damaged. And control characters are in no text.
-  const isOlder = !/[^\0-\x7f\uFFFD]|(?![\t\n\f\r])\p{Cc}/u.test(text)
-  return isOlder ? new TextDecoder('windows-1252').decode(bytes) : text
 }
 
 export async function readFailure(response: Response): Promise<FileSystemError> {

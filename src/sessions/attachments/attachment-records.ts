@@ -1,6 +1,7 @@
 import type { AttachedFile } from './attached-file'
 import { attachmentBaseMimeType, attachmentExtension, isOfficeDocumentName } from '../../lib/prompt/attachment-types'
 import { pause } from '../../lib/pause'
+import { decodeText } from '../../runtime/files/decode-text'
 import { ServerCallError } from '../../runtime/call-server'
 import { readSentFile } from '../../runtime/opencode/sent-files'
 import { captureRuntime } from '../../runtime/runtime-guard'
@@ -34,6 +35,8 @@ async function resolveAttachmentMimeType(file: File): Promise<string | undefined
 
 async function looksLikeText(file: File): Promise<boolean> {
   const bytes = new Uint8Array(await file.slice(0, 4096).arrayBuffer())
+  // Each second byte of a text in UTF-16 is zero, but its beginning says what it is.
+  if ((bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff)) return true
   const controls = bytes.filter((byte) => byte < 9 || (byte > 13 && byte < 32))
   return !controls.includes(0) && (bytes.length === 0 || controls.length / bytes.length <= 0.3)
 }
@@ -50,7 +53,14 @@ export async function prepareAttachmentFile(file: File): Promise<PreparedFile | 
     return text && { file: text, mimeType: 'text/plain' }
   }
   const mimeType = await resolveAttachmentMimeType(file)
-  return mimeType ? { file, mimeType } : undefined
+  if (!mimeType) return undefined
+  return { file: mimeType === 'text/plain' ? await readableText(file) : file, mimeType }
+}
+
+/** Models read UTF-8 only, which spreadsheets on Windows don't write. */
+async function readableText(file: File): Promise<File> {
+  const { content, isUtf8 } = await decodeText(await file.arrayBuffer())
+  return isUtf8 ? file : new File([content], file.name, { type: file.type })
 }
 
 async function convertHeicAttachment(file: File): Promise<File | undefined> {

@@ -32,6 +32,13 @@ describe('preparing a file', () => {
     expect(prepared && `${prepared.file.name} ${prepared.mimeType}`).toBe(expected)
   })
 
+  it.each([
+    ['an old code page', [0xe9, 0x74, 0xe9]],
+    ['UTF-16', [0xff, 0xfe, 0xe9, 0, 0x74, 0, 0xe9, 0]],
+  ])('makes a text in %s readable for models', async (_, bytes) => {
+    for (const type of ['text/csv', '']) expect(await (await prepareAttachmentFile(file('a.csv', type, bytes)))?.file.text()).toBe('été')
+  })
+
   it('takes every secret and body out of a capture', async () => {
     const text = await convertedText('a.har', {
       request: {
