@@ -70,7 +70,9 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
       if (first.key === 'Tab' || (since && caret !== editor.getValue().length)) return complete(editor.getText(start, end))
       if (since) editor.replaceRange(end, caret, '')
       playKey(first)
-      editor.insertText(since)
+      // A message that could not go out is still there.
+      const isLeft = editor.getSelection().end === end
+      editor.insertText(isLeft && since ? ` ${since}` : since)
       letKeysGo.current?.(true)
     },
   }
