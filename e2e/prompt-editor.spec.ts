@@ -359,6 +359,26 @@ test('words that end like a mention stay apart from what follows where there is 
   await expect(promptOf(page)).toHaveText('Thank @zoe twice')
 })
 
+test('in the prompt of a task, too, every Enter has its turn once the files are there', async ({ page }) => {
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnswered.then(() => route.continue()))
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('button', { name: 'New task' }).click()
+  const prompt = page.getByRole('dialog', { name: 'New task' }).getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  await page.keyboard.type('Thank @')
+  await expect(page.getByRole('listbox')).toBeVisible()
+  await page.keyboard.type('zoe')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('See @READ')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('first')
+  answer()
+  await expect(prompt.locator('.cm-line')).toHaveText(['Thank @zoe', 'See README.md first'])
+})
+
 test('a file that comes while an input method is writing leaves its word whole', async ({ page, workspace }) => {
   let answer = () => {}
   const isAnswered = new Promise<void>((resolve) => (answer = resolve))
