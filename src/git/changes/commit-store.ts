@@ -58,7 +58,10 @@ const keptWorkSchema = z.union([
     message: z.string(),
     amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
     sent: messageAfter.nullable().default(null),
-    written: messageAfter.extend({ branch: z.string(), behind: z.number().default(0) }).nullable().default(null),
+    written: messageAfter
+      .extend({ branch: z.string(), behind: z.number().default(0) })
+      .nullable()
+      .default(null),
     beforeMerge: z.string().nullable().default(null),
   }),
 ])
