@@ -7,7 +7,7 @@ import { chatOf, handOver, openBusyChat } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
-import { expect, openWindow, test } from './workspace'
+import { expect, openWindow, removeModels, test } from './workspace'
 
 const promptOf = (page: Page) => page.locator('[data-chat-input="true"]').getByRole('textbox')
 const attachmentsOf = (page: Page) => page.getByRole('list', { name: 'Attachments' }).getByRole('listitem')
@@ -341,6 +341,42 @@ test('words that end like a mention are sent, and what follows is kept, though n
   await page.keyboard.type('too')
   await expect(prompts).toContainText(['Ask @zoe', 'and Max', 'Thank @zoe', 'and @max'])
   await expect(promptOf(page)).toHaveText('too')
+})
+
+test('words that end like a mention stay apart from what follows where there is no model to send them to', async ({ page, workspace }) => {
+  await removeModels(workspace)
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnswered.then(() => route.continue()))
+  await openWindow(page)
+  await promptOf(page).click()
+  await page.keyboard.type('Thank @')
+  await expect(page.getByRole('listbox')).toBeVisible()
+  await page.keyboard.type('zoe')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('twice')
+  answer()
+  await expect(promptOf(page)).toHaveText('Thank @zoe twice')
+})
+
+test('in the prompt of a task, too, every Enter has its turn once the files are there', async ({ page }) => {
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/fs/find*', (route) => isAnswered.then(() => route.continue()))
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('button', { name: 'New task' }).click()
+  const prompt = page.getByRole('dialog', { name: 'New task' }).getByRole('textbox', { name: 'Prompt' })
+  await prompt.click()
+  await page.keyboard.type('Thank @')
+  await expect(page.getByRole('listbox')).toBeVisible()
+  await page.keyboard.type('zoe')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('See @READ')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('first')
+  answer()
+  await expect(prompt.locator('.cm-line')).toHaveText(['Thank @zoe', 'See README.md first'])
 })
 
 test('a file that comes while an input method is writing leaves its word whole', async ({ page, workspace }) => {

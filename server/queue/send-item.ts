@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { CommandInfo, SessionInboxInfo, SessionInfo, SessionMessageInfo, SkillInfo } from '@opencode/client'
 import { isAutoModel } from '../../src/contract/auto-model'
 import { contextMetadata } from '../../src/contract/message-queue'
@@ -165,11 +166,11 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
 
 /**
  * For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well.
- * What has another "/" in it is mostly a path.
+ * What has another "/" in it is mostly a path, and so is "/tmp".
  */
 export async function assertCommandExists(openCode: OpenCodeLink, directory: string, text: string): Promise<void> {
   const name = splitSlashInput(text)?.name
-  if (!name || name.includes('/') || (await readSlash(openCode, directory, text))) return
+  if (!name || name.includes('/') || existsSync(`/${name}`) || (await readSlash(openCode, directory, text))) return
   throw new HttpFailure(409, `The command "${name}" was not found.`)
 }
 

@@ -417,6 +417,13 @@ test('whoever runs a task by hand hears at once that its command was removed', a
   expect((await client.session.list({ limit: 50 })).data).toEqual([])
 })
 
+test('the prompt of a task may begin with a folder, such as /tmp', async () => {
+  const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
+  const { id } = await save({ name: 'Tidy', targetSessionId: sessionID, execution: { prompt: '/tmp is full: tidy it up' } })
+  expect(await call('POST', `/${id}/run`, { requestId: 'press' })).toMatchObject({ status: 200 })
+  await eventually(async () => expect(await promptsOf(sessionID)).toEqual(['/tmp is full: tidy it up']))
+})
+
 test('a prompt that goes out right after a long turn is not said to wait for its user', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'steady' } })
   await client.session.command({ sessionID, name: 'show', text: 'stream seconds=3' })

@@ -58,17 +58,18 @@ test.each([
   // The user has gone on in it.
   ['My', 'My'],
 ])(
-  'the message %j that a model began goes along to another branch, and is %j once its changes are committed there',
+  'the message %j that a model began goes along to another branch and over a pull, and is %j once its changes are committed there',
   async (typed, left) => {
     createTestBrowser().openWindow()
     const { changeCommitWork, dropOutdatedMessage, getCommitWork } = await import('./commit-store')
     const files = [{ path: 'a.txt', index: ' ', working_dir: 'M' }]
-    const look = (current: string, commit: string) => {
-      dropOutdatedMessage('/a', { current, commit, files } as GitStatus)
+    const look = (current: string, commit: string, behind = 0) => {
+      dropOutdatedMessage('/a', { current, commit, behind, files } as GitStatus)
       return getCommitWork('/a').message
     }
-    changeCommitWork('/a', { message: typed, written: { message: 'M', branch: 'main', after: 'c0ffee' } })
+    changeCommitWork('/a', { message: typed, written: { message: 'M', branch: 'main', after: 'c0ffee', behind: 0 } })
     expect([look('main', 'c0ffee'), look('side', 'facade'), look('side', 'facade')]).toEqual([typed, typed, typed])
+    expect([look('side', 'facade', 1), look('side', 'accede')]).toEqual([typed, typed])
     expect(look('side', 'decade')).toBe(left)
   },
 )

@@ -20,7 +20,7 @@ type CommitWork = {
   /** With which message a commit was begun. Another window may learn how it ended. */
   sent: MessageAfter | null
   /** The message as a model wrote it. Its changes are most likely gone with another commit, which was made elsewhere, or with all others. */
-  written: (MessageAfter & { branch: string }) | null
+  written: (MessageAfter & { branch: string; behind: number }) | null
   /** The last commit, while the next one is to take its place, and its message. `aside`: what was written for the next one. */
   amended: { commit: string; message: string; aside?: string } | null
   /** While a merge isn't finished: what was written before, for the next commit. */
@@ -58,7 +58,10 @@ const keptWorkSchema = z.union([
     message: z.string(),
     amended: z.object({ commit: z.string(), message: z.string(), aside: z.string().optional() }).nullable(),
     sent: messageAfter.nullable().default(null),
-    written: messageAfter.extend({ branch: z.string() }).nullable().default(null),
+    written: messageAfter
+      .extend({ branch: z.string(), behind: z.number().default(0) })
+      .nullable()
+      .default(null),
     beforeMerge: z.string().nullable().default(null),
   }),
 ])
@@ -129,14 +132,15 @@ export function endSentMessage(key: string): void {
 }
 
 /** What somebody has typed themselves stays. */
-export function dropOutdatedMessage(key: string, { commit, current, files }: GitStatus): void {
+export function dropOutdatedMessage(key: string, { commit: after, current: branch, behind, files }: GitStatus): void {
   const { message, written, sent, amended } = getCommitWork(key)
   if (!written || sent || amended) return
-  const isCommitted = written.branch === current && written.after !== commit
+  const isSame = written.branch === branch && written.after === after
+  // Changes go along to another branch, and stay beside what a pull brings. They may be committed later.
+  const isCommitted = !isSame && written.branch === branch && written.behind <= behind
   if (isCommitted || files.length === 0)
     changeCommitWork(key, { written: null, highlights: [], ...(message === written.message && { message: '' }) })
-  // Changes go along to another branch, and may be committed there.
-  else if (written.branch !== current) changeCommitWork(key, { written: { ...written, after: commit, branch: current } })
+  else if (!isSame || written.behind !== behind) changeCommitWork(key, { written: { message: written.message, after, branch, behind } })
 }
 
 /** A merge gets a message of its own. What was written for the next commit comes back after it. */

@@ -12,7 +12,7 @@ type FilesToCommit = { files: readonly ChangedFile[]; areStaged: boolean }
 /** Fills the field of the message. Who goes on typing meanwhile keeps their text. */
 export async function writeCommitMessage(
   directory: string,
-  { commit: after, current: branch }: GitStatus,
+  { commit: after, current: branch, behind }: GitStatus,
   { files, areStaged }: FilesToCommit,
 ): Promise<void> {
   const runtime = captureRuntime()
@@ -28,7 +28,7 @@ export async function writeCommitMessage(
     changeCommitWork(key, {
       running: null,
       highlights,
-      ...(isUntouched && { message: subject, written: { message: subject, after, branch } }),
+      ...(isUntouched && { message: subject, written: { message: subject, after, branch, behind } }),
     })
     if (!isUntouched) toast.info(translateNow('gitView.commit.generateKept'), { description: subject, duration: Infinity })
     else offerReplacedMessage(message, () => changeCommitWork(key, { message }))

@@ -69,9 +69,12 @@ export function Suggestions({ ref, trigger, isSide, editorRef, onMentionConfirme
       const since = editor.getText(end, caret)
       if (first.key === 'Tab' || (since && caret !== editor.getValue().length)) return complete(editor.getText(start, end))
       if (since) editor.replaceRange(end, caret, '')
+      // The keys behind it wait until the list of what was written since is there.
+      props.onClose()
       playKey(first)
-      editor.insertText(since)
-      letKeysGo.current?.(true)
+      // A message that could not go out is still there.
+      const isLeft = editor.getSelection().end === end
+      editor.insertText(isLeft && since ? ` ${since}` : since)
     },
   }
   switch (trigger.kind) {
