@@ -1,13 +1,7 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
-import {
-  getShortcutBinding,
-  listCustomizableShortcutActions,
-  type ShortcutAction,
-  type ShortcutOverrides,
-  shortcutActionTable,
-} from '../../../shell/shortcuts/actions'
+import { getShortcutBinding, type ShortcutAction, type ShortcutOverrides, shortcutActionTable } from '../../../shell/shortcuts/actions'
 import { isUnassignedShortcut } from '../../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
@@ -20,6 +14,7 @@ import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-ca
 import { assignShortcut, isChanged, saveShortcuts } from './change-shortcuts'
 import { judgeBinding } from './judge-binding'
 import { allShortcutsItem, shortcutItem, useShortcutQuery } from './shortcut-items'
+import { listCustomizableShortcutActions } from './customizable-actions'
 import { digitsOf, nameOf, ShortcutKeys, spellKeys } from './shortcut-keys'
 import { type RecorderRequest, ShortcutRecorder } from './shortcut-recorder'
 
