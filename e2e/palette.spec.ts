@@ -64,6 +64,16 @@ test('sessions, projects and commands are found by the beginnings of their words
   expect(await page.evaluate(() => document.documentElement.style.colorScheme)).not.toBe(before)
 })
 
+test('the name of a file is written in the palette as in the tree, its ending on the left in Hebrew', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'הוראות.md'), '')
+  await openWindow(page)
+  await togglePanel(page, 'Files')
+  await expect(page.getByRole('treeitem').getByText('הוראות.md')).toHaveCSS('direction', 'rtl')
+  await openPalette(page)
+  await palette(page).getByRole('combobox').fill('הוראות')
+  await expect(options(page).getByText('הוראות.md')).toHaveCSS('direction', 'rtl')
+})
+
 test('a file that has the name comes before a setting with such a keyword, and the settings lead back to where one was', async ({
   page,
   workspace: { agent, project },

@@ -146,6 +146,32 @@ test('a new session that was left half written stays in reach from another proje
   await expect(wordless).toBeHidden()
 })
 
+test('from right to left, too, the keys for the next tab go where their arrow points', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const ids = [await agent.createSession({ title: 'Right' }), await agent.createSession({ title: 'Left' })]
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', '{"locale":"he"}'))
+  for (const id of [...ids, await agent.createSession({ title: 'Leftmost' })]) {
+    await openWindow(page, id)
+    await activeTab(page).dblclick()
+  }
+  await expect(tabs(page)).toHaveText([/Right/, /Left/, /Leftmost/])
+  await page.keyboard.press('ControlOrMeta+Alt+ArrowRight')
+  await expect(activeTab(page)).toHaveText(/Left$/)
+  await page.keyboard.press('ControlOrMeta+Alt+ArrowRight')
+  await expect(activeTab(page)).toHaveText(/Right/)
+  await page.keyboard.press('ControlOrMeta+Alt+ArrowLeft')
+  await expect(activeTab(page)).toHaveText(/Left$/)
+
+  await page.keyboard.press('ControlOrMeta+j')
+  const terminals = page.getByRole('tablist').last().getByRole('tab')
+  for (const count of [2, 3]) {
+    await page.keyboard.press('Alt+Shift+T')
+    await expect(terminals).toHaveCount(count)
+  }
+  await page.keyboard.press('Alt+Shift+ArrowRight')
+  await expect(terminals.nth(1)).toHaveAttribute('aria-selected', 'true')
+})
+
 test('in a narrow desktop window without tabs the title leads to the other sessions', async ({ page, workspace }) => {
   await workspace.saveSettings({ sessionTabsEnabled: false })
   await workspace.agent.createSession({ title: 'Alpha' })

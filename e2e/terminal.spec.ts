@@ -242,6 +242,18 @@ test('a new terminal reaches the other window, and closing one asks about what r
   await expect.poll(() => contentOf(join(project, 'one.txt'))).toBe('two\n')
 })
 
+test('a double click takes the word that is seen there, also in Hebrew', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('clear; echo שלום עולם\n')
+  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toHaveText(/^שלום עולם/)
+  // The second word of a sentence that begins on the right.
+  await screen(page).dblclick({ position: { x: 12, y: 14 } })
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('עולם')
+})
+
 test('tabs are made and changed by keyboard, and the panel closes with the last of them', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')

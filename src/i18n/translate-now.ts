@@ -8,6 +8,11 @@ export function translateNow(key: TranslationKey, params?: TranslationParams): s
   return translate(dictionary, key, params, locale, usual)
 }
 
+/** The same for how the window is read. */
+export function isRightToLeft(): boolean {
+  return textDirectionForLocale(useI18nStore.getState().locale) === 'rtl'
+}
+
 /** What a program or a server says in English. In an Arabic or Hebrew window its full stops would go to the front. */
 export function keepOwnOrder(text: string): string {
   return isolate(text, /.+/g)
@@ -19,5 +24,5 @@ export function keepForeignOrder(text: string): string {
 }
 
 function isolate(text: string, lines: RegExp): string {
-  return textDirectionForLocale(useI18nStore.getState().locale) === 'rtl' ? text.replace(lines, '\u2068$&\u2069') : text
+  return isRightToLeft() ? text.replace(lines, '\u2068$&\u2069') : text
 }

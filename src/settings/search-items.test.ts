@@ -7,7 +7,7 @@ import { searchSettingsItems } from './search-items'
 const key = (text: string) => Object.entries(english).find(([, written]) => written === text)?.[0] as TranslationKey
 const pageOf = (slug: string) => findSettingsPage(slug) as SettingsPageEntry
 const items = [
-  { page: pageOf('general'), id: 'general.one', titleKey: key('Loading'), keywords: 'wait spinner' },
+  { page: pageOf('general'), id: 'general.one', titleKey: key('Loading'), keywords: 'wait spinner señal' },
   { page: pageOf('chat'), id: 'chat.two', titleKey: key('Open'), descriptionKey: key('Unavailable') },
   { page: pageOf('chat'), id: 'chat.three', titleKey: key('Open'), isOffered: () => false },
 ]
@@ -19,6 +19,7 @@ test.each([
   ['unavail chat', ['chat.two']],
   ['open', ['chat.two']],
   ['open spinner', []],
+  ['senal', ['general.one']],
 ])('%j finds %j', (query, ids) => {
   expect(searchSettingsItems(query, items, (name) => translate({}, name)).map(({ id }) => id)).toEqual(ids)
 })

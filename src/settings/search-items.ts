@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { Translate } from '../i18n/translate'
+import { foldText } from '../lib/fold-text'
 import { type SettingsItem, useSettingsPages } from '../shell/settings-pages'
 import type { SettingsPageEntry } from './page-registry'
 
@@ -31,17 +32,15 @@ export function useSettingsItems(offered: readonly SettingsPageEntry[], isWanted
   return index?.items ?? null
 }
 
-const normalize = (text: string) => text.trim().toLocaleLowerCase()
-
 /** The settings whose texts, page or keywords hold every word of the query. */
 export function searchSettingsItems(query: string, items: readonly IndexedItem[], t: Translate): FoundItem[] {
-  const words = normalize(query).split(/\s+/).filter(Boolean)
+  const words = foldText(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []
   return items.flatMap((item) => {
     if (item.isOffered && !item.isOffered()) return []
     const title = t(item.titleKey)
     const description = item.descriptionKey ? t(item.descriptionKey) : null
-    const text = normalize([title, description, t(item.page.titleKey), item.keywords].filter(Boolean).join(' '))
+    const text = foldText([title, description, t(item.page.titleKey), item.keywords].filter(Boolean).join(' '))
     return words.every((word) => text.includes(word)) ? [{ ...item, title, description }] : []
   })
 }

@@ -57,14 +57,14 @@ function distanceOfName(name: string, wanted: string): number {
 
 /** The items that hold every word of the query in one of their texts, best first; ties keep their order. */
 export function fuzzyFilter<Item>(items: readonly Item[], query: string, textsOf: (item: Item) => string[]): Item[] {
-  const tokens = normalizeText(query).split(/\s+/).filter(Boolean)
+  const tokens = foldText(query).split(/\s+/).filter(Boolean)
   const [token] = tokens
   if (token === undefined) return [...items]
 
   const matches: (Ranked<Item> & { position: number })[] = []
   const candidates: { item: Item; position: number; text: string }[] = []
   items.forEach((item, position) => {
-    const texts = textsOf(item).map(normalizeText)
+    const texts = textsOf(item).map(foldText)
     const score = scoreTokens(tokens, texts)
     if (score === null) candidates.push({ item, position, text: texts.join(' ') })
     else matches.push({ item, position, score })
@@ -86,14 +86,6 @@ export function fuzzyFilter<Item>(items: readonly Item[], query: string, textsOf
 /** Whether `fuzzyFilter` would keep an item with these texts. */
 export function matchesFuzzyQuery(texts: string[], query: string): boolean {
   return fuzzyFilter([texts], query, (own) => own).length > 0
-}
-
-/** Lower case, and letters without their accents: people leave them out when they search. */
-function normalizeText(text: string): string {
-  return text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/\p{M}+/gu, '')
 }
 
 function scoreTokens(tokens: string[], texts: string[]): number | null {

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { TranslationKey } from '../../i18n/translate'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
+import { foldText } from '../../lib/fold-text'
 import type { FileSearchHit } from '../../runtime/opencode/file-system'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -132,8 +133,8 @@ function leastContested(query: string, isSetting: boolean): number {
 
 /** Whether a query is the name of a file, with or without its ending, maybe with folders before it. */
 function isNameOf({ relativePath, name }: FileSearchHit, query: string): boolean {
-  const path = `/${relativePath || name}`.toLowerCase()
-  const wanted = `/${query.toLowerCase()}`
+  const path = foldText(`/${relativePath || name}`)
+  const wanted = `/${foldText(query)}`
   return path.endsWith(wanted) || path.replace(/\.[^./]+$/, '').endsWith(wanted)
 }
 

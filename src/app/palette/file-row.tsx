@@ -17,7 +17,7 @@ export function FileRow({ file, onSelect }: FileRowProps) {
   return (
     <CommandItem value={fileValue(file)} aria-label={path} onSelect={onSelect}>
       <FileIcon filePath={path} />
-      <span dir="ltr" className="max-w-3/4 shrink-0 truncate">
+      <span dir="auto" className="max-w-3/4 shrink-0 truncate">
         {path.slice(end + 1)}
       </span>
       {folder && (

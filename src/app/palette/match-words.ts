@@ -1,3 +1,5 @@
+import { foldText } from '../../lib/fold-text'
+
 /** Splitting costs more than comparing, and thousands of titles are compared with each letter typed. */
 const knownWords = new Map<string, readonly string[]>()
 const mostKnown = 20_000
@@ -6,11 +8,9 @@ const mostKnown = 20_000
 function wordsOf(text: string): readonly string[] {
   const known = knownWords.get(text)
   if (known) return known
-  const plain = text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/\p{M}+/gu, '')
-  const words = plain.split(/[^\p{L}\p{N}]+/u).filter(Boolean)
+  const words = foldText(text)
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean)
   if (knownWords.size >= mostKnown) knownWords.clear()
   knownWords.set(text, words)
   return words

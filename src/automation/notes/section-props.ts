@@ -1,3 +1,4 @@
+import { foldText } from '../../lib/fold-text'
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import type { ProjectContextEntry } from '../context/project-context-store'
 
@@ -14,7 +15,7 @@ export type SectionProps = {
 }
 
 export function matchesQuery(query: string, ...texts: readonly string[]): boolean {
-  const words = query.toLocaleLowerCase().split(/\s+/)
-  const searched = texts.join('\n').toLocaleLowerCase()
+  const words = foldText(query).split(/\s+/)
+  const searched = foldText(texts.join('\n'))
   return words.every((word) => searched.includes(word))
 }

@@ -1,5 +1,6 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import type { Translate } from '../../i18n/translate'
+import { foldText } from '../../lib/fold-text'
 import { IconButton } from '../../ui/icon-button'
 import { SearchInput } from '../../ui/search-input'
 import { SettingsSegmentedControl } from '../../ui/settings/settings-segmented-control'
@@ -89,11 +90,9 @@ export function CatalogList({ choice, onChoose, stateOf, servers, directory }: C
 
 /** Each word has to stand in one of its texts. */
 function matches({ name, publisher, descriptionKey, categories }: CatalogEntry, query: string, t: Translate): boolean {
-  const text = [name, publisher, t(descriptionKey), ...categories.map((category) => t(`integrationsCatalog.category.${category}`))]
-    .join('\n')
-    .toLowerCase()
-  return query
-    .toLowerCase()
+  const texts = [name, publisher, t(descriptionKey), ...categories.map((category) => t(`integrationsCatalog.category.${category}`))]
+  const text = foldText(texts.join('\n'))
+  return foldText(query)
     .split(/\s+/)
     .every((word) => text.includes(word))
 }

@@ -1,5 +1,6 @@
 import { useRef, type KeyboardEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { foldText } from '../../lib/fold-text'
 import type { TreeActions } from './tree-actions'
 import type { TreeNodeRow, TreeRow } from './tree-rows'
 
@@ -22,7 +23,7 @@ export function useTreeKeys({ rows, focusedIndex, focusRow, actions }: TreeKeysO
   const jumpToName = (letter: string): boolean => {
     const now = performance.now()
     const isNewName = typed.current.text === '' || now - typed.current.at > typingPause
-    typed.current = { text: (isNewName ? '' : typed.current.text) + letter.toLowerCase(), at: now }
+    typed.current = { text: (isNewName ? '' : typed.current.text) + letter, at: now }
     const index = findByName(rows, typed.current.text, focusedIndex + Number(isNewName))
     if (index >= 0) focusRow(index)
     return true
@@ -92,7 +93,8 @@ function nearestNode(rows: readonly TreeRow[], wanted: number, direction: number
 
 /** From `start` on, and then from the top. */
 export function findByName(rows: readonly TreeRow[], beginning: string, start: number): number {
-  const fits = (row: TreeRow) => row.kind === 'node' && row.node.name.toLowerCase().startsWith(beginning)
+  const wanted = foldText(beginning)
+  const fits = (row: TreeRow) => row.kind === 'node' && foldText(row.node.name).startsWith(wanted)
   const below = rows.findIndex((row, index) => index >= start && fits(row))
   return below >= 0 ? below : rows.findIndex(fits)
 }

@@ -1,3 +1,4 @@
+import { isRightToLeft } from '../../i18n/translate-now'
 import { shortcutActionRegistry } from './action-registry'
 import { unassignedShortcutBinding } from './binding'
 
@@ -101,11 +102,14 @@ export const shortcutActionTable: readonly { category: ShortcutCategory; actions
   actions: Object.entries(bindings).map(([id, binding]) => createAction(id as ShortcutActionId, category as ShortcutCategory, binding)),
 }))
 
-function createAction(id: ShortcutActionId, category: ShortcutCategory, defaultBinding: string): ShortcutAction {
+function createAction(id: ShortcutActionId, category: ShortcutCategory, binding: string): ShortcutAction {
   return {
     id,
     category,
-    defaultBinding,
+    // An arrow leads where it points: the next tab is on the left where one reads from right to left.
+    get defaultBinding() {
+      return isRightToLeft() ? binding.replace(/left|right/, (side) => (side === 'left' ? 'right' : 'left')) : binding
+    },
     customizable: !isOneOf(fixedActions, id),
     ...(isOneOf(prefixStyleActions, id) && { prefixStyle: true }),
   }
@@ -126,42 +130,6 @@ export function listShortcutActions(): readonly ShortcutAction[] {
 export function listUsableShortcutActions(): ShortcutAction[] {
   const handled = new Set(shortcutActionRegistry.actionIds())
   return actions.filter(({ id }) => handled.has(id))
-}
-
-/** The chat, its parts and the terminal carry these out. Keys can be chosen for them also while they are not on screen. */
-const actionsOfViews = new Set<ShortcutActionId>([
-  'focus_input',
-  'expand_input',
-  'readback_once',
-  'open_model_selector',
-  'cycle_agent',
-  'cycle_favorite_model_forward',
-  'cycle_favorite_model_backward',
-  'toggle_permission_auto_accept',
-  'open_draft_project_picker',
-  'open_draft_worktree_picker',
-  'open_timeline_dialog',
-  'toggle_prompt_navigator',
-  'background_session_work',
-  'open_session_list',
-  'switch_session_previous',
-  'switch_session_next',
-  'session_history_back',
-  'session_history_forward',
-  'rename_current_session',
-  'archive_current_session',
-  'switch_context_surface',
-  'add_terminal_output',
-  'new_terminal',
-  'clear_terminal',
-  'previous_terminal',
-  'next_terminal',
-])
-
-/** The actions that the user may choose keys for, as far as there is something in this window that carries them out. */
-export function listCustomizableShortcutActions(): ShortcutAction[] {
-  const usable = new Set(listUsableShortcutActions())
-  return actions.filter((action) => action.customizable && (usable.has(action) || actionsOfViews.has(action.id)))
 }
 
 export function findShortcutAction(id: string): ShortcutAction | undefined {

@@ -1,4 +1,4 @@
-import { translateNow } from '../../i18n/translate-now'
+import { isRightToLeft, translateNow } from '../../i18n/translate-now'
 import { capitalize } from '../../lib/capitalize'
 import { isUnassignedShortcut, parseShortcutBinding, type ShortcutChord, type ShortcutModifier } from './binding'
 import { isApplePlatform } from './platform-keys'
@@ -73,6 +73,5 @@ function formatKey(key: string): string {
 
 /** In a text that runs from right to left the signs would change places, so there the label stands for itself. */
 function isolate(label: string): string {
-  const isRightToLeft = typeof document !== 'undefined' && document.documentElement.dir === 'rtl'
-  return isRightToLeft ? `\u2066${label}\u2069` : label
+  return isRightToLeft() ? `\u2066${label}\u2069` : label
 }

@@ -182,6 +182,7 @@ test('older runs of a scheduled task come behind the other sessions', () => {
 
 test.each([
   ['words in any order', 'UPLOADS retry', '[a] one .helper .other', 1],
+  ['words with other accents', 'Úploads', '[a] one .helper .other', 1],
   ['a child with its parent, and a session in progress only once', 'logs', '[work] ses_Bee [a] one .helper', 2],
   ['a folder by its name, with all that is in it', 'ideas', '[a] {ideas} .two', 1],
   ['a worktree and what works in it', 'trees/x', '[a] (x) .tree', 2],

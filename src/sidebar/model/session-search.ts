@@ -1,5 +1,6 @@
 import type { SessionFolder } from '../../contract/session-folders'
 import { hasSameItems } from '../../lib/collections'
+import { foldText } from '../../lib/fold-text'
 import { normalizePath } from '../../lib/paths'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { foldTree, listInPreorder, type SessionNode } from './session-node'
@@ -18,11 +19,11 @@ const nothing = { node: null, count: 0 }
 
 /** Every word of the query must occur. One that begins with "ses_" asks for the session with that id. */
 export function createSessionSearch(text: string, untitled: string): SessionSearch {
-  const query = text.trim().toLowerCase()
+  const query = foldText(text.trim())
   const isIdSearch = query.startsWith('ses_')
   const words = query.split(/\s+/)
   const matchesText = (candidate: string) => {
-    const lowered = candidate.toLowerCase()
+    const lowered = foldText(candidate)
     return !isIdSearch && words.every((word) => lowered.includes(word))
   }
   /** By folder, the words that its path does not hold: those must be in the title. */
@@ -30,13 +31,13 @@ export function createSessionSearch(text: string, untitled: string): SessionSear
   const matches = ({ id, title, directory }: SessionRecord) => {
     if (isIdSearch) return id.toLowerCase() === query
     if (!wordsLeft.has(directory)) {
-      const path = normalizePath(directory).toLowerCase()
+      const path = foldText(normalizePath(directory))
       wordsLeft.set(
         directory,
         words.filter((word) => !path.includes(word)),
       )
     }
-    const lowered = (title.trim() || untitled).toLowerCase()
+    const lowered = foldText(title.trim() || untitled)
     return wordsLeft.get(directory)!.every((word) => lowered.includes(word))
   }
 

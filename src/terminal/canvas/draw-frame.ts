@@ -2,6 +2,7 @@ import { sameColor } from '../core/color-table'
 import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
 import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
+import { inReadingOrder, isRightToLeft, readingOrder } from './reading-order'
 
 /** All measures are in pixels of the screen. Rows that begin between two of them would leave traces of what stood there. */
 export type Frame = {
@@ -61,7 +62,9 @@ export function renderTerminalFrame(frame: Frame): void {
   if (showsCursor && cursor.isOn) drawCursor(frame)
 }
 
-function drawRow(frame: Frame, row: TerminalRow, y: number): void {
+function drawRow(frame: Frame, written: TerminalRow, y: number): void {
+  const order = readingOrder(written)
+  const row = order ? { ...written, cells: inReadingOrder(written.cells, order) } : written
   const { context, snapshot, cell } = frame
   const top = rowTop(frame, y)
   context.save()
@@ -71,9 +74,9 @@ function drawRow(frame: Frame, row: TerminalRow, y: number): void {
   context.clip()
   fillColumns(frame, y, 0, snapshot.cols, cssColor(snapshot.background))
   drawBackgrounds(frame, row, y)
-  drawFound(frame, y)
+  drawFound(frame, y, order)
   drawTexts(frame, row, y)
-  drawDecorations(frame, row, y)
+  drawDecorations(frame, row, y, order)
   context.restore()
 }
 
@@ -111,12 +114,14 @@ function drawBackgrounds(frame: Frame, { cells }: TerminalRow, y: number): void 
 }
 
 /** The one that is selected has both colours, and stands out. */
-function drawFound(frame: Frame, y: number): void {
+function drawFound(frame: Frame, y: number, order: number[] | null): void {
   for (const { start, end } of frame.found) {
     if (y < start.y || y > end.y) continue
     const from = y === start.y ? start.x : 0
     const to = y === end.y ? end.x + 1 : frame.snapshot.cols
-    fillColumns(frame, y, from, to, frame.selectionBackground ?? usualSelection)
+    const color = frame.selectionBackground ?? usualSelection
+    if (order) order.forEach((x, column) => x >= from && x < to && fillColumns(frame, y, column, column + 1, color))
+    else fillColumns(frame, y, from, to, color)
   }
 }
 
@@ -137,6 +142,12 @@ function drawTexts(frame: Frame, { cells }: TerminalRow, y: number): void {
         text += next.text || ' '
         end += 1
       }
+    } else if (isRightToLeft(text)) {
+      // The letters of a word join, and fonts want them as they are written.
+      for (let next = cells[end]; next && isRightToLeft(next.text) && hasSameStyle(first, next); next = cells[end]) {
+        text = next.text + text
+        end += 1
+      }
     } else if (cells[end]?.wide) {
       end += 1
     }
@@ -145,8 +156,11 @@ function drawTexts(frame: Frame, { cells }: TerminalRow, y: number): void {
 }
 
 function isSameRun(first: TerminalCell, next: TerminalCell): boolean {
+  return (next.text === '' ? next.wide === 0 : isPlain(next.text)) && hasSameStyle(first, next)
+}
+
+function hasSameStyle(first: TerminalCell, next: TerminalCell): boolean {
   return (
-    (next.text === '' ? next.wide === 0 : isPlain(next.text)) &&
     next.bold === first.bold &&
     next.italic === first.italic &&
     next.invisible === first.invisible &&
@@ -174,13 +188,13 @@ function isInSpan({ start, end }: CellSpan, x: number, y: number): boolean {
   return y >= start.y && y <= end.y && (y !== start.y || x >= start.x) && (y !== end.y || x <= end.x)
 }
 
-function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number): void {
+function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number, order: number[] | null): void {
   const { context, cell, hoveredLink } = frame
   const top = rowTop(frame, y)
   const line = lineWidth(frame)
   const hasLink = hoveredLink !== null && y >= hoveredLink.start.y && y <= hoveredLink.end.y
   cells.forEach((style, x) => {
-    const isUnderlined = style.underline || (hasLink && isInSpan(hoveredLink, x, y))
+    const isUnderlined = style.underline || (hasLink && isInSpan(hoveredLink, order?.[x] ?? x, y))
     if (!isUnderlined && !style.strikethrough && !style.overline) return
     const left = Math.round(columnLeft(frame, x))
     const width = Math.round(columnLeft(frame, x + 1)) - left
@@ -193,8 +207,11 @@ function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number): void 
 
 function drawCursor(frame: Frame): void {
   const { context, snapshot, cell, cursor } = frame
-  const { cursorX: x, cursorY: y, cursorStyle } = snapshot
-  const row = snapshot.rowData[y]?.cells
+  const { cursorX, cursorY: y, cursorStyle } = snapshot
+  const written = snapshot.rowData[y]
+  const order = written && readingOrder(written)
+  const x = order ? order.indexOf(cursorX) : cursorX
+  const row = order ? inReadingOrder(written.cells, order) : written?.cells
   const covered = row?.[x]
   const end = x + (row?.[x + 1]?.wide ? 2 : 1)
   const left = Math.round(columnLeft(frame, x))

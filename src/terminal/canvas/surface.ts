@@ -1,6 +1,7 @@
 import type { CellPoint, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import type { VtTerminal } from '../core/vt-terminal'
 import { surfacePadding, type CellMetrics } from './cell-metrics'
+import { readingOrder } from './reading-order'
 
 export type SurfaceOptions = {
   theme: SurfaceTheme
@@ -44,22 +45,24 @@ export type Surface = {
 
 /** The cell under a point of the page, or the nearest one. */
 export function cellAt(surface: Surface, clientX: number, clientY: number): CellPoint {
-  const { x, y } = toCells(surface, clientX, clientY)
-  const within = (value: number, count = 1) => Math.min(Math.max(0, value), count - 1)
-  return { x: within(x, surface.snapshot?.cols), y: within(y, surface.snapshot?.rows) }
+  const { column, row } = findPlace(surface, clientX, clientY)
+  const { cols = 1, rows = 1, rowData = [] } = surface.snapshot ?? {}
+  const within = (value: number, count: number) => Math.min(Math.max(0, value), count - 1)
+  const [x, y] = [within(column, cols), within(row, rows)]
+  return { x: (rowData[y] && readingOrder(rowData[y])?.[x]) ?? x, y }
 }
 
 /** Null beside and below the text. */
 export function cellUnder(surface: Surface, clientX: number, clientY: number): CellPoint | null {
-  const point = toCells(surface, clientX, clientY)
-  const nearest = cellAt(surface, clientX, clientY)
-  return point.x === nearest.x && point.y === nearest.y ? point : null
+  const { column, row } = findPlace(surface, clientX, clientY)
+  const { cols = 1, rows = 1 } = surface.snapshot ?? {}
+  return column >= 0 && column < cols && row >= 0 && row < rows ? cellAt(surface, clientX, clientY) : null
 }
 
-function toCells({ canvas, cell }: Surface, clientX: number, clientY: number): CellPoint {
+function findPlace({ canvas, cell }: Surface, clientX: number, clientY: number): { column: number; row: number } {
   const { left, top } = canvas.getBoundingClientRect()
   return {
-    x: Math.floor((clientX - left - surfacePadding) / cell.width),
-    y: Math.floor((clientY - top - surfacePadding) / cell.height),
+    column: Math.floor((clientX - left - surfacePadding) / cell.width),
+    row: Math.floor((clientY - top - surfacePadding) / cell.height),
   }
 }

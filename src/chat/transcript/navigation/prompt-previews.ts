@@ -1,3 +1,4 @@
+import { foldText } from '../../../lib/fold-text'
 import { summarizeMarkdown } from '../../../lib/markdown-summary'
 import type { MessageWithParts, PartRecord } from '../../../runtime/opencode/records'
 import { contextPayloadLabel } from '../../context/context-labels'
@@ -43,7 +44,7 @@ function shorten(text: string): string {
 
 /** The text from a little before the first place where the query stands. */
 export function excerptAround(text: string, query: string): string {
-  const start = text.toLowerCase().indexOf(query.toLowerCase()) - 24
+  const start = foldText(text).indexOf(foldText(query)) - 24
   return start > 0 ? `…${shorten(text.slice(start))}` : shorten(text)
 }
 

@@ -1,5 +1,6 @@
 import { Fragment, useCallback, useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { foldText } from '../../../lib/fold-text'
 import { formatDateGroupLabel } from '../../../sessions/lists/time-labels'
 import { useUIStore } from '../../../shell/ui-store'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../../ui/dialogs/dialog'
@@ -63,7 +64,7 @@ function Timeline(props: TimelineProps) {
   const id = useId()
   const isMobile = useUIStore((state) => state.isMobile)
   const query = props.query.trim()
-  const entries = query ? prompts.filter(({ text }) => text.toLowerCase().includes(query.toLowerCase())) : prompts
+  const entries = query ? prompts.filter(({ text }) => foldText(text).includes(foldText(query))) : prompts
   const [chosenId, setChosenId] = useState<string | null>(null)
   const selected = entries.find(({ turnId }) => turnId === chosenId) ?? entries.at(query ? 0 : -1)
 

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import { foldText } from '../../../lib/fold-text'
 import { normalizePath } from '../../../lib/paths'
 import { getRuntimeKey } from '../../../runtime/endpoint'
 import { normalizePreviewUrl } from '../../../shell/context-panel/preview-urls'
@@ -81,10 +82,10 @@ const withoutScheme = (address: string) => address.replace(/^https?:\/\//, '')
 
 /** The newest pages that hold what was typed. The one that it names already is no suggestion. */
 export function suggestPages(pages: readonly VisitedPage[], typed: string): VisitedPage[] {
-  const query = typed.trim().toLowerCase()
+  const query = foldText(typed.trim())
   const wanted = withoutScheme(query)
   return pages
-    .filter(({ url, title }) => url.toLowerCase() !== query && `${withoutScheme(url)} ${title}`.toLowerCase().includes(wanted))
+    .filter(({ url, title }) => foldText(url) !== query && foldText(`${withoutScheme(url)} ${title}`).includes(wanted))
     .toSorted((one, other) => other.lastVisitedAt - one.lastVisitedAt)
     .slice(0, mostSuggestions)
 }

@@ -2,6 +2,7 @@ import type { Extension } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { foldText } from '../../../lib/fold-text'
 import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import type { IconName } from '../../../ui/icons/icon-sprite'
@@ -38,8 +39,8 @@ export function DocumentSymbolPicker({ view, language, onClose }: DocumentSymbol
     return () => cancelAnimationFrame(frame)
   }, [view, language])
   const [query, setQuery] = useState('')
-  const wanted = query.trim().toLowerCase()
-  const found = symbols?.filter(({ name }) => name.toLowerCase().includes(wanted)) ?? []
+  const wanted = foldText(query.trim())
+  const found = symbols?.filter(({ name }) => foldText(name).includes(wanted)) ?? []
   const close = () => {
     onClose()
     focusForKeys(view)

@@ -1,3 +1,4 @@
+import { foldText } from '../../../lib/fold-text'
 import { definedOnly } from '../../../lib/defined-only'
 import { type CommandRecord, isBuiltInCommand } from '../../../config/catalogues/commands-store'
 import type { Translate, TranslationKey } from '../../../i18n/translate'
@@ -92,9 +93,9 @@ function mergeCommandLists(builtIns: readonly CommandSuggestion[], served: reado
 /** What fits by its name, best first; then what only has the query in its description. */
 export function filterSuggestions<Item extends { name: string; description?: string }>(items: readonly Item[], query: string): Item[] {
   const named = fuzzyFilter(items, query, ({ name }) => [name])
-  const wanted = query.trim().toLowerCase()
+  const wanted = foldText(query.trim())
   const described =
-    wanted.length < 3 ? [] : items.filter((item) => !named.includes(item) && item.description?.toLowerCase().includes(wanted))
+    wanted.length < 3 ? [] : items.filter((item) => !named.includes(item) && foldText(item.description ?? '').includes(wanted))
   return [...named, ...described]
 }
 

@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { foldText } from '../../../lib/fold-text'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { FileIcon } from '../../../ui/icons/file-icon'
 import { fuzzyFilter } from '../../../ui/fuzzy'
@@ -29,12 +30,12 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
   const hasQuery = searchQuery.trim() !== ''
   const agents = useMemo(() => {
     // A description only counts by the beginnings of its words: almost any few letters resemble some long text.
-    const wanted = ` ${searchQuery.trim().toLowerCase()}`
+    const wanted = ` ${foldText(searchQuery.trim())}`
     const offered = mentionableAgents(allAgents).sort((one, other) => one.name.localeCompare(other.name))
-    const described = offered.filter(({ description = '' }) => wanted.length > 4 && ` ${description.toLowerCase()}`.includes(wanted))
+    const described = offered.filter(({ description = '' }) => wanted.length > 4 && ` ${foldText(description)}`.includes(wanted))
     // Agents stand above the files: "@re" is on its way to a readme, not to "explore".
     const named = fuzzyFilter(offered, searchQuery, ({ name }) => [name]).filter(
-      ({ name }) => wanted.length > 4 || ` ${name.toLowerCase().replace(/[-_/]/g, ' ')}`.includes(wanted.replace(/[-_/]/g, ' ')),
+      ({ name }) => wanted.length > 4 || ` ${foldText(name).replace(/[-_/]/g, ' ')}`.includes(wanted.replace(/[-_/]/g, ' ')),
     )
     return [...new Set([...named, ...described])]
   }, [allAgents, searchQuery])

@@ -2,6 +2,7 @@ import { type KeyboardEvent, useId } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { capitalize } from '../../../lib/capitalize'
+import { foldText } from '../../../lib/fold-text'
 import type { Locale } from '../../../lib/locales'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../../ui/popups/select'
 
@@ -31,8 +32,6 @@ function takeTypedName(event: KeyboardEvent): string | null {
   return typedName
 }
 
-const fold = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-
 /** Whoever can't read the language that the page is in finds theirs by its own name, or the English one. */
 export function LanguageRow() {
   const { t, locale, locales, setLocale, label } = useI18n()
@@ -43,9 +42,9 @@ export function LanguageRow() {
     const typed = takeTypedName(event)
     if (typed === null) return undefined
     const isRepeated = new Set(typed).size === 1
-    const wanted = ` ${fold(isRepeated ? typed[0]! : typed)}`
+    const wanted = ` ${foldText(isRepeated ? typed[0]! : typed)}`
     const start = locales.findIndex((one) => one === current) + (isRepeated ? 1 : 0)
-    const names = (one: Locale) => fold(` ${label(one)} ${nameIn(one, one)} ${nameIn('en', one)}`)
+    const names = (one: Locale) => foldText(` ${label(one)} ${nameIn(one, one)} ${nameIn('en', one)}`)
     return [...locales.slice(start), ...locales.slice(0, start)].find((one) => names(one).includes(wanted))
   }
 

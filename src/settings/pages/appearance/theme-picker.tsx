@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { foldText } from '../../../lib/fold-text'
 import type { ExpandedTheme, ThemeVariant } from '../../../theme/theme-definition'
 import { useThemeSystem } from '../../../theme/theme-system'
 import { mergeClassNames } from '../../../ui/class-names'
@@ -30,7 +31,7 @@ export function ThemePicker({ variant }: { variant: ThemeVariant }) {
   const label = t(isLight ? 'settings.appearance.lightTheme.label' : 'settings.appearance.darkTheme.label')
   const themes = availableThemes.filter(({ metadata }) => metadata.variant === variant)
   const [query, setQuery] = useState('')
-  const found = themes.filter(({ metadata }) => metadata.name.toLowerCase().includes(query.trim().toLowerCase()))
+  const found = themes.filter(({ metadata }) => foldText(metadata.name).includes(foldText(query.trim())))
   const choose = (id: string) => {
     if (themeMode !== 'system') return setTheme(id)
     if (isLight) setLightThemePreference(id)

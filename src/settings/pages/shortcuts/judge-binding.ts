@@ -1,7 +1,8 @@
 import type { Translate } from '../../../i18n/translate'
 import { isWebRuntime } from '../../../runtime/platform'
-import { listCustomizableShortcutActions, type ShortcutAction, type ShortcutOverrides } from '../../../shell/shortcuts/actions'
+import type { ShortcutAction, ShortcutOverrides } from '../../../shell/shortcuts/actions'
 import { findShortcutConflicts, isBrowserReservedBinding, isNeededEverywhere } from '../../../shell/shortcuts/conflicts'
+import { listCustomizableShortcutActions } from './customizable-actions'
 import { nameOf, spellKeys } from './shortcut-keys'
 
 type Judgement = {

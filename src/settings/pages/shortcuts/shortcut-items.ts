@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { SettingsItem } from '../../../shell/settings-pages'
 import { getActionNameKey } from '../../../shell/shortcuts/action-names'
-import { listCustomizableShortcutActions } from '../../../shell/shortcuts/actions'
+import { listCustomizableShortcutActions } from './customizable-actions'
 
 /** What the page's own search narrows it down to. */
 export const useShortcutQuery = create(() => '')

@@ -1,13 +1,8 @@
 import { useDeferredValue, useEffect, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
-import {
-  getShortcutBinding,
-  listCustomizableShortcutActions,
-  type ShortcutAction,
-  type ShortcutOverrides,
-  shortcutActionTable,
-} from '../../../shell/shortcuts/actions'
+import { foldText } from '../../../lib/fold-text'
+import { getShortcutBinding, type ShortcutAction, type ShortcutOverrides, shortcutActionTable } from '../../../shell/shortcuts/actions'
 import { isUnassignedShortcut } from '../../../shell/shortcuts/binding'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
@@ -20,6 +15,7 @@ import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-ca
 import { assignShortcut, isChanged, saveShortcuts } from './change-shortcuts'
 import { judgeBinding } from './judge-binding'
 import { allShortcutsItem, shortcutItem, useShortcutQuery } from './shortcut-items'
+import { listCustomizableShortcutActions } from './customizable-actions'
 import { digitsOf, nameOf, ShortcutKeys, spellKeys } from './shortcut-keys'
 import { type RecorderRequest, ShortcutRecorder } from './shortcut-recorder'
 
@@ -30,11 +26,11 @@ export function ShortcutsPage() {
   const setQuery = (text: string) => useShortcutQuery.setState(text, true)
   useEffect(() => () => useShortcutQuery.setState('', true), [])
   const [request, setRequest] = useState<RecorderRequest | null>(null)
-  const words = useDeferredValue(query).toLocaleLowerCase().split(/\s+/).filter(Boolean)
+  const words = foldText(useDeferredValue(query)).split(/\s+/).filter(Boolean)
   const actions = listCustomizableShortcutActions()
   const found = actions.filter((action) => {
     const keys = `${spellKeys(action, overrides, t)} ${formatShortcutBinding(getShortcutBinding(action.id, overrides))}`
-    const text = `${nameOf(action, t)} ${keys}`.toLocaleLowerCase()
+    const text = foldText(`${nameOf(action, t)} ${keys}`)
     return words.every((word) => text.includes(word))
   })
   const changed = actions.filter(({ id }) => isChanged(id, overrides)).length
