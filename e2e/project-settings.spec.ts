@@ -95,6 +95,8 @@ test.describe('on a phone', () => {
     await expect(name).toBeHidden()
     const shared = join(workspace.home, 'lighthouse/.morvalen/project.json')
     await expect.poll(() => readFile(shared, 'utf8').catch(() => '')).toContain('docs/plans')
+    // Two taps so soon would be a double one.
+    await page.waitForTimeout(700)
     await project.tap()
     await settings.getByRole('button', { name: 'Back to the list' }).tap()
     await expect(project).toBeVisible()
