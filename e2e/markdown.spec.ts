@@ -174,6 +174,36 @@ test('a growing answer changes only at its end and never jumps back', async ({ p
   expect(faults).toEqual([])
 })
 
+test('a Hebrew list or table keeps to one side, whatever its items begin with', async ({ shown, show }) => {
+  await show(
+    '| ספרייה | גודל | KB |\n| - | - | --: |\n| React | קטן | 42 |\n| C++ | Big. | 9 |\n\n1. React – ספרייה של Meta.\n2. ספריית Vue\n3. C++\n',
+  )
+  const textsIn = (selector: string) =>
+    shown.locator(selector).evaluateAll((elements) =>
+      elements.map((element) => {
+        const boxOf = (start: number, end: number) => {
+          const part = document.createRange()
+          part.setStart(element.firstChild!, start)
+          part.setEnd(element.firstChild!, end)
+          return part.getBoundingClientRect()
+        }
+        const { length } = element.firstChild!.textContent!
+        return { edge: Math.round(boxOf(0, length).right), runsLeft: boxOf(length - 1, length).left < boxOf(0, 1).left }
+      }),
+    )
+  await expect(shown.locator('[data-md-table-layout="fixed"]')).toBeVisible()
+  for (const [selector, runsLeft] of [
+    ['tr > :nth-child(1)', [true, false, false]],
+    ['tr > :nth-child(2)', [true, true, false]],
+    ['tr > :nth-child(3)', [false, false, false]],
+    ['li', [true, true, false]],
+  ] as const) {
+    const texts = await textsIn(selector)
+    expect(new Set(texts.map(({ edge }) => edge)).size, selector).toBe(1)
+    expect(texts.map((text) => text.runsLeft)).toEqual(runsLeft)
+  }
+})
+
 test('what is selected or opened stays so while the answer grows', async ({ page, shown, show }) => {
   await toggle(page, 'Still being written')
   const start = 'First paragraph.\n\n<details>\n<summary>More</summary>\n\nHidden words.\n\n</details>\n\nThe last one gr'

@@ -68,6 +68,32 @@ test('input methods write every script, and undo takes back what was done in thi
   await expect(prompt).toHaveText('fresh')
 })
 
+test('in a Hebrew prompt code and addresses keep their order, and the arrow keys go by it', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('תקן `a()` או `/etc` ראה https://a.test/b/ ועוד')
+  const code = prompt.getByText('`a()`', { exact: true })
+  const placesIn = (text: Locator) =>
+    text.evaluate((element) =>
+      Array.from(element.textContent!, (_, at) => {
+        const sign = document.createRange()
+        sign.setStart(element.firstChild!, at)
+        sign.setEnd(element.firstChild!, at + 1)
+        return Math.round(sign.getBoundingClientRect().left)
+      }),
+    )
+  for (const text of [code, prompt.getByText('`/etc`', { exact: true }), prompt.getByText('https://a.test/b/', { exact: true })]) {
+    const places = await placesIn(text)
+    expect(places).toEqual(places.toSorted((one, other) => one - other))
+  }
+
+  await page.keyboard.press('Home')
+  for (let step = 0; step < 6; step += 1) await page.keyboard.press('ArrowLeft')
+  await page.keyboard.type('1')
+  await expect(prompt).toHaveText('תקן `a(1)` או `/etc` ראה https://a.test/b/ ועוד')
+})
+
 test.describe('on Android', () => {
   const userAgent = 'Mozilla/5.0 (Linux; Android 14) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0.0.0 Mobile Safari/537.36'
   test.use({ userAgent, viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })

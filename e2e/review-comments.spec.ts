@@ -356,6 +356,44 @@ test('words of a changed line are marked from its sign on', async ({ page, works
   await expect(page.getByRole('button', { name: 'Comment', exact: true })).toBeVisible()
 })
 
+test('changed prose reads as its language does, and its words can be commented on; code runs as ever', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  const line = 'להריץ `/run()` (פעם אחת).'
+  await writeFile(join(project, 'README.md'), `${line}\n`)
+  await writeFile(join(project, 'run.ts'), `// ${line}\n`)
+  await openChanges(page, await agent.createSession())
+  const lineOf = (file: string) => fileOf(page, file).locator('[data-line-type="change-addition"][data-line]')
+  /** Where the first and the last sign of a text stand. */
+  const endsOf = (text: Locator) =>
+    text.evaluate((element) => {
+      const texts = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+      const boxOf = (node: Node | null, at: number) => {
+        const sign = document.createRange()
+        sign.setStart(node!, at)
+        sign.setEnd(node!, at + 1)
+        return sign.getBoundingClientRect()
+      }
+      const first = boxOf(texts.nextNode(), 0)
+      while (texts.nextNode());
+      return { first, last: boxOf(texts.currentNode, texts.currentNode.textContent!.trimEnd().length - 1) }
+    })
+  for (const code of [lineOf('run.ts'), lineOf('README.md').getByText('/run()', { exact: true })]) {
+    const { first, last } = await endsOf(code)
+    expect(first.x).toBeLessThan(last.x)
+  }
+  const { first, last } = await endsOf(lineOf('README.md'))
+  expect(first.x).toBeGreaterThan(last.x)
+
+  await page.mouse.move(first.right - 1, first.y + 8)
+  await page.mouse.down()
+  await page.mouse.move(first.right - 40, first.y + 8, { steps: 4 })
+  await page.mouse.up()
+  await page.getByRole('button', { name: 'Comment', exact: true }).click()
+  await expect(fieldFor(page, 'Line 1')).toBeFocused()
+})
+
 test('from right to left a comment runs like the window, and not like the code around it', async ({
   page,
   workspace: { project, agent },

@@ -4,13 +4,15 @@ import { decorateDiagrams } from './diagrams/decorate-diagrams'
 import { decorateLinks } from './links/decorate-links'
 import type { MarkdownDecorationContext } from './decoration-context'
 import { decorateMarkdownTables } from './tables/markdown-tables'
+import { directTexts } from './text-direction'
 
 /**
  * Adds to a rendered text what markup alone can't say: buttons, icons, drawn diagrams. Each step leaves alone what it has
  * done before, and all that the buttons need later stands in the elements.
  */
 export function decorateMarkdown(container: Element, context: MarkdownDecorationContext): void {
-  for (const element of container.querySelectorAll('li, blockquote, details')) element.setAttribute('dir', 'auto')
+  directTexts(container)
+  for (const element of container.querySelectorAll(':is(blockquote, details):not(li *)')) element.setAttribute('dir', 'auto')
   for (const box of container.querySelectorAll('li > input, li > p:first-child > input'))
     box.closest('li')?.setAttribute('data-md-task', '')
   for (const box of container.querySelectorAll('input[type="checkbox"]')) box.setAttribute('aria-label', context.labels.taskDone)

@@ -15,6 +15,8 @@ export function markdownSyntaxVariables({ colors: { syntax, status, markdown = {
   return {
     ...Object.fromEntries(baseNames.map((name) => [`--md-syntax-${name}`, base[name]])),
     '--md-syntax-property': tokens.variableProperty || base.variable,
+    // Named apart from other strings, so that diffs can tell code within prose.
+    '--md-syntax-code': base.string,
     '--md-syntax-inserted': highlights.diffAdded || status.success,
     '--md-syntax-deleted': highlights.diffRemoved || status.error,
     ...Object.fromEntries(Object.entries(tokens).map(([name, color]) => [`--md-token-${name}`, color])),

@@ -40,6 +40,7 @@ export function createVariableTheme(): ThemeRegistration {
     },
     tokenColors: [
       ...tokenColorsFromSyntax({ base, tokens }),
+      { scope: ['markup.inline.raw.string.markdown'], settings: { foreground: 'var(--md-syntax-code)' } },
       { scope: ['markup.bold', 'punctuation.definition.bold'], settings: { fontStyle: 'bold' } },
       { scope: ['markup.italic', 'punctuation.definition.italic'], settings: { fontStyle: 'italic' } },
       { scope: ['markup.heading', 'markup.heading entity.name'], settings: { foreground: base.keyword, fontStyle: 'bold' } },

@@ -16,7 +16,7 @@ export function decorateMarkdownTables(container: Element, { labels, tableCellWr
   for (const table of container.querySelectorAll('table')) {
     if (table.closest('[data-markdown="table-wrapper"]')) continue
     const wrapper = createPart('table-wrapper')
-    wrapper.dir = directionOf(table.textContent)
+    wrapper.dir = table.dir
     const scroll = createPart('table-scroll')
     wrapper.append(createToolbar(labels), scroll)
     table.replaceWith(wrapper)
@@ -78,12 +78,6 @@ function createMenu(name: string, label: string, icon: MarkdownIcon, formats: re
   toggle.setAttribute('aria-expanded', 'false')
   group.append(toggle, menu)
   return group
-}
-
-/** The direction of the first letter. `dir="auto"` would count the words on the buttons too. */
-function directionOf(text: string): string {
-  const [letter = ''] = /\p{L}/u.exec(text) ?? []
-  return letter && (/[\u0590-\u08ff]/.test(letter) ? 'rtl' : 'ltr')
 }
 
 function createPart(name: string): HTMLElement {

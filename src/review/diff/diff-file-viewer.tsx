@@ -3,6 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState, typ
 import { createPortal } from 'react-dom'
 import { markdownSyntaxVariables } from '../../markdown/code/syntax-variables'
 import { useThemeSystem } from '../../theme/theme-system'
+import { getLanguageForPath } from '../../lib/languages'
 import { translateNow } from '../../i18n/translate-now'
 import { isWebKit } from '../../runtime/platform'
 import { toast } from '../../ui/toast'
@@ -146,6 +147,7 @@ export function DiffFileViewer({
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)
     container.toggleAttribute('data-even-rows', hasEvenRows)
+    container.toggleAttribute('data-prose', ['markdown', 'text', null].includes(getLanguageForPath(fileDiff.name)))
     drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
     steadyScroll.renderers.set(container, drawn)

@@ -14,7 +14,7 @@ export function collectHighlightRanges(text: string, context: ComposerLanguageCo
     ...computeMarkdownRanges(text),
     ...highlightCodeFences(text),
     ...classifyAtMentions(text, context).map((mention) => as(mention.kind === 'agent' ? 'mentionAgent' : 'mentionFile')(mention)),
-    ...findAddresses(text).map(as('link')),
+    ...findAddresses(text).map(as('address')),
     ...findPrefixMentions(text, '/', context.knownSlashNames).map(as('mentionCommand')),
     ...(context.knownSkillNames ? findPrefixMentions(text, '$', context.knownSkillNames).map(as('mentionCommand')) : []),
     ...findPrefixMentions(text, '#', context.knownSnippetTriggers).map(as('mentionSnippet')),

@@ -1,5 +1,5 @@
 import { type Range, StateEffect, StateField } from '@codemirror/state'
-import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import { Decoration, type DecorationSet, Direction, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../../lib/editor-text'
 import type { ComposerLanguageContext } from '../editor-types'
 import { collectHighlightRanges } from './collect-ranges'
@@ -21,6 +21,12 @@ export const languageContextField = StateField.define<ComposerLanguageContext | 
 const longestSearchedForFences = 50_000
 
 const ownDirection = Decoration.line({ attributes: { dir: 'auto' } })
+
+/** In every language code runs from left to right, and the sign before a name belongs to it. */
+const ownOrders = [
+  { classes: /mv-prompt-(?:code|address|url)/, look: { attributes: { dir: 'ltr' }, bidiIsolate: Direction.LTR } },
+  { classes: /mv-prompt-mention/, look: { attributes: { dir: 'auto' }, bidiIsolate: null } },
+]
 
 /** Styling and chips. They are drawn over the text and never change it. */
 class PromptDecorations {
@@ -75,7 +81,9 @@ class PromptDecorations {
     const context = state.field(languageContextField)
     for (const { offset, text } of context ? this.readText() : []) {
       for (const { start, end, className } of mergeHighlightRanges(text, collectHighlightRanges(text, context!))) {
-        if (className) drawn.push(Decoration.mark({ class: className }).range(offset + start, offset + end))
+        if (!className) continue
+        const order = ownOrders.find(({ classes }) => classes.test(className))
+        drawn.push(Decoration.mark({ class: className, ...order?.look }).range(offset + start, offset + end))
       }
     }
     this.styles = Decoration.set(drawn, true)
@@ -103,6 +111,14 @@ export const promptDecorations = ViewPlugin.fromClass(PromptDecorations, {
   },
   provide(plugin) {
     const chipsOf = (view: EditorView) => view.plugin(plugin)?.chips ?? Decoration.none
-    return [EditorView.decorations.of(chipsOf), EditorView.atomicRanges.of(chipsOf), EditorView.perLineTextDirection.of(true)]
+    // The arrow keys go by these.
+    const isolatesOf = (view: EditorView) =>
+      view.plugin(plugin)?.styles.update({ filter: (_from, _to, { spec }) => spec.bidiIsolate !== undefined }) ?? Decoration.none
+    return [
+      EditorView.decorations.of(chipsOf),
+      EditorView.atomicRanges.of(chipsOf),
+      EditorView.perLineTextDirection.of(true),
+      EditorView.bidiIsolatedRanges.of(isolatesOf),
+    ]
   },
 })

@@ -5,6 +5,7 @@ const styles = {
   strong: { className: 'mv-prompt-strong', isAdditive: true },
   emphasis: { className: 'mv-prompt-emphasis', isAdditive: true },
   link: { className: 'mv-prompt-link', priority: 30 },
+  address: { className: 'mv-prompt-link mv-prompt-address', priority: 30 },
   linkUrl: { className: 'mv-prompt-url', priority: 30 },
   marker: { className: 'mv-prompt-marker', priority: 40 },
   listMarker: { className: 'mv-prompt-marker', priority: 40 },
