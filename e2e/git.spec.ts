@@ -145,6 +145,35 @@ test('whoever discards or commits the last file goes on in the panel, and their 
   await expect(chatOf(page).field).toHaveText('Go on')
 })
 
+test('whoever opens the changes by keys writes the message of the commit there, and none to the agent', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(project, name), 'new\n')
+  await openWindow(page, await agent.createSession())
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Half a')
+  await page.keyboard.press('Control+Alt+2')
+  await expect(changes(page).getByRole('button', { name: 'a.txt', exact: true })).toBeFocused()
+  await page.keyboard.press('Space')
+  await expect(box(page, 'Unstage a.txt')).toBeChecked()
+  await page.keyboard.type('Add the')
+  await expect(message(page)).toHaveValue('Add the')
+  // What is pasted belongs there, too.
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+x')
+  await changes(page).getByRole('button', { name: 'b.txt', exact: true }).focus()
+  await page.keyboard.press('Control+v')
+  await expect(message(page)).toHaveValue('Add the')
+
+  // In the middle of a message to the agent a look at the files by mouse changes nothing.
+  await field.click()
+  await page.keyboard.type(' thought')
+  await box(page, 'Stage b.txt').click()
+  await page.keyboard.type('!')
+  await expect(field).toHaveText('Half a thought!')
+  await expect(message(page)).toHaveValue('Add the')
+})
+
 test('a folder gets its first repository, and the panel goes on with it', async ({ page, workspace, expectedErrors }) => {
   // Git was never told who commits here.
   expectedErrors.push(/\/api\/git\/commit/)

@@ -135,6 +135,27 @@ test('one press answers one request, and never one that was not read', async ({ 
   expect(replies.slice(5)).toEqual(['per_g:once', 'per_f:once'])
 })
 
+test('on a Mac Option with Enter is a new line of what is written, and allows from an empty message', async ({ page, workspace }) => {
+  const sessionId = await workspace.agent.createSession()
+  const replies = recordReplies(page)
+  await openWindow(page, sessionId)
+  await page.evaluate(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel', configurable: true }))
+  await composerOf(page).click()
+  await page.keyboard.type('And')
+  await askerOf(workspace, sessionId)('a')
+  await expectReady(page, 'run a')
+  const hint = allowOf(page).locator('kbd')
+  await expect(hint).toBeHidden()
+  for (const keys of ['Alt+Enter', 'Alt+Shift+Enter']) await page.keyboard.press(keys)
+  for (const _letter of 'And') await page.keyboard.press('Backspace')
+  await expect(hint).toBeVisible()
+  await expectReady(page, 'run a')
+  expect(replies).toEqual([])
+  await page.keyboard.press('Alt+Enter')
+  await expect(dockOf(page)).toBeHidden()
+  expect(replies).toEqual(['per_a:once'])
+})
+
 test('two windows, a late reply, a request that is gone and a lost connection', async ({ page, context, workspace, expectedErrors }) => {
   expectedErrors.push(/\/reply/, /Failed to respond to permission/)
   const sessionId = await workspace.agent.createSession({ title: 'Asking' })

@@ -73,14 +73,27 @@ test('keys, input methods and pastes reach the program once', async ({ page, con
   expect(complaints).toEqual([])
 })
 
-test('finding goes to older output and gives the keys back', async ({ page, openGallery }) => {
+test('finding goes to older output and gives the keys back', async ({ page, context, openGallery }) => {
+  await allowClipboard(context)
   await openGallery({ page: 'terminal' })
-  const { expectSent } = await openProgram(page)
+  const { canvas, expectSent } = await openProgram(page)
   await page.keyboard.press('Control+Shift+F')
   await page.keyboard.type('MANUAL')
   const found = program(page).getByRole('search').getByRole('status')
   await expect(found).toHaveText('1/1')
   await page.keyboard.press('Escape')
+  // What was found is not in the way of the key that stops the program.
+  await page.keyboard.press('Control+c')
+  await expectSent('\x03')
+
+  // What somebody has selected meanwhile stays, even if it is the same word.
+  await page.keyboard.press('Control+Shift+F')
+  await page.keyboard.type('See')
+  await expect(found).toHaveText('1/1')
+  await canvas.dblclick({ position: { x: 15, y: 15 } })
+  await program(page).getByRole('search').getByRole('textbox').press('Escape')
+  await page.keyboard.press('Control+c')
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('See')
   await page.keyboard.press('x')
   await expectSent('x')
 })

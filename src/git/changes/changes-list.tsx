@@ -1,13 +1,26 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import { type MouseEvent, useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import type { ChangedFile, ChangedLines } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useFocusWhenAsked } from '../../shell/awaited-focus'
+import { isMessageGoingOn } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { findFirstHalf } from '../../ui/double-click'
+import { isImeComposing } from '../../ui/ime-composing'
+import { playKey } from '../../ui/keys-ahead'
 import { isFocusOnItsWay } from '../../ui/open-layers'
 import { recoverFocus } from '../../ui/row-focus'
 import { moveThroughRows } from '../../ui/row-keys'
@@ -22,6 +35,8 @@ type ChangesListProps = {
   directory: string
   files: readonly ChangedFile[]
   changedLines: ChangedLines | undefined
+  /** Of the message of their commit. */
+  messageField: RefObject<HTMLTextAreaElement | null>
   onView: (viewed: ViewedFile) => void
   isVisible: boolean
 }
@@ -30,7 +45,7 @@ type ChangesListProps = {
 const mostPlainRows = 150
 
 /** What differs from the last commit, with all that can be done to it. One row at a time has its controls in the tab order. */
-export function ChangesList({ directory, files, changedLines, onView, isVisible }: ChangesListProps) {
+export function ChangesList({ directory, files, changedLines, messageField, onView, isVisible }: ChangesListProps) {
   const { t } = useI18n()
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
   const rowHeight = (useDeviceInfo().hasCoarsePointer ? 44 : 28) * (useUIStore((state) => state.fontSize) / 100)
@@ -101,6 +116,14 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
       anchor: event.button < 0 ? element : { getBoundingClientRect: () => place },
     })
   }
+  /** Whoever begins to write here means the message of the commit, and whoever is in the middle of another one goes on with that. */
+  const passOn = (event: KeyboardEvent | ClipboardEvent, written: globalThis.KeyboardEvent | string) => {
+    const { current: field } = messageField
+    if (!field?.matches(':enabled') || isMessageGoingOn()) return
+    event.preventDefault()
+    field.focus()
+    playKey(written)
+  }
   const drawRow = (index: number) => {
     const row = rows[index]!
     const shared = { directory, isActive: row.key === activeKey, rowKey: row.key }
@@ -139,7 +162,14 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
         tabIndex={-1}
         className="mv-touch-buttons relative outline-none"
         style={isVirtual ? { height: list.getTotalSize() } : undefined}
-        onKeyDown={moveThroughRows}
+        onKeyDown={(event) => {
+          moveThroughRows(event)
+          if (isLetter(event)) passOn(event, event.nativeEvent)
+        }}
+        onPaste={(event) => {
+          const text = event.clipboardData.getData('text/plain')
+          if (text) passOn(event, text)
+        }}
         // After the first half of a double click something else may stand there.
         onClickCapture={(event) => findFirstHalf(event) && event.stopPropagation()}
         onContextMenu={openMenu}
@@ -175,6 +205,12 @@ export function ChangesList({ directory, files, changedLines, onView, isVisible 
       <ChangedFileMenu directory={directory} target={menu} onClose={() => setMenu(null)} />
     </ScrollableOverlay>
   )
+}
+
+/** A space presses what has the focus. */
+function isLetter(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event
+  return [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey && !isImeComposing(event)
 }
 
 /** Of the element. It goes along when its file changes the group: to make thousands staged ones takes no new elements. */

@@ -1,4 +1,4 @@
-import { memo, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { memo, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -31,7 +31,7 @@ const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) =>
 /** A hook that takes longer than this may hang. */
 const usualCommitTime = 2_000
 
-type CommitComposerProps = { directory: string; status: GitStatus; isVisible: boolean }
+type CommitComposerProps = { directory: string; status: GitStatus; field: RefObject<HTMLTextAreaElement | null>; isVisible: boolean }
 
 /** While nothing is staged it also tells of the other files, as they would all be committed. */
 export const CommitComposer = memo(Composer, (one, other) => {
@@ -39,7 +39,7 @@ export const CommitComposer = memo(Composer, (one, other) => {
   return one.directory === other.directory && one.isVisible === other.isVisible && isOfIndex && hasSameIndex(one.status, other.status)
 })
 
-function Composer({ directory, status, isVisible }: CommitComposerProps) {
+function Composer({ directory, status, field, isVisible }: CommitComposerProps) {
   const { t } = useI18n()
   const { message, highlights, running, amended, beforeMerge, failure } = useCommitWork(directory)
   const hasGitmojis = useConfigStore((state) => state.settingsGitmojiEnabled)
@@ -69,20 +69,19 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
   // With the last changes the field goes, too. What is typed from the press on is for the agent, and not for a next message.
   const isLast = count === status.files.length && files.every(({ working_dir: letter }) => !areStaged || letter === ' ')
   const isDone = running === 'commit' && isLast
-  const field = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
     // By itself it keeps the keys until the next picture.
     if (isDone) field.current?.blur()
-  }, [isDone])
+  }, [field, isDone])
   useEffect(() => {
     // Without conflicts a merge is mostly over in a moment, while somebody goes on typing.
     const isTyping = document.activeElement === field.current && field.current?.value !== ''
     if (!isMerge || hasConflicts || !isTyping) keepMessageFromMerge(key, isMerge)
-  }, [key, isMerge, hasConflicts])
+  }, [field, key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
     if (amendedCommit) field.current?.focus()
-  }, [amendedCommit])
+  }, [field, amendedCommit])
   useFocusWhenAsked('commit-message', isVisible, () => field.current?.focus())
   const hasFocus = useRef(false)
   const { isMobile, hasCoarsePointer } = useDeviceInfo()
@@ -93,7 +92,7 @@ function Composer({ directory, status, isVisible }: CommitComposerProps) {
     const isElsewhere = isPointerAtWork() && (isTextEntryTarget(getFocusedAtPress()) || field.current?.value === '')
     // With the last change the field goes, too, and would take the next words along.
     if (!isElsewhere) void untilRefreshed(directory).then(() => recoverFocus(() => field.current))
-  }, [running, hasCoarsePointer, directory])
+  }, [field, running, hasCoarsePointer, directory])
   /** Whoever commits by Enter goes on at what comes next. After a press or while typing, a blank there would send the branch out. */
   const isEntered = useRef(false)
   useLayoutEffect(

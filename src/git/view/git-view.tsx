@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { isPathWithin } from '../../lib/paths'
@@ -61,6 +61,7 @@ function Repository({ directory, visible }: GitViewProps) {
   const changed = status?.files
   useEffect(() => void (changed && forgetSettledFailure(directory, changed)), [directory, changed])
   useEffect(() => void (status && dropOutdatedMessage(commitKey(directory), status)), [directory, status])
+  const messageField = useRef<HTMLTextAreaElement>(null)
   const [viewed, setViewed] = useState<ViewedFile | null>(null)
   const diffDialogs = fileDiffDialogs.useEntries()
   const panelDirectory = useChatDirectory() ?? directory
@@ -155,7 +156,14 @@ function Repository({ directory, visible }: GitViewProps) {
         </PanelNotice>
       )}
       {!status.isClean && (
-        <ChangesList directory={directory} files={status.files} changedLines={changedLines} onView={view} isVisible={visible} />
+        <ChangesList
+          directory={directory}
+          files={status.files}
+          changedLines={changedLines}
+          messageField={messageField}
+          onView={view}
+          isVisible={visible}
+        />
       )}
       {/* A merge may change no file, and still has to be committed. */}
       {status.isClean && !status.attentionReason && !statusError && (
@@ -167,7 +175,7 @@ function Repository({ directory, visible }: GitViewProps) {
           />
         </div>
       )}
-      {canWriteCommit && <CommitComposer directory={directory} status={status} isVisible={visible} />}
+      {canWriteCommit && <CommitComposer directory={directory} status={status} field={messageField} isVisible={visible} />}
       {/* Another window may have committed the same files in that moment. */}
       {!canWriteCommit && failure?.code === 'changed' && (
         <div className="m-2.5 mt-1">

@@ -27,15 +27,19 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
       letKeysGo()
       letKeysGo = keepKeysAhead(end, { isField: true })
     }
+    let shown: Element | null = null
     const look = () => {
       const row = root.querySelector<HTMLElement>(`[data-settings-item="${CSS.escape(target)}"]`)
-      if (!row) return
+      const control = row?.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')
+      if (!row || (row === shown && !control)) return
+      shown = row
       row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
       row.setAttribute('data-settings-search-highlight', 'true')
       setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
-      const control = row.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')
+      // A card may stand there before what is in it has been read.
+      if (!control) return
       // On a phone a field would bring up the keyboard, which covers half the page.
-      if (!(isTextEntryTarget(control) && matchMedia('(pointer: coarse)').matches)) control?.focus({ preventScroll: true })
+      if (!(isTextEntryTarget(control) && matchMedia('(pointer: coarse)').matches)) control.focus({ preventScroll: true })
       end()
     }
     const observer = new MutationObserver(look)

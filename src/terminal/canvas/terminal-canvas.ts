@@ -371,8 +371,11 @@ export class TerminalCanvas implements Surface {
     return found
   }
 
+  /** The next key is for the program, or the last command, and not for the word that was found. */
   endFind(): void {
+    if (this.signal.aborted) return
     this.wanted = ''
+    if (this.core.isFoundSelected()) this.clearSelection()
     this.refresh()
   }
 

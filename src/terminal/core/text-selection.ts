@@ -5,17 +5,24 @@ import type { CellPoint, CellSpan } from './terminal-records'
 
 type End = CellPoint & { marker: IMarker | undefined }
 
+/** `found`: by a search, and not by the user. */
+type SelectionKind = 'text' | 'block' | 'found'
+
 /** What is selected, in rows from the top of the scrollback. It keeps to its text while output moves that up. */
 export class TextSelection {
   private ends: [End, End] | null = null
   private screen: 'normal' | 'alternate' = 'normal'
-  private isBlock = false
+  private kind: SelectionKind = 'text'
 
   constructor(private readonly emulator: Terminal) {}
 
-  set(start: CellPoint, end: CellPoint, isBlock = false): void {
+  get isFound(): boolean {
+    return this.ends !== null && this.kind === 'found'
+  }
+
+  set(start: CellPoint, end: CellPoint, kind: SelectionKind = 'text'): void {
     this.clear()
-    this.isBlock = isBlock
+    this.kind = kind
     this.screen = this.emulator.buffer.active.type
     this.ends = [this.hold(start), this.hold(end)]
   }
@@ -32,7 +39,7 @@ export class TextSelection {
     const [first, second] = [placeOf(this.ends[0]), placeOf(this.ends[1])]
     const [start, end] = isBefore(second, first) ? [second, first] : [first, second]
     if (end.y < 0 || end.y >= length) return null
-    if (this.isBlock) {
+    if (this.kind === 'block') {
       const [left, right] = start.x < end.x ? [start.x, end.x] : [end.x, start.x]
       return { start: { x: left, y: Math.max(0, start.y) }, end: { x: right, y: end.y }, isBlock: true }
     }
@@ -50,7 +57,7 @@ export class TextSelection {
       marker?.dispose()
       return row < 0 ? null : { x: offset % cols, y: row + Math.floor(offset / cols) }
     })
-    if (start && end) this.set(start, end)
+    if (start && end) this.set(start, end, this.kind)
     else this.clear()
   }
 

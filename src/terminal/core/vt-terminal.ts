@@ -214,7 +214,7 @@ export class VtTerminal {
   /** In rows from the top of the scrollback. */
   setSelection(start: CellPoint, end: CellPoint, isBlock = false): void {
     this.ensureActive()
-    this.selection.set(start, end, isBlock)
+    this.selection.set(start, end, isBlock ? 'block' : 'text')
   }
 
   /**
@@ -231,10 +231,15 @@ export class VtTerminal {
     const place = places[index]
     this.selection.clear()
     if (!place) return { index: 0, count: 0 }
-    this.selection.set(place.start, place.end)
+    this.selection.set(place.start, place.end, 'found')
     const row = place.start.y - buffer.viewportY
     if (row < 0 || row >= this.emulator.rows) this.emulator.scrollLines(row - Math.floor(this.emulator.rows / 2))
     return { index, count: places.length }
+  }
+
+  /** Whether what `find` selected still is. */
+  isFoundSelected(): boolean {
+    return this.selection.isFound
   }
 
   /** Where the text stands in the rows that are shown, which are counted from the top of the view. */

@@ -1,10 +1,12 @@
 import type { PermissionReply } from '@opencode/client'
-import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { openLayers } from '../../../ui/open-layers'
 import { isTerminalElement } from '../../../ui/terminal-element'
+import { isTextEntryTarget } from '../../../ui/text-entry'
 import { swallowHeldKey } from '../../../ui/deliberate-press'
+import { subscribeComposerTexts } from '../../composer/content/composer-texts'
 
 export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter', always: 'alt+shift+enter', reject: 'alt+backspace' }
 
@@ -40,22 +42,35 @@ function routeKey(event: KeyboardEvent): void {
 
 function replyFor(event: KeyboardEvent): PermissionReply | null {
   if (!event.altKey || event.ctrlKey || event.metaKey || isImeComposing(event)) return null
-  if (event.target instanceof Element && isTerminalElement(event.target)) return null
-  if (event.key === 'Enter') return beginsLine(event) ? null : event.shiftKey ? 'always' : 'once'
-  return event.key === 'Backspace' && !event.shiftKey && !deletesWord(event) ? 'reject' : null
+  const reply = event.key === 'Enter' ? (event.shiftKey ? 'always' : 'once') : event.key === 'Backspace' && !event.shiftKey && 'reject'
+  return reply && !isForText(reply, event.target) ? reply : null
 }
 
-/** On Apple's keyboards these keys delete a word: whoever corrects a text means no answer. */
-function deletesWord({ target }: KeyboardEvent): boolean {
-  if (!isApplePlatform() || !(target instanceof HTMLElement)) return false
-  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement) return target.value !== ''
-  return target.isContentEditable && !target.querySelector('.cm-placeholder')
+/** On Apple's keyboards these keys begin a line and delete a word: whoever writes means no answer. */
+function isForText(reply: PermissionReply, target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  if (isTerminalElement(target)) return true
+  if (!isApplePlatform() || !isTextEntryTarget(target)) return false
+  const isInput = target instanceof HTMLInputElement
+  if (reply !== 'reject' && isInput) return false
+  // A message begins with no empty line. A note or the message of a commit, beside the chat, may.
+  if (reply !== 'reject' && !target.closest('[data-chat-input="true"]')) return true
+  return isInput || target instanceof HTMLTextAreaElement ? target.value !== '' : !target.querySelector('.cm-placeholder')
 }
 
-/** So they do on Apple's keyboards, in whatever is written beside the chat: a commit message, a note. */
-function beginsLine({ target }: KeyboardEvent): boolean {
-  if (!isApplePlatform() || !(target instanceof HTMLElement) || target.closest('[data-chat-input="true"]')) return false
-  return target instanceof HTMLTextAreaElement || target.isContentEditable
+/** Whether the key of a reply would give it now, where the focus is. */
+export function useIsReplyKey(reply: PermissionReply): boolean {
+  return useSyncExternalStore(followWriting, () => !isForText(reply, document.activeElement))
+}
+
+function followWriting(onChange: () => void): () => void {
+  const listeners = new AbortController()
+  for (const type of ['focusin', 'focusout', 'input']) window.addEventListener(type, onChange, { signal: listeners.signal })
+  const stop = subscribeComposerTexts(onChange)
+  return () => {
+    listeners.abort()
+    stop()
+  }
 }
 
 const pinnedColumnOf = (element: Element) => element.closest('[data-chat-column="pinned"]')

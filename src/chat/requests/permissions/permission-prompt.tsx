@@ -6,6 +6,7 @@ import type { PermissionRequest } from '../../../runtime/opencode/records'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { respondToPermission } from '../../../sessions/sending/answer-requests'
 import { Icon } from '../../../ui/icons/icon'
+import { mergeClassNames } from '../../../ui/class-names'
 import { say } from '../../../ui/say'
 import { Spinner } from '../../../ui/spinner'
 import { getToolDisplayInfo } from '../../tools/tool-registry'
@@ -15,7 +16,7 @@ import { useIsArmed, useWasSeen } from '../../../ui/deliberate-press'
 import { panelColumnClasses } from '../../../kit/panels/floating-panel'
 import { AnswerRow } from '../request-frames'
 import { PermissionRequestBody, useDisplayPattern } from './permission-body'
-import { replyBindings, usePermissionKeys } from './permission-keys'
+import { replyBindings, useIsReplyKey, usePermissionKeys } from './permission-keys'
 import { actionOf, alwaysAllowPatterns, fitsAlwaysButton, offersAlwaysReply, permissionToolIcon } from './permission-summary'
 
 type PermissionPromptProps = {
@@ -135,8 +136,14 @@ function unbroken(text: string): string {
 
 function KeyHint({ reply }: { reply: PermissionReply }) {
   const keys = formatShortcutBinding(replyBindings[reply])
+  const isInForce = useIsReplyKey(reply)
   return (
-    <kbd aria-hidden dir="ltr" className="font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden">
+    // Its room stays: no button moves while somebody writes.
+    <kbd
+      aria-hidden
+      dir="ltr"
+      className={mergeClassNames('font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden', !isInForce && 'invisible')}
+    >
       {keys}
     </kbd>
   )
