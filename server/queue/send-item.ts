@@ -164,14 +164,16 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
   return (await listSkills(openCode, directory)).some(isNamed) ? { ...slash, kind: 'skill' as const } : null
 }
 
-/**
- * For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well.
- * What has another "/" in it is mostly a path, and so is "/tmp".
- */
+/** For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well. */
 export async function assertCommandExists(openCode: OpenCodeLink, directory: string, text: string): Promise<void> {
   const name = splitSlashInput(text)?.name
-  if (!name || name.includes('/') || existsSync(`/${name}`) || (await readSlash(openCode, directory, text))) return
-  throw new HttpFailure(409, `The command "${name}" was not found.`)
+  if (!name || isLikePath(name) || (await readSlash(openCode, directory, text))) return
+  throw new HttpFailure(409, `The command “${name}” is no longer there.`, { code: 'command-gone', command: name })
+}
+
+/** Also as in "/tmp: tidy it up". */
+function isLikePath(name: string): boolean {
+  return name.includes('/') || existsSync(`/${name.replace(/[^\p{L}\p{N}]+$/u, '')}`)
 }
 
 function listSkills(openCode: OpenCodeLink, directory: string): Promise<SkillInfo[]> {

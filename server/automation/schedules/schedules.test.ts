@@ -392,7 +392,7 @@ test('the only run of a task waits for a session that OpenCode does not know for
 
 test.each([
   ['whose provider is gone', { providerID: 'gone', modelID: 'x' }, /key/],
-  ['whose command was removed', { prompt: '/deploy-notes staging' }, /"deploy-notes" was not found/],
+  ['whose command was removed', { prompt: '/deploy-notes staging' }, /“deploy-notes” is no longer there/],
 ])('a prompt %s ends its run with the reason after some minutes', async (_what, execution, reason) => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   const { id } = await save({ name: 'Refused', targetSessionId: sessionID, execution })
@@ -412,16 +412,16 @@ test.each([
 test('whoever runs a task by hand hears at once that its command was removed', async () => {
   const { id } = await save({ name: 'Notes', execution: { prompt: '/deploy-notes staging' } })
   const answer = await call('POST', `/${id}/run`, { requestId: 'press' })
-  expect(answer).toMatchObject({ status: 409, body: { error: 'The command "deploy-notes" was not found.' } })
+  expect(answer).toMatchObject({ status: 409, body: { code: 'command-gone' } })
   expect((await named('Notes')).state).toMatchObject({ lastStatus: 'failed', lastError: answer.body.error })
   expect((await client.session.list({ limit: 50 })).data).toEqual([])
 })
 
 test('the prompt of a task may begin with a folder, such as /tmp', async () => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
-  const { id } = await save({ name: 'Tidy', targetSessionId: sessionID, execution: { prompt: '/tmp is full: tidy it up' } })
+  const { id } = await save({ name: 'Tidy', targetSessionId: sessionID, execution: { prompt: '/tmp: tidy it up' } })
   expect(await call('POST', `/${id}/run`, { requestId: 'press' })).toMatchObject({ status: 200 })
-  await eventually(async () => expect(await promptsOf(sessionID)).toEqual(['/tmp is full: tidy it up']))
+  await eventually(async () => expect(await promptsOf(sessionID)).toEqual(['/tmp: tidy it up']))
 })
 
 test('a prompt that goes out right after a long turn is not said to wait for its user', async () => {

@@ -8,9 +8,7 @@ const mostKnown = 20_000
 function wordsOf(text: string): readonly string[] {
   const known = knownWords.get(text)
   if (known) return known
-  const words = foldText(text)
-    .split(/[^\p{L}\p{N}]+/u)
-    .filter(Boolean)
+  const words = foldText(text).match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) ?? []
   if (knownWords.size >= mostKnown) knownWords.clear()
   knownWords.set(text, words)
   return words

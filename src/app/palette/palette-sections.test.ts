@@ -13,6 +13,7 @@ test.each([
   ['src/upload-queue.ts', 'queue', 2],
   ['Überschrift ändern', 'uber and', 2],
   ['नई सेशन सूची', 'सेशन', 2],
+  ['हम नया दरवाज़ा बनाते हैं', 'हिन्दी', null],
   ['إعدادات التطبيق', 'إعدادات', 1],
   ['Anything', '', 1],
 ])('%j for %j: %j', (text, query, score) => {

@@ -112,6 +112,7 @@ export const failure = {
   'failure.session-archived': 'The session is in the archive.',
   'failure.provider-needs-key': 'The model’s provider needs its key again.',
   'failure.agent-gone': 'The agent “{agent}” is no longer there. Choose another one.',
+  'failure.command-gone': 'The command “{command}” is no longer there.',
   'failure.model-missing': 'There is no model yet. Choose one first.',
   'failure.time-over': 'This time has passed. Choose another one.',
   'failure.task-in-file': 'This task stands in a file of the project. Edit that.',

@@ -4,6 +4,7 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** Pages come with a file of their own, and some read from the server before they are drawn. */
 const patience = 10_000
+const patienceForContent = 3_000
 const highlightTime = 1_600
 
 /**
@@ -36,8 +37,8 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
       row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
       row.setAttribute('data-settings-search-highlight', 'true')
       setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
-      // A card may stand there before what is in it has been read.
-      if (!control) return
+      // A card may stand there before what is in it has been read. Some have nothing to press.
+      if (!control) return void setTimeout(() => signal.aborted || end(), patienceForContent)
       // On a phone a field would bring up the keyboard, which covers half the page.
       if (!(isTextEntryTarget(control) && matchMedia('(pointer: coarse)').matches)) control.focus({ preventScroll: true })
       end()
