@@ -116,6 +116,47 @@ test('Enter compares with the first pull request that a search has found', async
   await expect(panelOf(page).getByRole('button', { name: /^Pull request: #4/ })).toBeVisible()
 })
 
+test('in the second round of a review, the changes and their tour are those of the newest commit', async ({ page, workspace, host }) => {
+  const repository = host.data.find('harbor/quay')!
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  const lamps = Array.from({ length: 40 }, (_, index) => `lamp ${index + 1}\n`)
+  const push = (headSha: string, light: string) => {
+    pull.headSha = headSha
+    repository.files = { 'pier.ts': `${lamps.join('')}${light}\n` }
+    repository.diff = `diff --git a/pier.ts b/pier.ts\n--- a/pier.ts\n+++ b/pier.ts\n@@ -40,2 +40,2 @@\n ${lamps.at(-1)!}-off\n+${light}\n`
+  }
+  push('1111111', 'battery on')
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  const panel = panelOf(page)
+  const file = panel.getByRole('region', { name: 'pier.ts' }).first()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  const openPull = async () => {
+    await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+    await board.getByRole('button', { name: 'Pull requests' }).click()
+    await board.getByRole('option', { name: /Light the pier/ }).click()
+  }
+  await openPull()
+  await board.getByRole('button', { name: 'Have these changes explained' }).click()
+  await panel.getByRole('button', { name: 'Explain', exact: true }).click()
+  await expect(file).toContainText('battery on')
+  await openPull()
+  await board.getByRole('button', { name: 'Review its changes' }).click()
+  await file.locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Why not')
+
+  push('2222222', 'sun on')
+  await openPull()
+  await board.getByRole('button', { name: 'Refresh' }).click()
+  await expect(file).toContainText('sun on')
+  await expect(file.getByRole('textbox')).toHaveText('Why not')
+  await file.getByRole('button', { name: 'Show unchanged lines' }).click()
+  await expect(file).toContainText('lamp 7')
+  await panel.getByRole('tab', { name: /Walkthrough/ }).click()
+  await expect(file).toContainText('These lines have changed since the tour was written.')
+  await panel.getByRole('button', { name: 'Explain again' }).click()
+  await expect(file).toContainText('sun on')
+})
+
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({
   page,
   workspace,
