@@ -101,6 +101,14 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
+test('whoever wants to merge hears of conflicts before the host refuses', async ({ page, workspace, host }) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'lights', mergeState: 'dirty' })
+  await openChat(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Pull requests')
+  await panelOf(page).getByRole('button', { name: 'Squash and merge' }).click()
+  await expect(page.getByRole('dialog', { name: 'Merge #12?' })).toContainText('Conflicts.')
+})
+
 test('Enter compares with the first pull request that a search has found', async ({ page, workspace, host }) => {
   const titles = ['Lamp', 'First pier', 'Second pier', 'Third pier', 'Quay']
   titles.forEach((title, number) => host.data.addItem('harbor/quay', { kind: 'pull', number: number + 1, title, head: 'next' }))
