@@ -369,6 +369,12 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
   await expect(board.getByRole('option')).toHaveCount(3)
   await expect(board.getByRole('searchbox')).toBeFocused()
+  // Whoever changes the kind with the mouse types on; with keys, they stay where they are.
+  await board.getByRole('button', { name: 'Pull requests' }).click()
+  await expect(board.getByRole('searchbox')).toBeFocused()
+  const issues = board.getByRole('button', { name: 'Issues', exact: true })
+  await issues.press('Enter')
+  await expect(issues).toBeFocused()
   // A click in the list leaves the keys to the search.
   await board.getByRole('option', { name: /The crane squeaks/ }).click()
   await page.keyboard.press('ArrowUp')
