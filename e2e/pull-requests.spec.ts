@@ -101,6 +101,14 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
+test('whoever wants to merge hears of conflicts before the host refuses', async ({ page, workspace, host }) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'lights', mergeState: 'dirty' })
+  await openChat(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Pull requests')
+  await panelOf(page).getByRole('button', { name: 'Squash and merge' }).click()
+  await expect(page.getByRole('dialog', { name: 'Merge #12?' })).toContainText('Conflicts.')
+})
+
 test('Enter compares with the first pull request that a search has found', async ({ page, workspace, host }) => {
   const titles = ['Lamp', 'First pier', 'Second pier', 'Third pier', 'Quay']
   titles.forEach((title, number) => host.data.addItem('harbor/quay', { kind: 'pull', number: number + 1, title, head: 'next' }))
@@ -114,6 +122,47 @@ test('Enter compares with the first pull request that a search has found', async
   await expect(page.getByRole('option')).toHaveCount(3)
   await page.keyboard.press('Enter')
   await expect(panelOf(page).getByRole('button', { name: /^Pull request: #4/ })).toBeVisible()
+})
+
+test('in the second round of a review, the changes and their tour are those of the newest commit', async ({ page, workspace, host }) => {
+  const repository = host.data.find('harbor/quay')!
+  const pull = host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  const lamps = Array.from({ length: 40 }, (_, index) => `lamp ${index + 1}\n`)
+  const push = (headSha: string, light: string) => {
+    pull.headSha = headSha
+    repository.files = { 'pier.ts': `${lamps.join('')}${light}\n` }
+    repository.diff = `diff --git a/pier.ts b/pier.ts\n--- a/pier.ts\n+++ b/pier.ts\n@@ -40,2 +40,2 @@\n ${lamps.at(-1)!}-off\n+${light}\n`
+  }
+  push('1111111', 'battery on')
+  await openChat(page, await workspace.agent.createSession({ title: 'Lights' }))
+  const panel = panelOf(page)
+  const file = panel.getByRole('region', { name: 'pier.ts' }).first()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  const openPull = async () => {
+    await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+    await board.getByRole('button', { name: 'Pull requests' }).click()
+    await board.getByRole('option', { name: /Light the pier/ }).click()
+  }
+  await openPull()
+  await board.getByRole('button', { name: 'Have these changes explained' }).click()
+  await panel.getByRole('button', { name: 'Explain', exact: true }).click()
+  await expect(file).toContainText('battery on')
+  await openPull()
+  await board.getByRole('button', { name: 'Review its changes' }).click()
+  await file.locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Why not')
+
+  push('2222222', 'sun on')
+  await openPull()
+  await board.getByRole('button', { name: 'Refresh' }).click()
+  await expect(file).toContainText('sun on')
+  await expect(file.getByRole('textbox')).toHaveText('Why not')
+  await file.getByRole('button', { name: 'Show unchanged lines' }).click()
+  await expect(file).toContainText('lamp 7')
+  await panel.getByRole('tab', { name: /Walkthrough/ }).click()
+  await expect(file).toContainText('These lines have changed since the tour was written.')
+  await panel.getByRole('button', { name: 'Explain again' }).click()
+  await expect(file).toContainText('sun on')
 })
 
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({
@@ -320,6 +369,12 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   const board = page.getByRole('region', { name: 'Issues and pull requests' })
   await expect(board.getByRole('option')).toHaveCount(3)
   await expect(board.getByRole('searchbox')).toBeFocused()
+  // Whoever changes the kind with the mouse types on; with keys, they stay where they are.
+  await board.getByRole('button', { name: 'Pull requests' }).click()
+  await expect(board.getByRole('searchbox')).toBeFocused()
+  const issues = board.getByRole('button', { name: 'Issues', exact: true })
+  await issues.press('Enter')
+  await expect(issues).toBeFocused()
   // A click in the list leaves the keys to the search.
   await board.getByRole('option', { name: /The crane squeaks/ }).click()
   await page.keyboard.press('ArrowUp')

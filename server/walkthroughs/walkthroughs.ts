@@ -9,6 +9,7 @@ import type {
   WalkthroughSource,
   WalkthroughStage,
 } from '../../src/contract/walkthroughs'
+import { factsOfChange } from '../../src/lib/change-facts'
 import { askFirstReachable, chooseModel, generateWith, listCallableModels } from '../config/models/small-model'
 import type { Checkout } from '../git/checkout'
 import { HttpFailure } from '../http/failure'
@@ -172,7 +173,7 @@ export class Walkthroughs {
 }
 
 function keyOf({ root }: Checkout, source: WalkthroughSource): string {
-  return JSON.stringify([root, ...Object.values(source)])
+  return JSON.stringify([root, ...factsOfChange(source)])
 }
 
 function isUpToDate({ chapters }: Walkthrough, hunks: readonly WalkthroughHunk[]): boolean {

@@ -80,7 +80,14 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const host = useHostPlace(repository, isGitRepo === true)
   const hasHost = hasRepository && host.state === 'ready'
   const checkedOut = branch && branch !== 'HEAD' ? branch : null
-  const pulls = usePullComparison({ isWanted: scope === 'pr', folder: repository, host, repository: place, branch: checkedOut })
+  const pulls = usePullComparison({
+    isWanted: scope === 'pr',
+    isVisible: visible,
+    folder: repository,
+    host,
+    repository: place,
+    branch: checkedOut,
+  })
   const ofBranch = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
     folder: repository,

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { WalkthroughSource } from '../contract/walkthroughs'
+import { factsOfChange } from '../lib/change-facts'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { registerPageHideFlush } from '../runtime/storage'
 import { readText, writeText } from '../runtime/browser-storage'
@@ -20,7 +21,7 @@ export type Reading = {
 
 /** The name under which a list of changes is kept. `source`: what is compared in it, if anything is. */
 export function readingListOf(folder: string, scope: ReviewScope, source?: WalkthroughSource | null): string {
-  return `${getRuntimeKey()} ${folder} ${scope} ${source === undefined ? '' : JSON.stringify(source)}`
+  return `${getRuntimeKey()} ${folder} ${scope} ${source === undefined ? '' : JSON.stringify(source && factsOfChange(source))}`
 }
 
 const unread: Reading = { place: null, reached: null, openByPath: new Map(), areOthersOpen: null }

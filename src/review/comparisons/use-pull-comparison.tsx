@@ -2,6 +2,7 @@ import { type ReactNode, useMemo } from 'react'
 import type { ComparedPull } from '../../contract/walkthroughs'
 import type { RepositoryPlace } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
+import { factsOfChange } from '../../lib/change-facts'
 import { listPatchedFiles } from '../../lib/patched-files'
 import { pullLabel } from '../../shell/branch-pulls'
 import { HostObstacle } from '../../source-control/data/host-obstacle'
@@ -14,14 +15,17 @@ import { openExternalLink } from '../../ui/external-link'
 import { LoadFailure } from '../../ui/load-failure'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { useLastShown } from '../../ui/use-last-shown'
 import { takePatchBack } from '../diff/whole-files'
 import { listComparedFiles } from '../files/review-files'
 import { useComparedPull } from './compared-pull-store'
 import { PullPicker } from './pull-picker'
+import { usePresentPull } from './use-present-pull'
 import type { ShownComparison } from './use-comparison'
 
 type Options = {
   isWanted: boolean
+  isVisible: boolean
   folder: string
   host: HostPlace
   /** Null until it is read. */
@@ -30,9 +34,12 @@ type Options = {
   branch: string | null
 }
 
+const nameOf = (pull: ComparedPull) => JSON.stringify(factsOfChange({ kind: 'pull', ...pull }))
+
 /** What a pull request changes, as its host tells it: that of the checked out branch until somebody chooses another one. */
 export function usePullComparison({
   isWanted,
+  isVisible,
   folder,
   host,
   repository,
@@ -45,22 +52,27 @@ export function usePullComparison({
   // The branch may lie at another host than the repository's other items.
   const context = !isWanted ? null : isBranchKnown ? place.context : usual
   const own = isBranchKnown ? place.pull : null
-  const chosen = useComparedPull(folder)
+  const compared = useComparedPull(folder)
+  const chosen = usePresentPull(isWanted && compared ? compared : null, isVisible)
   const pull = useMemo((): ComparedPull | null => {
     if (!context) return null
     return chosen ?? (own ? { context: placeOfItem(context, own), number: own.number, headSha: own.headSha } : null)
   }, [context, chosen, own])
   const { value, failure, reload } = usePullDiff(pull)
+  const read = useMemo(() => (pull && value ? { pull, value } : null), [pull, value])
+  const last = useLastShown(read)
+  // After a push, what is being read stays until the new changes are there.
+  const shown = read ?? (last && pull && !failure && nameOf(last.pull) === nameOf(pull) ? last : null)
   const files = useMemo(() => {
-    if (!value || !repository) return null
-    const found = listPatchedFiles(value.diff)
+    if (!shown || !repository) return null
+    const found = listPatchedFiles(shown.value.diff)
     const patches = new Map(found.map(({ path, patch }) => [path, patch]))
-    const loadWhole = async (path: string) => takePatchBack(patches.get(path)!, await readPullFile(pull!, path))
+    const loadWhole = async (path: string) => takePatchBack(patches.get(path)!, await readPullFile(shown.pull, path))
     return listComparedFiles(
       found.map((file) => ({ ...file, isBinary: false })),
       repository,
     ).map((file) => ({ ...file, patch: patches.get(file.path), loadWholeFiles: () => loadWhole(file.path) }))
-  }, [value, repository, pull])
+  }, [shown, repository])
   if (!isWanted) return null
 
   const draw = () => {
@@ -89,8 +101,8 @@ export function usePullComparison({
       <PullPicker folder={folder} context={context} label={pull && pullLabel({ provider: context.provider, number: pull.number })} />
     ),
     notice: !files && draw(),
-    missing: pull && value?.isCut && <MissingFiles pull={pull} />,
-    emptyText: t(value?.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none'),
+    missing: pull && shown?.value.isCut && <MissingFiles pull={pull} />,
+    emptyText: t(shown?.value.isCut ? 'references.picker.changes.tooLarge' : 'references.picker.changes.none'),
   }
 }
 

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
 import type { WalkthroughSource } from '../../contract/walkthroughs'
+import { factsOfChange } from '../../lib/change-facts'
 import type { Locale } from '../../lib/locales'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { createWindowStorage, joinEntries } from '../../shell/window-storage'
@@ -36,7 +37,7 @@ export function showWalkthroughOf(folder: string, source: WalkthroughSource): vo
 }
 
 export function tourKeyOf(folder: string, source: WalkthroughSource): string {
-  return JSON.stringify([getRuntimeKey(), folder, ...Object.values(source)])
+  return JSON.stringify([getRuntimeKey(), folder, ...factsOfChange(source)])
 }
 
 const noChoice: TourChoice = {}

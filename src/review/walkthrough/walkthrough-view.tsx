@@ -14,6 +14,7 @@ import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { Button } from '../../ui/button'
 import { Placeholder } from '../../ui/placeholder'
 import { ChangesOfPull } from '../comments/changes-of-pull'
+import { usePresentPull } from '../comparisons/use-present-pull'
 import { getDiffWorkers } from '../diff/diff-workers'
 import { useDiffTexts } from '../diff/diff-texts'
 import { BlockedTour } from './blocked-tour'
@@ -69,7 +70,8 @@ function Walkthrough({ folder, directory, isVisible }: WalkthroughProps) {
 function Tour({ folder, directory, isVisible }: WalkthroughProps) {
   const { t } = useI18n()
   const repository = useRepositoryPlace(folder, true)
-  const source = useWalkthroughSource(folder)
+  const chosen = useWalkthroughSource(folder)
+  const source = usePresentPull(chosen.kind === 'pull' ? chosen : null, isVisible) ?? chosen
   const entry = useWalkthrough(folder, source)
   const { status, stage, result, error } = entry
   useUpToDateTour(folder, source, isVisible)

@@ -91,6 +91,7 @@ export function MergeControl({ pull, detail, context, actions, headSha, director
       message: [
         t(`sourceBoard.merge.message.${method}`, { base }),
         [
+          mergeableState === 'dirty' && `${t('sessions.sidebar.group.pr.status.mergeConflicts')}.`,
           checks &&
             checks.failure > 0 &&
             `${t('references.picker.preview.checksFailed', { failed: checks.failure, total: checks.total })}.`,

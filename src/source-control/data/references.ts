@@ -82,8 +82,9 @@ export const usePullChecks = checks.useLoaded
 
 type PullDiff = z.output<typeof pullDiffSchema>
 
-const diffs = createLoadCache<Omit<ItemQuestion, 'kind'> & { headSha: string }, PullDiff>(({ context, number }, { isFresh }) => {
-  return readFromHost('diff', pullDiffSchema, context, { number: String(number) }, isFresh)
+/** `headSha`: after a push the server's answer for the commit before is too old. */
+const diffs = createLoadCache<ComparedPull, PullDiff>(({ context, number, headSha }, { isFresh }) => {
+  return readFromHost('diff', pullDiffSchema, context, { number: String(number), headSha }, isFresh)
 })
 export const usePullDiff = diffs.useLoaded
 
