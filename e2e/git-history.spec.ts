@@ -127,6 +127,11 @@ test('switching branches loses neither changes nor commits', async ({ page, work
   await expect(branch(page)).toHaveText('the-rain')
   await expect(branch(page)).toBeEnabled()
   expect(await git(project, 'log', '-1', '--format=%s', 'the-rain')).toBe('On no branch')
+  // Enter means the new name, and not the branch that is merely called alike.
+  await branch(page).click()
+  await page.getByRole('combobox').fill('the-rails')
+  await page.keyboard.press('Enter')
+  await expect(branch(page)).toHaveText('the-rails')
 })
 
 test('a commit in the graph shows its files, and is taken back', async ({ page, workspace }) => {

@@ -55,9 +55,16 @@ function distanceOfName(name: string, wanted: string): number {
   return name.includes(wanted) ? 2 : 3
 }
 
+/** Whether the text has every word of the query, and does not merely resemble it. */
+export function holdsWords(text: string, query: string): boolean {
+  return scoreTokens(wordsOf(query), [foldText(text)]) !== null
+}
+
+const wordsOf = (query: string) => foldText(query).split(/\s+/).filter(Boolean)
+
 /** The items that hold every word of the query in one of their texts, best first; ties keep their order. */
 export function fuzzyFilter<Item>(items: readonly Item[], query: string, textsOf: (item: Item) => string[]): Item[] {
-  const tokens = foldText(query).split(/\s+/).filter(Boolean)
+  const tokens = wordsOf(query)
   const [token] = tokens
   if (token === undefined) return [...items]
 

@@ -421,6 +421,24 @@ test('a submodule that another branch has left behind goes back for everybody on
   expect(porcelain()).toEqual(['M  lib'])
 })
 
+test('a submodule whose commit could not be fetched goes back for nobody', async () => {
+  const library = join(room.outside, 'library')
+  room.put({ 'outside/library/lib.txt': 'lib\n' })
+  room.git(library, 'init', '--initial-branch=main')
+  room.git(library, 'add', '.')
+  room.git(library, 'commit', '--message=One')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  room.git(join(room.project, 'lib'), 'commit', '--allow-empty', '--message=Not pushed')
+  git('commit', '--all', '--message=Use the library')
+  const wanted = git('rev-parse', 'HEAD:lib')
+  git('submodule', 'deinit', '--force', 'lib')
+  rmSync(join(room.project, '.git/modules'), { recursive: true })
+  expect(() => git('-c', 'protocol.file.allow=always', 'submodule', 'update', '--init')).toThrow()
+  room.put({ 'project/a.txt': 'x\n' })
+  expect((await post('commit', { message: 'x', files: ['a.txt', 'lib'], stage: true })).status).toBe(200)
+  expect(git('rev-parse', 'HEAD:lib')).toBe(wanted)
+})
+
 test('of a submodule only another commit can be committed, not what is edited inside', async () => {
   const library = join(room.outside, 'library')
   room.put({ 'outside/library/lib.txt': 'lib\n' })

@@ -60,6 +60,9 @@ export async function readSubmodules(root: string, remoteUrl?: string): Promise<
 export async function findGap(root: string, { path, commit }: Pick<Submodule, 'path' | 'commit'>): Promise<'absent' | 'outdated' | null> {
   const folder = join(root, path)
   if (!(await stat(join(folder, '.git')).catch(() => null))) return 'absent'
+  // Git got it without the commit that was wanted, and has put no file there.
+  const index = (await tryAskGit(folder, ['rev-parse', '--path-format=absolute', '--git-path', 'index'])).output.trim()
+  if (index && !(await stat(index).catch(() => null))) return 'absent'
   const current = await findCommit(folder, 'HEAD')
   if (!commit || !current || current === commit) return null
   const says = async (place: string, ...args: string[]) => {
@@ -84,10 +87,10 @@ export async function findGap(root: string, { path, commit }: Pick<Submodule, 'p
   return wasWanted ? 'outdated' : null
 }
 
-/** The submodules among these paths that are only listed as changed because nobody has updated them. */
+/** The submodules among these paths that are only listed as changed because nobody has updated or could get them. */
 export async function findOutdated(root: string, paths: readonly string[]): Promise<string[]> {
   const modules = (await readSubmodules(root)).filter(({ path }) => paths.includes(path))
-  const gaps = await Promise.all(modules.map(async (module) => ((await findGap(root, module)) === 'outdated' ? module.path : [])))
+  const gaps = await Promise.all(modules.map(async (module) => ((await findGap(root, module)) ? module.path : [])))
   return gaps.flat()
 }
 

@@ -179,6 +179,8 @@ const chatter = new RegExp(
     '^unable to fork',
     '^warning: lazy fetching disabled',
     '^Failed to clone .* (Retry scheduled|aborting)',
+    // Of the clone that the failure came after.
+    '^done\\.$',
   ].join('|'),
 )
 

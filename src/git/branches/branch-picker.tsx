@@ -6,7 +6,7 @@ import { normalizePath, pathBaseName } from '../../lib/paths'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { Button } from '../../ui/button'
-import { fuzzyFilter } from '../../ui/fuzzy'
+import { fuzzyFilter, holdsWords } from '../../ui/fuzzy'
 import { Icon } from '../../ui/icons/icon'
 import { LateDialog } from '../../ui/late-view'
 import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from '../../ui/popups/command'
@@ -99,7 +99,9 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
   const [recent] = useState(() => readRecentBranches(directory))
   const unpushed = useUnpushedCounts(directory, recent, branches)
   const all = branches?.all ?? []
-  const found = fuzzyFilter(all, query, (name) => [branchLabel(name)])
+  const similar = fuzzyFilter(all, query, (name) => [branchLabel(name)])
+  const named = similar.filter((name) => holdsWords(branchLabel(name), query))
+  const found = named.length > 0 ? named : similar
   const local = found.filter((name) => !name.startsWith('remotes/'))
   const newName = normalizeBranchName(query)
   const isElsewhere = (name: string) => name !== current && branches?.branches[name]?.worktree !== undefined
@@ -117,6 +119,15 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
     { id: 'localBranches', names: query ? local : local.filter((name) => !recent.includes(name)) },
     { id: 'remoteBranches', names: found.filter((name) => name.startsWith('remotes/')) },
   ] as const
+  // Before they are known, whoever types the name of a branch would make another one.
+  const creation = branches && newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
+    <CommandGroup>
+      <CommandItem value="create" disabled={isCreating} onSelect={() => void create()}>
+        {isCreating ? <Spinner /> : <Icon name="add" className="shrink-0" />}
+        <span className="truncate">{t('gitView.branch.createNamed', { name: newName })}</span>
+      </CommandItem>
+    </CommandGroup>
+  )
   return (
     <Command
       // A sheet takes a press with the mouse for the start of a swipe, and the item would never hear of the click.
@@ -130,6 +141,8 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
       <CommandList label={t('gitView.branch.search')}>
         <UnknownBranches directory={directory} />
         {branches && !newName && <CommandEmpty>{t('gitView.branch.empty')}</CommandEmpty>}
+        {/* Enter takes the first one, and whoever names a new branch means none that is merely called alike. */}
+        {named.length === 0 && creation}
         {groups.map(
           ({ id, names }) =>
             names.length > 0 && (
@@ -149,15 +162,7 @@ function BranchList({ directory, current, isMobile, onDone }: BranchListProps) {
               </CommandGroup>
             ),
         )}
-        {/* Before they are known, whoever types the name of a branch would make another one. */}
-        {branches && newName && !all.includes(newName) && !all.includes(`remotes/${newName}`) && (
-          <CommandGroup>
-            <CommandItem value="create" disabled={isCreating} onSelect={() => void create()}>
-              {isCreating ? <Spinner /> : <Icon name="add" className="shrink-0" />}
-              <span className="truncate">{t('gitView.branch.createNamed', { name: newName })}</span>
-            </CommandItem>
-          </CommandGroup>
-        )}
+        {named.length > 0 && creation}
       </CommandList>
     </Command>
   )
