@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { changedPicturesSchema, type ChangedPictures } from '../../contract/git-pictures'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
+import { pictureGround } from '../../ui/picture-ground'
 import type { DiffSource } from './diff-source'
 import type { FileChange } from './review-files'
 
@@ -54,7 +55,7 @@ export function PictureDiff({ directory, file, source, isSplit, version }: Pictu
 function Picture({ source, caption, description }: { source: string; caption: string; description: string }) {
   return (
     <figure className="flex min-w-0 flex-1 flex-col items-center gap-1">
-      <img src={source} alt={description} className="max-h-[60vh] max-w-full rounded-sm border object-contain" />
+      <img src={source} alt={description} className={`max-h-[60vh] max-w-full rounded-sm border object-contain ${pictureGround}`} />
       <figcaption className="text-meta text-muted-foreground">{caption}</figcaption>
     </figure>
   )

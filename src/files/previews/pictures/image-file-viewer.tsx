@@ -5,6 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
+import { pictureGround } from '../../../ui/picture-ground'
 import { Placeholder } from '../../../ui/placeholder'
 import { ArtifactInfoBar } from '../artifact-info-bar'
 import { formatDimensions } from '../media-file-preview'
@@ -146,7 +147,7 @@ function Viewer({ src, name, sizeBytes }: ImageFileViewerProps) {
               src={src}
               alt={name}
               draggable={false}
-              className="max-w-none select-none"
+              className={`max-w-none select-none ${pictureGround}`}
               // Until its size is known it would be drawn at any.
               style={natural ? { width: natural.width * scale, height: natural.height * scale } : { width: 0, height: 0 }}
               onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => setNatural({ width: naturalWidth, height: naturalHeight })}
