@@ -204,6 +204,21 @@ test('a Hebrew list or table keeps to one side, whatever its items begin with', 
   }
 })
 
+test('in a Hebrew list code begins on the left, and formulas keep their order', async ({ shown, show }) => {
+  await show('1. התקנה:\n\n   ```sh\n   npm install\n   ```\n2. אם $a-b=c$ אז\n')
+  const leftOf = (text: Locator) =>
+    text.evaluate((element) => {
+      const words = document.createRange()
+      words.selectNodeContents(document.createTreeWalker(element, NodeFilter.SHOW_TEXT).nextNode()!)
+      return words.getBoundingClientRect().left
+    })
+  const block = shown.locator('li pre')
+  await expect(block).toHaveText('npm install')
+  expect((await leftOf(block)) - (await block.boundingBox())!.x).toBeLessThan(40)
+  const places = await Promise.all(['a', 'b', 'c'].map((name) => leftOf(shown.locator('.katex-html').getByText(name, { exact: true }))))
+  expect(places).toEqual(places.toSorted((one, other) => one - other))
+})
+
 test('what is selected or opened stays so while the answer grows', async ({ page, shown, show }) => {
   await toggle(page, 'Still being written')
   const start = 'First paragraph.\n\n<details>\n<summary>More</summary>\n\nHidden words.\n\n</details>\n\nThe last one gr'

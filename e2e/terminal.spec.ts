@@ -254,6 +254,34 @@ test('a double click takes the word that is seen there, also in Hebrew', async (
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('עולם')
 })
 
+test('Hebrew and Arabic letters stand in their cells, where the cursor and the mouse look for them', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type("clear; PS1=; printf '\\e[6 q'; echo '||||||||||'; echo וווווווווו; echo الاستقلال\n")
+  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toHaveText(/^\|+ו+الاستقلال$/)
+  await page.keyboard.type('ווו')
+  await page.keyboard.press('Home')
+  /** Between which columns of the picture something is drawn. */
+  const inkOf = (row: number) =>
+    screen(page).evaluate(
+      (canvas: HTMLCanvasElement, top) => {
+        const { data, width } = canvas.getContext('2d')!.getImageData(0, top, canvas.width, 18)
+        const inked = Array.from({ length: data.length / 4 }, (_, at) => at).filter((at) => Math.abs(data[at * 4]! - data[0]!) > 60)
+        return { left: Math.min(...inked.map((at) => at % width)), right: Math.max(...inked.map((at) => at % width)) }
+      },
+      8 + row * 19,
+    )
+  const { left, right } = await inkOf(0)
+  const cell = (right - left) / 9
+  for (const [row, cells] of [10, 9].entries()) {
+    const ink = await inkOf(row + 1)
+    expect((ink.right - ink.left) / cell).toBeGreaterThan(cells - 1.2)
+  }
+  // A thin cursor stands before the first letter, on its right.
+  await expect.poll(async () => ((await inkOf(3)).right - left) / cell).toBeGreaterThan(2.3)
+})
+
 test('tabs are made and changed by keyboard, and the panel closes with the last of them', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')

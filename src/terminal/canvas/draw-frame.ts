@@ -2,7 +2,7 @@ import { sameColor } from '../core/color-table'
 import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
 import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
-import { inReadingOrder, isRightToLeft, readingOrder } from './reading-order'
+import { inReadingOrder, isJoining, isRightToLeft, readingOrder, runsLeft } from './reading-order'
 
 /** All measures are in pixels of the screen. Rows that begin between two of them would leave traces of what stood there. */
 export type Frame = {
@@ -57,12 +57,11 @@ export function renderTerminalFrame(frame: Frame): void {
   context.textRendering = 'optimizeSpeed'
   for (const y of rows) {
     const row = snapshot.rowData[y]
-    if (row) drawRow(frame, row, y)
+    if (row) drawRow(frame, row, y, showsCursor && cursor.isOn && y === snapshot.cursorY)
   }
-  if (showsCursor && cursor.isOn) drawCursor(frame)
 }
 
-function drawRow(frame: Frame, written: TerminalRow, y: number): void {
+function drawRow(frame: Frame, written: TerminalRow, y: number, hasCursor: boolean): void {
   const order = readingOrder(written)
   const row = order ? { ...written, cells: inReadingOrder(written.cells, order) } : written
   const { context, snapshot, cell } = frame
@@ -72,11 +71,13 @@ function drawRow(frame: Frame, written: TerminalRow, y: number): void {
   context.beginPath()
   context.rect(0, top, columnLeft(frame, snapshot.cols) + surfacePadding * frame.scale, cell.height)
   context.clip()
-  fillColumns(frame, y, 0, snapshot.cols, cssColor(snapshot.background))
+  context.fillStyle = cssColor(snapshot.background)
+  context.fillRect(0, top, context.canvas.width, cell.height)
   drawBackgrounds(frame, row, y)
   drawFound(frame, y, order)
   drawTexts(frame, row, y)
   drawDecorations(frame, row, y, order)
+  if (hasCursor) drawCursor(frame, row, order)
   context.restore()
 }
 
@@ -142,9 +143,9 @@ function drawTexts(frame: Frame, { cells }: TerminalRow, y: number): void {
         text += next.text || ' '
         end += 1
       }
-    } else if (isRightToLeft(text)) {
-      // The letters of a word join, and fonts want them as they are written.
-      for (let next = cells[end]; next && isRightToLeft(next.text) && hasSameStyle(first, next); next = cells[end]) {
+    } else if (isJoining(text)) {
+      // Fonts want these as they are written.
+      for (let next = cells[end]; next && isJoining(next.text) && hasSameStyle(first, next); next = cells[end]) {
         text = next.text + text
         end += 1
       }
@@ -180,8 +181,20 @@ function drawText(frame: Frame, style: TerminalCell, text: string, from: number,
   }
   const font = fontText(fontSize, fontFamily, style.bold, style.italic)
   if (context.font !== font) context.font = font
+  const width = (to - from) * cell.width
+  if (isRightToLeft(text)) {
+    // Few fonts give these the width of a cell. A joined word is stretched over its own, or the cursor would stand at another letter.
+    const stretch = width / context.measureText(text).width
+    context.save()
+    context.translate(left + width / 2, top + cell.baseline)
+    context.scale(Math.min(stretch, to - from > 1 ? 1.5 : 1), 1)
+    context.textAlign = 'center'
+    context.fillText(text, 0, 0)
+    context.restore()
+    return
+  }
   // Half a pixel more than its cells, or rounding would squeeze plain text, too.
-  context.fillText(text, left, top + cell.baseline, (to - from) * cell.width + 0.5)
+  context.fillText(text, left, top + cell.baseline, width + 0.5)
 }
 
 function isInSpan({ start, end }: CellSpan, x: number, y: number): boolean {
@@ -205,15 +218,12 @@ function drawDecorations(frame: Frame, { cells }: TerminalRow, y: number, order:
   })
 }
 
-function drawCursor(frame: Frame): void {
+function drawCursor(frame: Frame, { cells }: TerminalRow, order: number[] | null): void {
   const { context, snapshot, cell, cursor } = frame
   const { cursorX, cursorY: y, cursorStyle } = snapshot
-  const written = snapshot.rowData[y]
-  const order = written && readingOrder(written)
   const x = order ? order.indexOf(cursorX) : cursorX
-  const row = order ? inReadingOrder(written.cells, order) : written?.cells
-  const covered = row?.[x]
-  const end = x + (row?.[x + 1]?.wide ? 2 : 1)
+  const covered = cells[x]
+  const end = x + (cells[x + 1]?.wide ? 2 : 1)
   const left = Math.round(columnLeft(frame, x))
   const width = Math.round(columnLeft(frame, end)) - left
   const top = rowTop(frame, y)
@@ -225,7 +235,8 @@ function drawCursor(frame: Frame): void {
     context.lineWidth = line
     context.strokeRect(left + line / 2, top + line / 2, width - line, cell.height - line)
   } else if (cursorStyle === bar) {
-    context.fillRect(left, top, 2 * line, cell.height)
+    // What is typed goes before the letter: in Hebrew to its right.
+    context.fillRect(order && runsLeft(order, x) ? left + width - 2 * line : left, top, 2 * line, cell.height)
   } else if (cursorStyle === underline) {
     context.fillRect(left, top + cell.height - 2 * line, width, 2 * line)
   } else {

@@ -11,8 +11,10 @@ test.each([
   ['1a2b3c4 ABC DE, F', '1a2b3c4 F ,ED CBA'],
   ['ABC (DE 12.50) F', 'F (12.50 ED) CBA'],
   ['ABC (DE 1) 2', '(1 ED) CBA 2'],
+  ['AB (CD)', '(DC) BA'],
   ['fix (ABC)', 'fix (CBA)'],
   ['ABC file DE 12', 'CBA file ED 12'],
+  ['AB־CD، 50% – «EF»', '«FE» – 50% ،DC־BA'],
   // Columns, the folders of a path and wide characters stay where they are.
   ['ABC  DE', 'CBA  ED'],
   ['~/ABC/DE $', '~/CBA/ED $'],
