@@ -371,6 +371,29 @@ test('what is marked for a question on the side of a chat in a panel is written 
   site.stop()
 })
 
+test('the lowest part of a page can be marked once the form above it is moved away', async ({ page, workspace }) => {
+  const site = await servePages({ '/': '<nav style="position: fixed; inset: auto 0 0; height: 40px">Buy</nav>' })
+  await useHost(page, 'desktop')
+  await openWindow(page, await workspace.agent.createSession())
+  await togglePanel(page, 'Browser')
+  await addressOf(page).fill(site.address)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Buy')).toBeVisible()
+  await page.getByRole('button', { name: 'Mark something for the agent' }).click()
+  await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  await page.keyboard.type('Make it')
+  // The form is out of reach for pages, and so for a test.
+  await page.keyboard.press('Shift+Tab')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type(' bigger')
+  const { x, y, width, height } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + width / 2, y + height - 20)
+  await page.keyboard.press('ControlOrMeta+Enter')
+  await chatOf(page).card.getByRole('button', { name: 'Page annotations' }).click()
+  await expect(page.getByText(/Comment: Make it bigger\s+Element 1: nav/)).toBeVisible()
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

@@ -5,6 +5,7 @@ import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
 import { compose } from './input-method'
 import { panelOf, togglePanel } from './panels-and-settings'
+import { servePages } from './served-pages'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
@@ -138,6 +139,46 @@ test('unsaved text survives a change by somebody else, a reload and a deletion, 
   await page.getByRole('button', { name: 'Save it again' }).click()
   await expect.poll(() => readFile(file, 'utf8').catch(() => null)).toBe('Again. Mine. # Harbor\n')
   await expect(editorOf(page, 'README.md')).toBeFocused()
+})
+
+test('half a word is not saved because a page beside it takes the focus, and all of it is when its writer leaves', async ({
+  page,
+  workspace,
+}) => {
+  const site = await servePages({
+    '/': `<input><script>addEventListener('message', () => document.querySelector('input').focus())</script>`,
+  })
+  const file = join(workspace.project, 'shop.css')
+  await writeFile(file, '')
+  await openFiles(page, workspace)
+  await row(page, 'shop.css').dblclick()
+  await page
+    .getByRole('navigation', { name: 'Panels' })
+    .getByRole('button', { name: /^Browser/ })
+    .click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await togglePanel(page, 'Browser')
+  await page.getByRole('combobox', { name: 'Address' }).fill(site.address)
+  await page.keyboard.press('Enter')
+  const frame = page.locator('iframe[title="Page"]')
+  await expect(frame.contentFrame().getByRole('textbox')).toBeVisible()
+
+  const written: string[] = []
+  page.on('request', (request) => request.url().includes('/api/fs/write') && written.push(request.postDataJSON().content))
+  const editor = editorOf(page, 'shop.css')
+  await editor.click()
+  await page.keyboard.type('--basket-')
+  const comesBack = (element: HTMLIFrameElement) =>
+    new Promise<void>((resolve) => {
+      addEventListener('focusin', () => resolve(), { once: true })
+      element.contentWindow?.postMessage({}, '*')
+    })
+  await frame.evaluate(comesBack)
+  await page.keyboard.type('radius')
+  await chatOf(page).field.click()
+  await expect.poll(() => readFile(file, 'utf8')).toBe('--basket-radius')
+  expect(written).toEqual(['--basket-radius'])
+  site.stop()
 })
 
 test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({

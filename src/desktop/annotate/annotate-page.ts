@@ -23,6 +23,8 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     element: t('contextPanel.browser.annotate.tool.element'),
     region: t('contextPanel.browser.annotate.tool.region'),
     draw: t('contextPanel.browser.annotate.tool.draw'),
+    moveUp: t('sessions.sidebar.project.actions.moveUp'),
+    moveDown: t('sessions.sidebar.project.actions.moveDown'),
     placeholder: t('contextPanel.browser.annotate.commentPlaceholder'),
     submit: t('contextPanel.browser.annotate.submit'),
   }

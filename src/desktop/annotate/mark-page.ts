@@ -1,7 +1,7 @@
 import type { PageTools } from '../agent/page-scripts/page-tools'
 
 export type MarkingTheme = Record<'colorScheme' | 'primary' | 'onPrimary' | 'surface' | 'border' | 'text' | 'mutedText', string>
-export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'placeholder' | 'submit', string>
+export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'moveUp' | 'moveDown' | 'placeholder' | 'submit', string>
 
 /**
  * Lets a person mark a page: pick elements, frame areas, draw, and say something about it. Runs in the page, so it uses nothing from outside
@@ -36,9 +36,12 @@ export function markPage(
     svg > * { fill: ${theme.primary}; fill-opacity: .14; stroke: ${theme.primary}; stroke-width: 2; }
     svg > polyline { fill: none; stroke-width: 3; stroke-linecap: round; stroke-linejoin: round; }
     svg > .hint { fill-opacity: .06; stroke-dasharray: 4 3; }
-    form { position: absolute; left: 50%; bottom: 16px; width: min(480px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
+    form { position: absolute; left: 50%; bottom: 16px; width: min(500px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
       display: grid; gap: 8px; background: ${theme.surface}; color: ${theme.text}; border: 1px solid ${theme.border}; border-radius: 12px;
       box-shadow: 0 8px 28px rgb(0 0 0 / .22); }
+    .move { text-decoration: overline; }
+    .above { top: 16px; bottom: auto; }
+    .above .move { text-decoration: underline; }
     .row { display: flex; gap: 4px; align-items: center; flex-wrap: wrap; }
     button { height: 28px; padding: 0 10px; border: 1px solid transparent; border-radius: 6px; background: none; color: ${theme.mutedText}; cursor: pointer; }
     button:hover { color: ${theme.text}; }
@@ -90,6 +93,14 @@ export function markPage(
   const submit = make('button', '', row)
   submit.type = 'submit'
   submit.textContent = labels.submit
+  // What lies under the form can't be marked, and the end of a page can't be scrolled out from there.
+  const move = make('button', 'move', row)
+  move.type = 'button'
+  move.onclick = () => {
+    form.classList.toggle('above')
+    show()
+    comment.focus()
+  }
 
   // Marks belong to places of the page, which may be scrolled.
   const onPage = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX + scrollX, y: clientY + scrollY })
@@ -123,6 +134,9 @@ export function markPage(
     if (current) draw(current)
     if (hovered) draw({ kind: 'element', element: hovered }, 'hint')
     for (const { name, button } of buttons) button.ariaPressed = String(name === tool)
+    const isAbove = form.classList.contains('above')
+    move.textContent = isAbove ? '↓' : '↑'
+    move.title = move.ariaLabel = isAbove ? labels.moveDown : labels.moveUp
     submit.disabled = marks.length === 0 && comment.value.trim() === ''
   }
   const findBelow = ({ clientX, clientY }: MouseEvent) =>

@@ -40,6 +40,8 @@ import './view.css'
 
 /** An editor that is left has so long to hand over its text. */
 const longestFarewell = 1_000
+/** In milliseconds. By then whoever is typing has the focus back. */
+const longestTheft = 100
 
 /** One file, from its first look to its last. Behind another one it keeps its editor and rests. */
 export function OpenFileView({ directory, path, visible }: { directory: string; path: string; visible: boolean }) {
@@ -123,8 +125,14 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     // A key that the editor has used is no shortcut as well.
     if (event.nativeEvent.defaultPrevented) event.stopPropagation()
   }
-  const saveWhenLeft = ({ currentTarget, relatedTarget }: FocusEvent) => {
-    if (!currentTarget.contains(relatedTarget)) void (work ?? file).saveUnasked()
+  const saveWhenLeft = async ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (currentTarget.contains(relatedTarget)) return
+    // A page beside it may take the focus as it loads, and doesn't keep it. If that saved the file, the page would load again, and so on.
+    if (!relatedTarget) {
+      await pause(longestTheft)
+      if (document.hasFocus() && currentTarget.contains(document.activeElement)) return
+    }
+    void (work ?? file).saveUnasked()
   }
   useEffect(() => {
     if (!work || !visible) return undefined
@@ -147,7 +155,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
       tabIndex={-1}
       className="relative flex min-h-0 min-w-0 grow flex-col outline-none"
       onKeyDown={takeKey}
-      onBlur={saveWhenLeft}
+      onBlur={(event) => void saveWhenLeft(event)}
     >
       <FileToolbar
         path={relativePath(path, directory)}
