@@ -19,8 +19,8 @@ type ThinkingControlProps = {
   onOpenSheet?(): void
 }
 
-/** To the name of the model, which says more than that this is left to it. */
-const givesWay = 'shrink-99!'
+/** To the name of the model, which says more than that this is left to it. A fraction of a pixel would cost that its last letters. */
+const givesWay = 'shrink-9999!'
 
 /** How hard the model thinks. Only for models that can be told. */
 export function ThinkingControl({ choice, onOpenSheet }: ThinkingControlProps) {

@@ -27,13 +27,16 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
   return (
     <ScrollableOverlay outerClassName="h-full" className="[scrollbar-gutter:stable]" verticalTrackStart={trackStart}>
       <div className="@container">
-        <div className="mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10" onBlurCapture={onBlurCapture}>
+        <div
+          // Wider pages have a margin for the button that closes the settings.
+          className={`mx-auto w-full max-w-[840px] px-4 pt-6 pb-12 @3xl:px-10 @3xl:pt-10 ${trackStart > 0 ? '@max-3xl:pe-7' : ''}`}
+          onBlurCapture={onBlurCapture}
+        >
           {hasHeader && (
             <header
               className={mergeClassNames(
                 'relative mb-6 flex flex-wrap items-center justify-between gap-x-6 gap-y-2',
-                // Wider pages have a margin for that button.
-                trackStart > 0 && '@max-3xl:pe-8 pointer-coarse:@max-4xl:pe-12',
+                trackStart > 0 && '@max-3xl:pe-5 pointer-coarse:@max-4xl:pe-12',
               )}
             >
               {/* It comes and goes with a switch that is pressed: in the margin it moves none of those below. */}

@@ -43,13 +43,20 @@ test('characters that disguise a command are written out', () => {
   )
 })
 
-test.each<[resources: string[], save: string[], unseen: string[] | 'all']>([
+test.each<[resources: string[], save: string[], unseen: string[] | 'all', filepath?: string]>([
   [['git status'], ['*'], 'all'],
   [['*'], ['*'], []],
   [['git status'], ['git status *'], []],
   [['a', 'b'], ['a', 'b', 'sh *'], ['sh *']],
   [['ls'], ['a pattern that is cut before its end *'], ['a pattern that is cut before its end *']],
   [['ls'], [], []],
-])('for %j, "always" with %j says more than its button', (resources, save, unseen) => {
-  expect(listUnseenAlways({ resources, save })).toEqual(unseen)
+  [['/home/mira/documents/lessons/*'], ['/home/mira/documents/lessons/*'], []],
+  [
+    ['/home/mira/documents/lessons/*'],
+    ['/home/mira/documents/lessons/*'],
+    ['/home/mira/documents/lessons/*'],
+    '/home/mira/documents/lessons/list.txt',
+  ],
+])('for %j, "always" with %j says more than its button', (resources, save, unseen, filepath = '') => {
+  expect(listUnseenAlways({ resources, save, metadata: { filepath } })).toEqual(unseen)
 })

@@ -100,11 +100,13 @@ export function fitsAlwaysButton(patterns: readonly string[]): boolean {
 }
 
 /** What "always" would allow and neither the button nor the request shows whole; "all" for everything of this kind. */
-export function listUnseenAlways(permission: Pick<PermissionRequest, 'save' | 'resources'>): string[] | 'all' {
-  const { save, resources } = permission
+export function listUnseenAlways(permission: Pick<PermissionRequest, 'save' | 'resources' | 'metadata'>): string[] | 'all' {
+  const { save, resources, metadata = {} } = permission
   const patterns = alwaysAllowPatterns(permission)
   if (offersAlwaysReply(save) && patterns.length === 0) return resources.includes('*') ? [] : 'all'
-  return fitsAlwaysButton(patterns) ? [] : patterns.filter((pattern) => !resources.includes(pattern))
+  // Of a folder the request may name only the file in it that is wanted.
+  const isSeen = (pattern: string) => resources.includes(pattern) && !folderTarget(pattern, metadata).file
+  return fitsAlwaysButton(patterns) ? [] : patterns.filter((pattern) => !isSeen(pattern))
 }
 
 export function permissionToolIcon(tool: string): IconName {

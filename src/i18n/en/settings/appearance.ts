@@ -18,7 +18,7 @@ export const appearance = {
   'settings.appearance.font.systemMono': 'System Mono',
   'settings.appearance.customFont.option': 'Another font',
   'settings.appearance.customFont.name': 'Name of a font on this device',
-  'settings.appearance.fontSize.label': 'Size',
+  'settings.appearance.fontSize.label': 'Text size',
   'settings.appearance.fontSize.description': 'Scales everything. On this device only.',
   'settings.appearance.padding.label': 'Spacing',
   'settings.appearance.padding.description': 'The space between things. On this device only.',

@@ -71,7 +71,11 @@ export function ModelDropdown({ choice, isWindowChoice, onClose }: ModelDropdown
       renderRowEnd={(entry, { isHighlighted, isSelected }) =>
         (isHighlighted || isSelected) &&
         entry.model.variants.length > 0 && (
-          <span aria-live="polite" className={`shrink-0 text-micro ${modelKey(entry) in tried ? 'font-medium' : 'text-muted-foreground'}`}>
+          // The name of the model says more.
+          <span
+            aria-live="polite"
+            className={`min-w-0 shrink-9999 truncate text-micro ${modelKey(entry) in tried ? 'font-medium' : 'text-muted-foreground'}`}
+          >
             {t('chat.modelControls.thinkingWith', {
               variant: variantOf(entry) ? formatVariantLabel(variantOf(entry)) : t('chat.modelControls.default'),
             })}

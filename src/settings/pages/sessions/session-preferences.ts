@@ -7,15 +7,20 @@ export const defaultsSection: PreferenceSection = {
       id: 'sessions.default-model',
       control: 'own',
       label: 'settings.morvalen.defaults.field.defaultModel',
-      keywords: 'llm provider new sessions',
+      keywords: 'default llm provider new sessions',
     },
     {
       id: 'sessions.default-thinking',
       control: 'own',
       label: 'settings.morvalen.defaults.field.defaultThinking',
-      keywords: 'effort reasoning variant',
+      keywords: 'default effort reasoning variant',
     },
-    { id: 'sessions.default-agent', control: 'own', label: 'settings.morvalen.defaults.field.defaultAgent', keywords: 'build plan mode' },
+    {
+      id: 'sessions.default-agent',
+      control: 'own',
+      label: 'settings.morvalen.defaults.field.defaultAgent',
+      keywords: 'default build plan mode',
+    },
     {
       id: 'sessions.permission-default',
       control: 'own',
