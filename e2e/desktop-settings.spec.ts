@@ -81,3 +81,14 @@ test('the desktop application lets the network in once there is a password, and 
   await again
   expect((await fetch(`${workspace.address}/api/config/settings`)).status).toBe(200)
 })
+
+test('a setting that was searched for stays in sight when more is drawn above it', async ({ page }) => {
+  await useHost(page, 'desktop')
+  await openWindow(page)
+  const settings = await openSettings(page, 'Appearance')
+  await settings.getByRole('combobox', { name: 'Search settings' }).fill('editor font size')
+  await settings.getByRole('option', { name: 'Text size in the file editor' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect(settings.getByRole('switch', { name: 'Drop-down window' })).toBeAttached()
+  await expect(settings.getByRole('button', { name: 'Decrease' }).first()).toBeInViewport()
+})

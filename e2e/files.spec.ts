@@ -479,6 +479,32 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   expect(requests.filter((host) => host && host !== 'localhost')).toEqual([])
 })
 
+/** Stands in for the page on the web. It draws one thing as soon as it is asked to offer templates. */
+const diagramPage = `<script>
+  const tell = (message) => parent.postMessage(JSON.stringify(message), '*')
+  addEventListener('message', ({ data }) => {
+    const { action } = JSON.parse(data)
+    if (action === 'load') tell({ event: 'load' })
+    if (action === 'template') tell({ event: 'autosave', xml: '<mxfile>pier</mxfile>' })
+  })
+  tell({ event: 'init' })
+</script>`
+
+test('a diagram opens where it is drawn, from the first time on', async ({ page, workspace }) => {
+  await page.route('https://embed.diagrams.net/**', (route) => route.fulfill({ contentType: 'text/html', body: diagramPage }))
+  await openFiles(page, workspace)
+  await page.getByRole('button', { name: 'New file' }).click()
+  await page.keyboard.type('flow.drawio')
+  await page.keyboard.press('Enter')
+  const draw = page.getByRole('button', { name: 'Open with embed.diagrams.net' })
+  await draw.click()
+  await row(page, 'README.md').click()
+  await expect.poll(() => readFile(join(workspace.project, 'flow.drawio'), 'utf8')).toBe('<mxfile>pier</mxfile>')
+  await page.reload()
+  await row(page, 'flow.drawio').click()
+  await expect(draw).toBeVisible()
+})
+
 test('whoever edits a document goes on where they were reading', async ({ page, workspace }) => {
   const hidden = `<!-- ${'Not for readers. '.repeat(500)} -->\n`
   const chapters = Array.from({ length: 60 }, (_, chapter) => `## Notes\n\nThe *${chapter}th* day at sea was calm, and we mended sails.\n`)

@@ -7,7 +7,7 @@ import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
-import { togglePanel } from './panels-and-settings'
+import { pressAgain, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
@@ -448,6 +448,33 @@ test('an action starts with one click, offers the address it serves, and stops',
   await expect(page.getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
   await page.keyboard.type('ls')
   await expect(chatOf(page).field).toHaveText('Next one')
+})
+
+test('a double click runs an action once, and neither stops it nor opens what has moved under the pointer', async ({ page, workspace }) => {
+  const { address, agent, project } = workspace
+  const body = JSON.stringify({
+    projectPath: project,
+    projectActions: [{ id: 'wait', name: 'Wait', command: 'echo wait >> runs.txt; sleep 1000' }],
+  })
+  const headers = { 'content-type': 'application/json' }
+  await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
+  await openWindow(page, await agent.createSession())
+  await togglePanel(page, 'Files')
+  const stop = panel(page).getByRole('button', { name: 'Stop' })
+  const run = page.getByRole('button', { name: 'Run Wait' }).first()
+  await run.click()
+  await expect(stop).toBeVisible()
+  await panel(page).getByRole('tab', { name: 'Files' }).hover()
+  await pressAgain(page)
+  await expect(panel(page).getByRole('tab', { name: 'Terminal', selected: true }).first()).toBeVisible()
+
+  for (const [index, button] of [run, panel(page).getByRole('button', { name: 'Run again' })].entries()) {
+    await stop.click()
+    await button.click()
+    await expect.poll(() => contentOf(join(project, 'runs.txt'))).toBe('wait\n'.repeat(index + 2))
+    await pressAgain(page)
+    await expect(stop).toBeEnabled()
+  }
 })
 
 test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {

@@ -22,8 +22,10 @@ export function useFileMode(path: string, file: OpenFile): [mode: FileMode | nul
   if (isLoaded && isPlaceWanted && mode !== 'edit') setMode('edit')
   else if (isLoaded && isHeadingWanted && mode !== 'preview' && previewFormOf(path) === 'markdown') setMode('preview')
   else if (isLoaded && mode === null) {
-    const isWritten = file.store.getState().text.trim() === '' || getFileDraft(path) !== undefined
-    const isPreviewed = prefersPreview && !isWritten && beginsAsPreview(previewFormOf(path))
+    const form = previewFormOf(path)
+    // A diagram is drawn in its preview, also a new one.
+    const isWritten = form !== 'diagram' && (file.store.getState().text.trim() === '' || getFileDraft(path) !== undefined)
+    const isPreviewed = prefersPreview && !isWritten && beginsAsPreview(form)
     setMode(chosenModes.get(path) ?? (isPreviewed ? 'preview' : 'edit'))
   }
   useEffect(() => {

@@ -40,9 +40,7 @@ export function previewFormOf(path: string): PreviewForm | null {
   return isDrawioFile(path) ? 'diagram' : null
 }
 
-/** The others open as text: a tree hides how a document is written, and a diagram is drawn by a page on the web. */
-const opensAsPreview: readonly PreviewForm[] = ['markdown', 'page', 'picture', 'table', 'chart']
-
+/** A tree hides how a document is written. */
 export function beginsAsPreview(form: PreviewForm | null): boolean {
-  return form !== null && opensAsPreview.includes(form)
+  return form !== null && form !== 'json'
 }

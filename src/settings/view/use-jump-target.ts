@@ -34,9 +34,7 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
       const control = row?.querySelector<HTMLElement>('button, input, textarea, [role="switch"], [tabindex="0"]')
       if (!row || (row === shown && !control)) return
       shown = row
-      row.scrollIntoView({ block: 'center', behavior: matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth' })
-      row.setAttribute('data-settings-search-highlight', 'true')
-      setTimeout(() => row.removeAttribute('data-settings-search-highlight'), highlightTime)
+      showRow(row, root)
       // A card may stand there before what is in it has been read. Some have nothing to press.
       if (!control) return void setTimeout(() => signal.aborted || end(), patienceForContent)
       // On a phone a field would bring up the keyboard, which covers half the page.
@@ -52,10 +50,30 @@ export function useJumpTarget(view: RefObject<HTMLElement | null>, target: strin
     })
     keepKeys()
     root.addEventListener('focusin', keepKeys, { signal })
-    for (const type of ['wheel', 'touchmove', 'pointerdown', 'keydown'])
-      root.addEventListener(type, end, { capture: true, passive: true, signal })
+    onUse(root, end, signal)
     observer.observe(root, { childList: true, subtree: true })
     look()
     return () => controller.abort()
   }, [view, target, onEnd])
+}
+
+/** Marks it for a moment, and brings it back into sight when more is drawn above it meanwhile. */
+function showRow(row: HTMLElement, root: HTMLElement): void {
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth'
+  const scroll = () => row.scrollIntoView({ block: 'center', behavior })
+  const observer = new MutationObserver(scroll)
+  const stop = () => observer.disconnect()
+  observer.observe(root, { childList: true, subtree: true })
+  onUse(root, stop, AbortSignal.timeout(highlightTime))
+  scroll()
+  row.setAttribute('data-settings-search-highlight', 'true')
+  setTimeout(() => {
+    stop()
+    row.removeAttribute('data-settings-search-highlight')
+  }, highlightTime)
+}
+
+function onUse(root: HTMLElement, act: () => void, signal: AbortSignal): void {
+  for (const type of ['wheel', 'touchmove', 'pointerdown', 'keydown'])
+    root.addEventListener(type, act, { capture: true, passive: true, signal })
 }

@@ -1,6 +1,7 @@
 import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { isActionLive } from './action-folders'
@@ -33,7 +34,7 @@ function ActionButton({ place, action }: { place: ActionPlace; action: ProjectAc
         title={t('common.labelled', { label: name, value: command })}
         aria-label={t(isLive ? 'projectActions.dialog.stopAria' : 'projectActions.dialog.runAria', { name })}
         disabled={run?.status === 'stopping'}
-        onClick={() => void (isLive ? stopAction(place, action, t) : runAction(place, action, t))}
+        onClick={(event) => !findFirstHalf(event) && void (isLive ? stopAction(place, action, t) : runAction(place, action, t))}
       >
         <Icon name={isLive ? 'stop' : actionIcon(action)} />
         <bdi className="truncate @max-lg:hidden">{name}</bdi>

@@ -3,6 +3,7 @@ import { joinSentences } from '../../i18n/join-sentences'
 import type { Translate } from '../../i18n/translate'
 import { lacksSockets } from '../../runtime/endpoint'
 import { Button } from '../../ui/button'
+import { findFirstHalf } from '../../ui/double-click'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Spinner } from '../../ui/spinner'
 import { openServedPage } from '../actions/open-served-page'
@@ -37,7 +38,7 @@ export function TerminalNotice({ directory, tab, onRestart, onStop }: TerminalNo
             {t('projectActions.open')}
           </Button>
         )}
-        <Button variant="outline" size="xs" disabled={status === 'stopping'} onClick={onStop}>
+        <Button variant="outline" size="xs" disabled={status === 'stopping'} onClick={(event) => !findFirstHalf(event) && onStop()}>
           {status === 'stopping' && <Spinner />}
           {t('projectActions.stop')}
         </Button>
@@ -51,7 +52,7 @@ export function TerminalNotice({ directory, tab, onRestart, onStop }: TerminalNo
   }
   if (!onRestart) return null
   const restart = (
-    <Button variant="outline" size="xs" onClick={onRestart}>
+    <Button variant="outline" size="xs" onClick={(event) => !findFirstHalf(event) && onRestart()}>
       {tab.actionId !== null ? t('projectActions.again') : t('terminalView.ended.restart')}
       {tab.actionId === null && <kbd className="text-muted-foreground">↵</kbd>}
     </Button>

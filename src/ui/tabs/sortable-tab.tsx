@@ -1,6 +1,7 @@
 import { memo, type MouseEvent, type ReactNode, type SyntheticEvent } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../class-names'
+import { findFirstHalf } from '../double-click'
 import { Icon } from '../icons/icon'
 import { keepFocus } from '../keep-focus'
 import { tabText, type SortableTabItem } from './sortable-tab-item'
@@ -53,8 +54,8 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
         // Where the control shows all the time, it can be aimed at from afar.
         arrivedAt = isActive || isTouch ? 0 : timeStamp
       }}
-      onClick={() => onSelect(item.id)}
-      onDoubleClick={() => onDoubleClick(item.id)}
+      onClick={(event) => isForTab(event) && onSelect(item.id)}
+      onDoubleClick={(event) => isForTab(event) && onDoubleClick(item.id)}
       {...(onClose && middleClick(() => onClose(item.id)))}
     >
       {item.icon && (
@@ -80,6 +81,12 @@ export const TabButton = memo(function TabButton(props: TabButtonProps) {
     </button>
   )
 })
+
+/** What the first half of a double click has opened may bring a tab under the pointer. */
+function isForTab(event: MouseEvent): boolean {
+  const firstHalf = findFirstHalf(event)
+  return !firstHalf || event.currentTarget.contains(firstHalf)
+}
 
 type TabIconProps = { isActive: boolean; close: ReactNode; children: ReactNode }
 
