@@ -391,13 +391,19 @@ test('a conflict in submodules that were never fetched is resolved with the comm
   expect(git('ls-files', '--stage', 'both')).toContain('2'.repeat(40))
 })
 
-test('a submodule that another branch has left behind goes back for everybody only when it is staged by itself', async () => {
+/** Another repository, as the submodule "lib". Answers where it comes from. */
+function addLibrary(): string {
   const library = join(room.outside, 'library')
   room.put({ 'outside/library/lib.txt': 'lib\n' })
   room.git(library, 'init', '--initial-branch=main')
   room.git(library, 'add', '.')
   room.git(library, 'commit', '--message=One')
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  return library
+}
+
+test('a submodule that another branch has left behind goes back for everybody only when it is staged by itself', async () => {
+  const library = addLibrary()
   git('commit', '--message=Use the library')
   git('switch', '--quiet', '--create=newer')
   room.git(library, 'commit', '--allow-empty', '--message=Two')
@@ -422,12 +428,7 @@ test('a submodule that another branch has left behind goes back for everybody on
 })
 
 test('a submodule whose commit could not be fetched goes back for nobody', async () => {
-  const library = join(room.outside, 'library')
-  room.put({ 'outside/library/lib.txt': 'lib\n' })
-  room.git(library, 'init', '--initial-branch=main')
-  room.git(library, 'add', '.')
-  room.git(library, 'commit', '--message=One')
-  git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  addLibrary()
   room.git(join(room.project, 'lib'), 'commit', '--allow-empty', '--message=Not pushed')
   git('commit', '--all', '--message=Use the library')
   const wanted = git('rev-parse', 'HEAD:lib')
@@ -440,12 +441,7 @@ test('a submodule whose commit could not be fetched goes back for nobody', async
 })
 
 test('of a submodule only another commit can be committed, not what is edited inside', async () => {
-  const library = join(room.outside, 'library')
-  room.put({ 'outside/library/lib.txt': 'lib\n' })
-  room.git(library, 'init', '--initial-branch=main')
-  room.git(library, 'add', '.')
-  room.git(library, 'commit', '--message=One')
-  git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
+  addLibrary()
   git('commit', '--message=Use the library')
   room.put({ 'project/lib/lib.txt': 'edited\n' })
   const status = await get<GitStatus>('status')
