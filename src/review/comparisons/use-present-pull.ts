@@ -11,6 +11,7 @@ export function usePresentPull<Pull extends ComparedPull>(chosen: Pull | null, i
   const compareWithChoice = useEffectEvent(() => {
     if (chosen && known && known !== chosen.headSha) void reload()
   })
-  useEffect(() => compareWithChoice(), [chosen])
-  return useMemo(() => chosen && { ...chosen, headSha: known ?? chosen.headSha }, [chosen, known])
+  useEffect(() => compareWithChoice(), [chosen, known])
+  const headSha = known ?? chosen?.headSha
+  return useMemo(() => (chosen && headSha !== undefined ? { ...chosen, headSha } : null), [chosen, headSha])
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { createTestTerminal } from '../core/test-terminal'
-import { inReadingOrder, readingOrder } from './reading-order'
+import { inReadingOrder, isJoining, readingOrder } from './reading-order'
 
 /** Capitals stand for Hebrew letters: editors would show those in an order of their own. */
 const toHebrew = (text: string) => text.replace(/[A-Z]/g, (capital) => String.fromCharCode(capital.charCodeAt(0) - 65 + 0x5d0))
@@ -26,4 +26,8 @@ test.each([
   const cells = inReadingOrder(row.cells, readingOrder(row)!)
   const text = cells.map((cell) => (cell.wide ? '' : cell.text || ' ')).join('')
   expect(toCapitals(text).trimEnd()).toBe(seen)
+})
+
+test('the letters of an Arabic word are drawn as one, and the digits of a number are not', () => {
+  expect([...'سلا١۱ש1'].filter(isJoining)).toEqual([...'سلا'])
 })

@@ -14,9 +14,9 @@ export function isRightToLeft(text: string): boolean {
   return anyLetter.test(text)
 }
 
-/** Whether a letter joins the others of its word, as in Arabic and unlike in Hebrew. */
+/** Whether a letter joins the others of its word, as in Arabic and unlike in Hebrew. Numbers run from left to right there, too. */
 export function isJoining(text: string): boolean {
-  return /[\u0620-\u08ff\ufb50-\ufefc]/.test(text)
+  return /[\u0620-\u065f\u066e-\u06ef\u06fa-\u08ff\ufb50-\ufefc]/.test(text)
 }
 
 /** The cell that is seen in each column. Null where each is in its own: in nearly all rows. */
