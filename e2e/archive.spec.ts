@@ -31,7 +31,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await archive(workspace, [parent, wanted, await agent.createSession({ title: 'Plain' })])
 
   await openWindow(page)
-  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).dblclick()
   const view = page.getByRole('region', { name: 'Archive' })
   const rows = view.getByRole('list', { name: 'Archived sessions' }).getByRole('listitem')
   await expect(rows).toHaveCount(5)

@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { chatOf } from './composer'
 import { skipFirefox } from './engine'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -172,6 +173,10 @@ test('several are selected, filed and archived; what the server refuses stays as
   await page.route(/\/api\/session\/[^/]+$/, (route) => {
     return route.request().method() === 'PATCH' ? route.fulfill({ status: 500, json: {} }) : route.fallback()
   })
+  // Whoever opens a session by a double click means no other title.
+  await row(page, 'Alpha').dblclick()
+  await page.keyboard.type('For the agent')
+  await expect(chatOf(page).field).toHaveText('For the agent')
   await row(page, 'Alpha').dblclick()
   await page.keyboard.type('Refused')
   await page.keyboard.press('Enter')

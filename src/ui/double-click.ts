@@ -3,6 +3,7 @@ import type { MouseEvent as ReactMouseEvent } from 'react'
 // What a click does may take its button away, and the second half of a double click then meets whatever has moved there.
 
 let pressed: Element | null = null
+let pressedButton: Element | null | undefined
 
 /** What the first half of a double click has pressed. A press that only closed a menu is none: the next click stands for itself. */
 export const findFirstHalf = ({ detail }: ReactMouseEvent) => (detail > 1 ? pressed : null)
@@ -17,9 +18,20 @@ export function dropLostHalf(event: ReactMouseEvent): void {
 function notePress(event: MouseEvent): void {
   const target = event.target as Element
   const isBackdrop = target.role === 'presentation'
-  if (event.detail <= 1) pressed = isBackdrop ? null : target
-  // What the first half has opened keeps the focus. Text that was only drawn anew is no button: its words can be selected.
-  else if (isBackdrop || (pressed?.isConnected === false && pressed.closest('button'))) event.preventDefault()
+  if (event.detail <= 1) {
+    pressed = isBackdrop ? null : target
+    pressedButton = pressed?.closest('button')
+  } else if (isBackdrop || (pressedButton && !pressedButton.contains(target))) {
+    // What the first half has opened keeps the focus, and no word is selected that has moved there.
+    event.preventDefault()
+  }
+}
+
+/** What the first half has opened or switched on stays so. */
+function dropSecondHalf(event: MouseEvent): void {
+  const isToggle = pressedButton?.matches('[aria-expanded], [aria-pressed]')
+  if (event.detail > 1 && isToggle && pressedButton!.contains(event.target as Element)) event.stopPropagation()
 }
 
 globalThis.window?.addEventListener('mousedown', notePress, { capture: true })
+globalThis.window?.addEventListener('click', dropSecondHalf, { capture: true })

@@ -20,6 +20,9 @@ import { canOpenInSidePanel, openInSidePanel, showSession } from './session-acti
 
 type RowCommands = { startRename(): void; openMenu(): void; findFocus: FindFocus }
 
+/** Whether the last click has opened its session: whoever opens by a double click means no other title. */
+let hasOpened = false
+
 /** What pointer and keys do on a session's row. Stores are read when it happens, so that no row listens to them for this. */
 export function useRowGestures(row: SessionRow, { startRename, openMenu, findFocus }: RowCommands) {
   const { mobileVariant, allowReselect, onSessionSelected } = useSidebarOptions()
@@ -48,10 +51,11 @@ export function useRowGestures(row: SessionRow, { startRename, openMenu, findFoc
   return {
     onClick(event: MouseEvent<HTMLElement>) {
       const firstHalf = findFirstHalf(event)
+      if (!firstHalf) hasOpened = !isCurrent()
       if (!firstHalf || event.currentTarget.contains(firstHalf)) activate(event)
     },
     onDoubleClick(event: MouseEvent<HTMLElement>) {
-      if (!isSelecting() && isCurrent() && event.currentTarget.contains(findFirstHalf(event))) startRename()
+      if (!isSelecting() && isCurrent() && !hasOpened && event.currentTarget.contains(findFirstHalf(event))) startRename()
     },
 
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
