@@ -377,6 +377,30 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toHaveCount(0)
 })
 
+test('words that were selected and scrolled away take no keys from the message, until they are in sight again', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  for (const prompt of ['First', 'Second', 'Third', 'Fourth']) {
+    await agent.prompt(session, prompt)
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  const bar = page.getByRole('toolbar', { name: 'Selected text' })
+  const message = page.getByRole('textbox', { name: 'Message' })
+  await dragOver(prompts(page).last(), 'Fourth')
+  await expect(bar).toBeVisible()
+  await page.mouse.wheel(0, -700)
+  await expect(bar).toBeHidden()
+  await page.mouse.wheel(0, 700)
+  await expect(bar).toBeVisible()
+  await page.mouse.wheel(0, -700)
+  await expect(bar).toBeHidden()
+  await page.keyboard.type('Go on')
+  await expect(message).toHaveText('Go on')
+})
+
 test('a path that is selected while the answer is written can be copied after its end', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ model: 'steady' })
   await openWindow(page, session)

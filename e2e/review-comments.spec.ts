@@ -343,7 +343,10 @@ test('a line that is commented on stays, also where the list was too short befor
   expect(await readTop()).toBe(top)
 })
 
-test('words of a changed line are marked from its sign on', async ({ page, workspace: { project, agent } }) => {
+test('words of a changed line are marked from its sign on, and take no keys once the panel is closed', async ({
+  page,
+  workspace: { project, agent },
+}) => {
   await changeFiles(project, ['one.txt'])
   await openChanges(page, await agent.createSession())
   const line = fileOf(page, 'one.txt').locator('[data-line="10"]', { hasText: 'ten' })
@@ -353,7 +356,12 @@ test('words of a changed line are marked from its sign on', async ({ page, works
   await page.mouse.down()
   await page.mouse.move(x + 60, y + 8, { steps: 4 })
   await page.mouse.up()
-  await expect(page.getByRole('button', { name: 'Comment', exact: true })).toBeVisible()
+  const comment = page.getByRole('button', { name: 'Comment', exact: true })
+  await expect(comment).toBeVisible()
+  await togglePanel(page, 'Changes')
+  await expect(comment).toBeHidden()
+  await page.keyboard.type('Go on')
+  await expect(chatOf(page).field).toHaveText('Go on')
 })
 
 test('changed prose reads as its language does, and its words can be commented on; code runs as ever', async ({

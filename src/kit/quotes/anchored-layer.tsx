@@ -19,6 +19,30 @@ function visibleHeight(): number {
   return Math.min(visualViewport ? visualViewport.height * visualViewport.scale : innerHeight, innerHeight - inset)
 }
 
+/** Looks again in the next frame whenever texts may have moved, other than by a change within `layer`. Answers how to stop. */
+export function watchLayout(look: () => void, layer?: Element): () => void {
+  let frame = 0
+  const lookSoon = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(look)
+  }
+  const listeners = new AbortController()
+  document.addEventListener('scroll', lookSoon, { capture: true, passive: true, signal: listeners.signal })
+  window.addEventListener('resize', lookSoon, { signal: listeners.signal })
+  window.addEventListener('mv:keyboard-settled', lookSoon, { signal: listeners.signal })
+  visualViewport?.addEventListener('resize', lookSoon, { signal: listeners.signal })
+  // Lines above the text come and go without any scrolling.
+  const changes = new MutationObserver((records) => {
+    if (records.some(({ target }) => !layer?.contains(target))) lookSoon()
+  })
+  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ['style', 'class'] })
+  return () => {
+    listeners.abort()
+    changes.disconnect()
+    cancelAnimationFrame(frame)
+  }
+}
+
 type AnchoredLayerProps = ComponentProps<'div'> & {
   /** Where the text is that the layer is about; null when it is gone. Must be stable. */
   getAnchorRect(): DOMRect | null
@@ -44,29 +68,13 @@ export function AnchoredLayer({ getAnchorRect, onAnchorLost, ref, className, ...
       layer.style.left = `${Math.round(Math.max(margin, Math.min(left, innerWidth - margin - width)))}px`
       layer.style.top = `${Math.round(Math.max(topLimit, Math.min(top, lowest)))}px`
     }
-    let frame = 0
-    const placeSoon = () => {
-      cancelAnimationFrame(frame)
-      frame = requestAnimationFrame(place)
-    }
-    const listeners = new AbortController()
-    document.addEventListener('scroll', placeSoon, { capture: true, passive: true, signal: listeners.signal })
-    window.addEventListener('resize', placeSoon, { signal: listeners.signal })
-    window.addEventListener('mv:keyboard-settled', placeSoon, { signal: listeners.signal })
-    visualViewport?.addEventListener('resize', placeSoon, { signal: listeners.signal })
+    const stopWatching = watchLayout(place, layer)
     const sizes = new ResizeObserver(place)
     sizes.observe(layer)
-    // Lines above the text come and go without any scrolling.
-    const changes = new MutationObserver((records) => {
-      if (records.some(({ target }) => !layer.contains(target))) placeSoon()
-    })
-    changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ['style', 'class'] })
     place()
     return () => {
-      listeners.abort()
+      stopWatching()
       sizes.disconnect()
-      changes.disconnect()
-      cancelAnimationFrame(frame)
     }
   }, [getAnchorRect, onAnchorLost])
 

@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 import { readSelectedQuote, type SelectedQuote } from './read-selection'
+import { useInSight } from './use-in-sight'
 
 /** Keys and a finger's handles change a selection step by step. */
 const settleTime = 150
 
-/** What the user has finished selecting in the container. */
+/** What the user has finished selecting in the container, as long as it is in sight. */
 export function useSelectedQuote(container: HTMLElement | null): SelectedQuote | null {
   const [selected, setSelected] = useState<SelectedQuote | null>(null)
   useEffect(() => {
@@ -53,5 +54,5 @@ export function useSelectedQuote(container: HTMLElement | null): SelectedQuote |
       setSelected(null)
     }
   }, [container])
-  return selected
+  return useInSight(selected?.range) ? selected : null
 }

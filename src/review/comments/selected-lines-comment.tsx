@@ -1,6 +1,7 @@
 import type { SelectedLineRange } from '@pierre/diffs'
 import { useEffect, useState } from 'react'
 import { tightenRange } from '../../kit/quotes/quote-ranges'
+import { useInSight } from '../../kit/quotes/use-in-sight'
 import { lineSelector, readLine, toRange } from '../diff/line-keys'
 import { readSelection } from '../diff/text-selection'
 import { SelectionCommentButton } from './selection-comment-button'
@@ -48,8 +49,9 @@ export function SelectedLinesComment({ container, onComment }: SelectedLinesComm
     return () => document.removeEventListener('selectionchange', follow)
   }, [container, selected])
 
+  const isInSight = useInSight(selected)
   const lines = selected && readLines(selected)
-  if (!selected || !lines) return null
+  if (!selected || !lines || !isInSight) return null
   const comment = (text: string) => {
     onComment(lines, text)
     setSelected(null)

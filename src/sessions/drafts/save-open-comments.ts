@@ -1,6 +1,6 @@
 import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
-import { findScroller } from '../../ui/row-keys'
+import { isSeen } from '../../ui/in-sight'
 import type { ContentPlace } from './content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from './context-drafts-store'
 import { closeOpenComment, getOpenCommentText, type OpenComment, openCommentsKey, useOpenCommentsStore } from './open-comments-store'
@@ -48,18 +48,14 @@ function saveComments(place: ContentPlace, comments: readonly OpenComment[]): vo
  */
 function isInSight({ id }: OpenComment): boolean {
   const fields = document.querySelectorAll<HTMLElement>(`[data-comment-id="${CSS.escape(id)}"]`)
-  return (
-    !useUIStore.getState().isMobile &&
-    [...fields].some((field) => field.checkVisibility({ visibilityProperty: true }) && !isScrolledAway(field))
-  )
+  return !useUIStore.getState().isMobile && [...fields].some(isFieldSeen)
 }
 
 /** Of a field at the edge, its middle counts. */
-function isScrolledAway(field: HTMLElement): boolean {
+function isFieldSeen(field: HTMLElement): boolean {
   const { top, bottom } = field.getBoundingClientRect()
-  const seen = findScroller(field).getBoundingClientRect()
   const middle = (top + bottom) / 2
-  return middle < seen.top || middle > seen.bottom
+  return isSeen(field, { top: middle, bottom: middle })
 }
 
 function listWritten(target: ContextDraftTarget): OpenComment[] {
