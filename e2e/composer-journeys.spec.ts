@@ -188,6 +188,27 @@ test('queueing and steering while the agent works', async ({ page, workspace: { 
   await expect(answered.last()).toHaveText(/No, like this/)
 })
 
+test('a second press on "Stop" that comes late does not send the half-written message', async ({ page, workspace: { agent } }) => {
+  const { chat } = await openBusyChat(page, agent)
+  await chat.field.fill('Half a tho')
+  const stop = chat.card.getByRole('button', { name: 'Stop' })
+  const pressedLate = await stop.evaluateHandle((button) => {
+    const { x, y } = button.getBoundingClientRect()
+    const found: { button?: string } = {}
+    new MutationObserver((_changes, observer) => {
+      if (button.isConnected) return
+      observer.disconnect()
+      setTimeout(() => (found.button = document.elementFromPoint(x + 9, y + 9)?.closest('button')?.ariaLabel ?? 'none'), 400)
+    }).observe(button.closest('section')!, { childList: true, subtree: true })
+    return found
+  })
+  await stop.click()
+  await expect.poll(() => pressedLate.jsonValue()).toEqual({ button: 'none' })
+  // Whoever means it can send soon after.
+  await chat.card.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(chat.prompts.last()).toHaveText(/Half a tho/)
+})
+
 test('what is taken back survives a waiting message, and is in the composer only until it is restored', async ({
   page,
   workspace: { agent },

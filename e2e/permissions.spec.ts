@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
 import { isFirefox } from './engine'
-import { togglePanel } from './panels-and-settings'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { composerOf, recordReplies, switchTo } from './requests'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -133,6 +133,50 @@ test('one press answers one request, and never one that was not read', async ({ 
     await expect(composerOf(page)).toHaveText('half a thought!')
   })
   expect(replies.slice(5)).toEqual(['per_g:once', 'per_f:once'])
+})
+
+test('whoever allows something by mouse in the middle of another text writes on there, also before the answer has arrived', async ({
+  page,
+  workspace,
+}) => {
+  await writeFile(join(workspace.project, 'plan.txt'), '')
+  const sessionId = await workspace.agent.createSession()
+  const ask = askerOf(workspace, sessionId)
+  await openWindow(page, sessionId)
+
+  await togglePanel(page, 'Git')
+  const commitMessage = panelOf(page).getByRole('textbox', { name: 'Commit message' })
+  await commitMessage.click()
+  await page.keyboard.type('Bake')
+  for (const name of ['a', 'b']) await ask(name)
+  await expect(dockOf(page).getByRole('tab')).toHaveCount(2)
+  let arrive = () => {}
+  const late = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route('**/reply*', (route) => late.then(() => route.continue()), { times: 1 })
+  await expectReady(page, 'run b')
+  await allowOf(page).click()
+  await page.keyboard.type(' more')
+  arrive()
+  await expectReady(page, 'run a')
+  await allowOf(page).click()
+  await expect(dockOf(page)).toBeHidden()
+  await expect(commitMessage).toBeFocused()
+  await page.keyboard.type(' bread')
+  await expect(commitMessage).toHaveValue('Bake more bread')
+
+  await togglePanel(page, 'Files')
+  await panelOf(page).getByRole('treeitem', { name: 'plan.txt' }).click()
+  const file = panelOf(page).getByRole('textbox', { name: 'plan.txt' })
+  await file.click()
+  await page.keyboard.type('First')
+  await ask('c')
+  await expectReady(page, 'run c')
+  await allowOf(page).click()
+  await expect(dockOf(page)).toBeHidden()
+  await expect(file).toBeFocused()
+  await page.keyboard.type(' the flour')
+  await expect(file).toHaveText('First the flour')
+  await chatOf(page).expectEmpty()
 })
 
 test('on a Mac Option with Enter is a new line of what is written, and allows from an empty message', async ({ page, workspace }) => {

@@ -4,7 +4,7 @@ import { flushSync } from 'react-dom'
 // An answer runs commands, so it counts only when it was meant for this very request.
 
 /** A press that comes sooner after a request appeared, or moved, was aimed at what stood there before. */
-const readingTime = 500
+export const readingTime = 500
 
 /** Whether the element has been in its place on screen long enough. That begins anew whenever it was away, and when `subject` changes. */
 export function useIsArmed(ref: RefObject<HTMLElement | null>, subject?: unknown): boolean {

@@ -135,8 +135,8 @@ export function createChatInputRedirect() {
       const isChosen = closest(target, mainSessions) !== null && (type === 'pointerdown' ? isOpening(event as PointerEvent) : isWalking)
       if (column || isChosen) {
         ;[lastPanel, lastColumn] = [null, column]
-        // From one message they turn to the other.
-        if (!column?.contains(otherText)) otherText = null
+        // From one message they turn to the other. Whoever only answers the agent writes on.
+        if (!column?.contains(otherText) && !closest(target, requests)) otherText = null
         if (written && !column?.contains(written)) written = findComposer()?.element ?? written
       } else lastPanel = closest(target, panel) ?? lastPanel
       // The menus of notes lie elsewhere on the page.

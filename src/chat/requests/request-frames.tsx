@@ -1,12 +1,13 @@
 import { useIsPresent } from 'motion/react'
-import { type ComponentProps, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { type ComponentProps, type FocusEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
+import { focusComposerField } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { focusForKeys } from '../../ui/finger-at-work'
+import { focusForKeys, getKeyTarget } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
@@ -63,15 +64,31 @@ type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
   isAnsweredElsewhere?: boolean
 }
 
-/** A panel of the dock. When it goes with the focus in it, the composer gets that. */
+/** Whether there are words in it, and it can still be seen. In a plain input somebody has only looked for something. */
+function isHalfWritten(text: HTMLElement): boolean {
+  const hasWords = text instanceof HTMLTextAreaElement ? text.value !== '' : text.isContentEditable
+  return hasWords && text.checkVisibility({ visibilityProperty: true }) && !text.closest('[inert]')
+}
+
+/** A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. */
 export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
   const isPresent = useIsPresent()
   const mark = useRef<HTMLSpanElement>(null)
+  const writtenText = useRef<HTMLElement>(null)
+  const noteText = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!(relatedTarget instanceof HTMLElement) || currentTarget.contains(relatedTarget)) return
+    writtenText.current = relatedTarget === getKeyTarget() ? relatedTarget : null
+  }
+  const giveFocus = () => {
+    const text = writtenText.current
+    if (text && isHalfWritten(text)) focusComposerField(text)
+    else focusInput()
+  }
   const handOver = useEffectEvent(() => {
     const hasFocus = mark.current?.closest('[data-request-dock]')?.contains(document.activeElement)
     if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
-    if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: focusInput }))
+    if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: giveFocus }))
   })
   useLayoutEffect(() => {
     if (!isPresent) handOver()
@@ -82,7 +99,7 @@ export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelPr
       <span ref={mark} hidden />
     </>
   )
-  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" {...props} header={header} />
+  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteText} {...props} header={header} />
 }
 
 /** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */

@@ -5,6 +5,7 @@ import { sendableOf, useSessionQueue } from '../../../sessions/queue/message-que
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useRevertMarker } from '../../../sessions/sending/revert-marker'
 import { useSessionBusy, useSessionStatus } from '../../../sync/sync-hooks'
+import { readingTime } from '../../../ui/deliberate-press'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import type { Composer } from '../composer-types'
@@ -84,13 +85,11 @@ export function ComposerSendControl({ composer }: { composer: Composer }) {
   )
 }
 
-/** A press that comes sooner after sending and stopping have changed places was meant for the other. */
-const aimingTime = 300
-
+/** A press that comes too soon after sending and stopping have changed places was meant for the other. */
 function useHasChangedPlaces(canAbort: boolean): boolean {
   const [settled, setSettled] = useState(canAbort)
   useEffect(() => {
-    const timer = setTimeout(setSettled, aimingTime, canAbort)
+    const timer = setTimeout(setSettled, readingTime, canAbort)
     return () => clearTimeout(timer)
   }, [canAbort])
   return settled !== canAbort
