@@ -33,6 +33,7 @@ test('the archive finds, restores and opens sessions, and deletes only what it n
   await openWindow(page)
   await page.getByRole('button', { name: 'Archived sessions', exact: true }).dblclick()
   const view = page.getByRole('region', { name: 'Archive' })
+  await expect(view.getByRole('searchbox')).toBeFocused()
   const rows = view.getByRole('list', { name: 'Archived sessions' }).getByRole('listitem')
   await expect(rows).toHaveCount(5)
   expect(await findBarriers(page, (axe) => axe.include('main').disableRules('color-contrast'))).toEqual([])

@@ -425,8 +425,11 @@ test('whoever copies from an answer writes on, also where the browser keeps the 
   await agent.show(session, 'markdown')
   await agent.idle(session)
   await openWindow(page, session)
-  await page.getByRole('button', { name: 'Copy code' }).first().click()
-  await expect(page.getByRole('button', { name: 'Copied' })).toBeVisible()
+  // The answer may be drawn anew in that moment, with the button as it was.
+  await expect(async () => {
+    await page.getByRole('button', { name: 'Copy code' }).first().click()
+    await expect(page.getByRole('button', { name: 'Copied' })).toBeVisible({ timeout: 1_000 })
+  }).toPass()
   await page.keyboard.type('What is it for?')
   await expect(page.getByRole('textbox', { name: 'Message' })).toHaveText('What is it for?')
 })

@@ -21,16 +21,19 @@ function notePress(event: MouseEvent): void {
   if (event.detail <= 1) {
     pressed = isBackdrop ? null : target
     pressedButton = pressed?.closest('button')
-  } else if (isBackdrop || (pressedButton && !pressedButton.contains(target))) {
-    // What the first half has opened keeps the focus, and no word is selected that has moved there.
-    event.preventDefault()
+    return
   }
+  // What the first half has opened keeps the focus, and no word is selected that has moved there.
+  if (isBackdrop || (pressedButton && !pressedButton.contains(target))) event.preventDefault()
+  dropSecondHalf(event)
 }
 
-/** What the first half has opened or switched on stays so. */
+/** What the first half has opened or switched on stays so, and keeps the focus. */
 function dropSecondHalf(event: MouseEvent): void {
   const isToggle = pressedButton?.matches('[aria-expanded], [aria-pressed]')
-  if (event.detail > 1 && isToggle && pressedButton!.contains(event.target as Element)) event.stopPropagation()
+  if (event.detail <= 1 || !isToggle || !pressedButton!.contains(event.target as Element)) return
+  event.preventDefault()
+  event.stopPropagation()
 }
 
 globalThis.window?.addEventListener('mousedown', notePress, { capture: true })

@@ -34,12 +34,17 @@ export const textSection: PreferenceSection = {
       keywords:
         'language locale translation english deutsch français español português nederlands polski türkçe українська العربية עברית 中文 日本語 한국어',
     },
-    { id: 'appearance.ui-font', control: 'own', label: 'settings.appearance.uiFont.label', keywords: 'typeface typography inter geist' },
+    {
+      id: 'appearance.ui-font',
+      control: 'own',
+      label: 'settings.appearance.uiFont.label',
+      keywords: 'family typeface typography inter geist',
+    },
     {
       id: 'appearance.mono-font',
       control: 'own',
       label: 'settings.appearance.monoFont.label',
-      keywords: 'typeface monospace jetbrains fira cascadia',
+      keywords: 'family typeface monospace jetbrains fira cascadia',
     },
     {
       id: 'appearance.font-size',

@@ -115,7 +115,7 @@ export const generalSections: readonly PreferenceSection[] = [
         control: 'number',
         setting: 'terminalFontSize',
         label: 'settings.morvalen.visual.field.terminalFontSize',
-        keywords: 'text bigger smaller zoom console',
+        keywords: 'font bigger smaller zoom console',
       },
     ],
   },
