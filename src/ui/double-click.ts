@@ -1,4 +1,5 @@
 import type { MouseEvent as ReactMouseEvent } from 'react'
+import { isFingerAtWork } from './finger-at-work'
 
 // What a click does may take its button away, and the second half of a double click then meets whatever has moved there.
 
@@ -28,10 +29,10 @@ function notePress(event: MouseEvent): void {
   dropSecondHalf(event)
 }
 
-/** What the first half has opened or switched on stays so, and keeps the focus. */
+/** What the first half has opened or switched on stays so, and keeps the focus. Fingers tap twice only if they mean it. */
 function dropSecondHalf(event: MouseEvent): void {
   const isToggle = pressedButton?.matches('[aria-expanded], [aria-pressed]')
-  if (event.detail <= 1 || !isToggle || !pressedButton!.contains(event.target as Element)) return
+  if (event.detail <= 1 || isFingerAtWork() || !isToggle || !pressedButton!.contains(event.target as Element)) return
   event.preventDefault()
   event.stopPropagation()
 }
