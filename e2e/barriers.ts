@@ -2,6 +2,13 @@ import AxeBuilder from '@axe-core/playwright'
 import { expect, type Locator, type Page } from '@playwright/test'
 import { isChromium } from './engine'
 
+/** What is fading in has too little contrast until it is there. */
+async function finishMotion(): Promise<void> {
+  const isEnding = ({ playState, effect }: Animation) => playState === 'running' && effect?.getTiming().iterations !== Infinity
+  const ending = document.getAnimations().filter(isEnding)
+  await Promise.allSettled(ending.map(({ finished }) => finished))
+}
+
 /**
  * What keeps somebody from using the page. `choose` names the parts and rules that count. `isUncovered`: nothing lies over any of
  * their texts, so that none may be left out when their contrast is judged.
@@ -9,6 +16,7 @@ import { isChromium } from './engine'
 export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe, isUncovered = false): Promise<string[]> {
   // What keeps people out is the same everywhere, and Firefox crashes when a test goes on after the check.
   if (!isChromium(page.context())) return []
+  await page.evaluate(finishMotion)
   // Describing all that passes, and opening a further page to join the findings of foreign frames, take longer than the check.
   const isAlone = page.frames().length === 1
   // The script of the checker is half a megabyte, and a page that was examined before has it.
@@ -27,11 +35,7 @@ export async function findBarriers(page: Page, choose = (axe: AxeBuilder) => axe
 }
 
 export async function expectNoBarriers(part: Locator): Promise<void> {
-  await part.evaluate(async (element) => {
-    element.setAttribute('data-examined', '')
-    const ending = element.getAnimations({ subtree: true }).filter(({ effect }) => effect?.getTiming().iterations !== Infinity)
-    await Promise.allSettled(ending.map(({ finished }) => finished))
-  })
+  await part.evaluate((element) => element.setAttribute('data-examined', ''))
   const barriers = await findBarriers(part.page(), (axe) => axe.include('[data-examined]'))
   await part.evaluate((element) => element.removeAttribute('data-examined'))
   expect(barriers).toEqual([])

@@ -27,5 +27,5 @@ export async function buildOnce(folder: string): Promise<string> {
 
 export async function buildGallery(folder: string): Promise<void> {
   const { build } = await import('vite')
-  await build({ root, mode: 'gallery', logLevel: 'warn', build: { outDir: folder, emptyOutDir: false } })
+  await build({ root, mode: 'gallery', logLevel: 'error', build: { outDir: folder, emptyOutDir: false } })
 }
