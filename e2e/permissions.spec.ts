@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openChat } from './composer'
@@ -176,6 +176,38 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await expect(file).toBeFocused()
   await page.keyboard.type(' the flour')
   await expect(file).toHaveText('First the flour')
+  await chatOf(page).expectEmpty()
+})
+
+test('whoever answers by mouse in the middle of a command types on in the terminal, also while the next request shows', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const sessionID = await agent.createSession()
+  const ask = askerOf(workspace, sessionID)
+  await openWindow(page, sessionID)
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('echo one')
+  for (const name of ['a', 'b']) {
+    await ask(name)
+    await expectReady(page, `run ${name}`)
+  }
+  await allowOf(page).click()
+  await expectReady(page, 'run a')
+  await page.keyboard.type(' two')
+  await allowOf(page).click()
+  await expect(dockOf(page)).toBeHidden()
+
+  // In a form the focus goes to its field first.
+  await agent.client.session.form.create({ sessionID, title: 'Bakery', fields: [{ key: 'name', type: 'string' }] })
+  const form = page.getByRole('dialog', { name: 'Bakery' })
+  await form.getByRole('textbox').click()
+  await page.keyboard.type('Corner')
+  await form.getByRole('button', { name: 'Submit' }).click()
+  await expect(form).toBeHidden()
+  await page.keyboard.type(' three > count.txt\n')
+  await expect.poll(() => readFile(join(project, 'count.txt'), 'utf8').catch(() => '')).toBe('one two three\n')
   await chatOf(page).expectEmpty()
 })
 

@@ -1,5 +1,5 @@
 import { useIsPresent } from 'motion/react'
-import { type ComponentProps, type FocusEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { type ComponentProps, type FocusEvent, type MouseEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import { focusComposerField } from '../../shell/composer-fields'
@@ -9,8 +9,10 @@ import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
 import { focusForKeys, getKeyTarget } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
+import { keepWriter } from '../../ui/keep-focus'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
+import { isTerminalElement } from '../../ui/terminal-element'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
 
@@ -64,9 +66,12 @@ type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
   isAnsweredElsewhere?: boolean
 }
 
-/** Whether there are words in it, and it can still be seen. In a plain input somebody has only looked for something. */
+/**
+ * Whether there are words in it, and it can still be seen. In a plain input somebody has only looked for something. Of a terminal nobody
+ * knows: a program may wait for the next line, or for a password.
+ */
 function isHalfWritten(text: HTMLElement): boolean {
-  const hasWords = text instanceof HTMLTextAreaElement ? text.value !== '' : text.isContentEditable
+  const hasWords = text instanceof HTMLTextAreaElement ? text.value !== '' || isTerminalElement(text) : text.isContentEditable
   return hasWords && text.checkVisibility({ visibilityProperty: true }) && !text.closest('[inert]')
 }
 
@@ -119,6 +124,12 @@ export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) 
   return <div ref={ref} className={panelColumnClasses} {...props} />
 }
 
+/** For `onMouseDown`: whoever works in a terminal types on there, also while the answer is on its way or the next request shows. */
+function keepTerminal(event: MouseEvent): void {
+  const { activeElement } = document
+  if (isTerminalElement(activeElement) && activeElement === getKeyTarget()) keepWriter(event)
+}
+
 type AnswerRowProps = { refusals: ReactNode; className?: string; children: ReactNode }
 
 /**
@@ -127,7 +138,7 @@ type AnswerRowProps = { refusals: ReactNode; className?: string; children: React
  */
 export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
   return (
-    <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
+    <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)} onMouseDown={keepTerminal}>
       <div className="flex shrink-0 gap-2 self-stretch @max-md:flex-col @max-md:justify-end @max-md:*:only:grow">{refusals}</div>
       {/* Below each other where the text is so large that the words of the narrower one would break within, or lie over what refuses. */}
       <div className="flex min-w-0 justify-end gap-2 @max-[18rem]:flex-col @max-[18rem]:items-end">{children}</div>
