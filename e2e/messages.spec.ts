@@ -424,14 +424,27 @@ test('whoever copies from an answer writes on, also where the browser keeps the 
   const session = await agent.createSession()
   await agent.show(session, 'markdown')
   await agent.idle(session)
+  let colour = () => {}
+  const isColouring = new Promise<void>((resolve) => (colour = resolve))
+  await page.route('**/highlight-worker*', (route) => isColouring.then(() => route.continue()))
   await openWindow(page, session)
-  // The answer may be drawn anew in that moment, with the button as it was.
-  await expect(async () => {
-    await page.getByRole('button', { name: 'Copy code' }).first().click()
-    await expect(page.getByRole('button', { name: 'Copied' })).toBeVisible({ timeout: 1_000 })
-  }).toPass()
+  const button = page.getByRole('button', { name: 'Copy code' }).first()
+  // In milliseconds.
+  const timeSaid = button.evaluate(
+    (element: HTMLElement) =>
+      new Promise<number>((resolve) => {
+        let start = 0
+        const note = () => (element.title === 'Copied' ? (start = performance.now()) : resolve(performance.now() - start))
+        new MutationObserver(note).observe(element, { attributeFilter: ['title'] })
+      }),
+  )
+  await button.click()
+  await expect(page.getByRole('button', { name: 'Copied' })).toBeVisible()
+  // With its colours the answer is drawn anew.
+  colour()
   await page.keyboard.type('What is it for?')
   await expect(page.getByRole('textbox', { name: 'Message' })).toHaveText('What is it for?')
+  expect(await timeSaid).toBeGreaterThan(1_900)
 })
 
 test('what is typed for a new session stays while the answer it begins with leaves the page', async ({ page, workspace: { agent } }) => {

@@ -133,10 +133,8 @@ test('what is written for a session goes on in a new one when somebody else dele
   expect(new URL(page.url()).searchParams.get('session')).toBeNull()
 })
 
-test('what is written behind the first message of a session follows it, also when the user has gone on', async ({
-  page,
-  workspace: { agent },
-}) => {
+/** Begins a new session, which is made only when `release` is called. */
+async function beginSlowly(page: Page, agent: Agent) {
   const elsewhere = await agent.createSession({ title: 'Elsewhere' })
   let release!: () => void
   const held = new Promise<void>((resolve) => (release = resolve))
@@ -147,6 +145,14 @@ test('what is written behind the first message of a session follows it, also whe
   const chat = await openChat(page, elsewhere)
   const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
   await begin()
+  return { elsewhere, chat, begin, release }
+}
+
+test('what is written behind the first message of a session follows it, also when the user has gone on', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const { elsewhere, chat, begin, release } = await beginSlowly(page, agent)
   await chat.send('Mend the roof')
   await chat.send('Then paint it')
   await chat.field.fill('And perhaps')
@@ -167,16 +173,7 @@ test('after a reload a half-written new session stays apart from the one whose f
   page,
   workspace: { agent },
 }) => {
-  const elsewhere = await agent.createSession({ title: 'Elsewhere' })
-  let release!: () => void
-  const held = new Promise<void>((resolve) => (release = resolve))
-  await page.route(/\/api\/session(\?|$)/, async (route) => {
-    if (route.request().method() === 'POST') await held
-    await route.continue()
-  })
-  const chat = await openChat(page, elsewhere)
-  const begin = () => page.getByRole('button', { name: 'New session' }).first().click()
-  await begin()
+  const { elsewhere, chat, begin, release } = await beginSlowly(page, agent)
   const leaving = page.waitForRequest((request) => request.method() === 'POST' && request.url().endsWith('/api/session'))
   await chat.send('Mend the roof')
   await leaving

@@ -59,8 +59,7 @@ export async function sendItem(
   await assertAgentExists(openCode, directory, present)
   const isRouted = isAutoModel(providerID, modelID)
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
-  if (item.scheduledTask) await assertCommandExists(openCode, directory, text)
-  const slash = await readSlash(openCode, directory, text)
+  const slash = await (item.scheduledTask ? requireCommand : readSlash)(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
@@ -164,10 +163,14 @@ async function readSlash(openCode: OpenCodeLink, directory: string, text: string
   return (await listSkills(openCode, directory)).some(isNamed) ? { ...slash, kind: 'skill' as const } : null
 }
 
-/** For what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if all were well. */
-export async function assertCommandExists(openCode: OpenCodeLink, directory: string, text: string): Promise<void> {
+/**
+ * The same for what is sent while nobody looks: the agent would answer the mere words of a command that was renamed or removed, as if
+ * all were well.
+ */
+export async function requireCommand(openCode: OpenCodeLink, directory: string, text: string) {
+  const slash = await readSlash(openCode, directory, text)
   const name = splitSlashInput(text)?.name
-  if (!name || isLikePath(name) || (await readSlash(openCode, directory, text))) return
+  if (slash || !name || isLikePath(name)) return slash
   throw new HttpFailure(409, `The command “${name}” is no longer there.`, { code: 'command-gone', command: name })
 }
 

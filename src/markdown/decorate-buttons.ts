@@ -59,6 +59,9 @@ export function createActionButton(action: string, label: string, icon: Markdown
   return button
 }
 
+/** On a button that is copying, or says that it has. */
+export const copyMark = 'data-md-copy'
+
 export function setButtonLabel(button: Element, label: string): void {
   button.setAttribute('title', label)
   button.setAttribute('aria-label', label)

@@ -3,7 +3,7 @@ import { saveFile } from '../runtime/files/save-file'
 import { copyText } from '../ui/copy-text'
 import { toast } from '../ui/toast'
 import { registerMarkdownCopyHandlers } from './copy-selection'
-import { setButtonLabel, setMarkdownIcon } from './decorate-buttons'
+import { copyMark, setButtonLabel, setMarkdownIcon } from './decorate-buttons'
 import type { MarkdownDecorationContext, MarkdownLabels } from './decoration-context'
 import { getDiagramViewportController } from './diagrams/diagram-viewport'
 import { markdownTableText, type TableFormat } from './tables/markdown-tables'
@@ -78,10 +78,9 @@ const actions: Record<string, (press: Press) => void> = {
 async function copyCode({ button, context: { labels } }: Press): Promise<void> {
   const code = button.closest('[data-component="markdown-code"]')?.querySelector('code')?.textContent
   if (!code) return
-  button.setAttribute('data-md-copy-pending', '')
-  const isCopied = await copyText(code)
-  button.removeAttribute('data-md-copy-pending')
-  if (isCopied) showCopied(button, labels, labels.copy)
+  button.setAttribute(copyMark, '')
+  if (await copyText(code)) showCopied(button, labels, labels.copy)
+  else button.removeAttribute(copyMark)
 }
 
 const endings = new WeakMap<Element, number>()
@@ -89,11 +88,13 @@ const endings = new WeakMap<Element, number>()
 /** The button says so for a while and is then itself again. */
 function showCopied(button: HTMLElement, { copied }: MarkdownLabels, label: string): void {
   show(copied, 'check')
+  button.setAttribute(copyMark, '')
   window.clearTimeout(endings.get(button))
-  endings.set(
-    button,
-    window.setTimeout(() => show(label, 'copy'), feedbackTime),
-  )
+  const end = () => {
+    show(label, 'copy')
+    button.removeAttribute(copyMark)
+  }
+  endings.set(button, window.setTimeout(end, feedbackTime))
 
   function show(text: string, icon: 'check' | 'copy'): void {
     setButtonLabel(button, text)

@@ -4,6 +4,7 @@ import { isTyping } from '../ui/typing'
 import { BlockList } from './block-list'
 import { applyMarkdownCodeBlockWrapState } from './code/decorate-code'
 import { followScrollingCode } from './code/scrolling-code'
+import { copyMark } from './decorate-buttons'
 import { decorateMarkdown } from './decorate-markdown'
 import type { MarkdownDecorationContext } from './decoration-context'
 import { findWaitingDiagrams, showDrawnDiagrams } from './diagrams/decorate-diagrams'
@@ -52,8 +53,8 @@ export class MarkdownView {
   private isLate = false
   private isGone = false
   private grewAt = -Infinity
-  /** The elements may be kept for later under this key, unless a button still says that it has copied. */
-  private keepable: { key: MarkdownDomCacheKey; copiedLabel: string } | null = null
+  /** The elements may be kept for later under this key. */
+  private keepable: MarkdownDomCacheKey | null = null
   private diagrams: DiagramViewportManager | null = null
   private stopReadingDiagrams: (() => void) | null = null
   private readonly tables: TableLayout
@@ -223,7 +224,7 @@ export class MarkdownView {
 
   private settle(input: MarkdownViewInput, tables: 'now' | 'soon'): void {
     this.elements.markEnd(input.streaming)
-    if (input.domCacheKey) this.keepable = { key: input.domCacheKey, copiedLabel: input.context.labels.copied }
+    this.keepable = input.domCacheKey
     if (input.tableLayoutSettled) this.tables.layOut(tables)
     if (!input.streaming) followScrollingCode(this.content)
   }
@@ -258,29 +259,28 @@ export class MarkdownView {
     this.elements.readAgain()
     applyMarkdownCodeBlockWrapState(this.content, context.codeBlockLineWrap, context.labels)
     applyMarkdownTableWrapState(this.content, context.tableCellWrap, context.labels)
-    this.keepable = { key: domCacheKey, copiedLabel: context.labels.copied }
+    this.keepable = domCacheKey
     return true
   }
 
   private keep(): void {
     const { content, keepable } = this
-    if (!keepable || !content.hasChildNodes() || !canBeKept(content, keepable.copiedLabel)) return
+    if (!keepable || !content.hasChildNodes() || !canBeKept(content)) return
     for (const element of content.querySelectorAll<HTMLElement>(`.${enterClass}`)) {
       element.classList.remove(enterClass)
       element.style.removeProperty(enterDelay)
     }
     const fragment = document.createDocumentFragment()
     fragment.append(...content.childNodes)
-    markdownDomCache.store({ ...keepable.key, fragment })
+    markdownDomCache.store({ ...keepable, fragment })
   }
 }
 
 /** Not while somebody is doing something with it. */
-function canBeKept(content: Element, copiedLabel: string): boolean {
+function canBeKept(content: Element): boolean {
   const isOwn = (node: Node) => node instanceof Element && node.matches('[data-md-id], [data-md-group]')
   if (hasDiagramBlock(content) || ![...content.childNodes].every(isOwn)) return false
-  if (content.querySelector('[data-md-copy-pending], [data-md-menu]:not(.hidden)')) return false
-  if ([...content.querySelectorAll('[data-md-action]')].some((button) => button.getAttribute('title') === copiedLabel)) return false
+  if (content.querySelector(`[${copyMark}], [data-md-menu]:not(.hidden)`)) return false
   const selection = content.ownerDocument.getSelection()
   return !selection || selection.isCollapsed || selection.rangeCount === 0 || !selection.getRangeAt(0).intersectsNode(content)
 }

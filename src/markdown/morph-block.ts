@@ -1,5 +1,6 @@
 import morphdom from 'morphdom'
 import { findDifferences } from '../lib/text-changes'
+import { copyMark } from './decorate-buttons'
 
 export const enterClass = 'mv-md-block-enter'
 export const enterDelay = '--mv-md-enter-delay'
@@ -13,6 +14,7 @@ export function morphBlock(shown: Element, next: Element, hasGrown: boolean): vo
     childrenOnly: true,
     onBeforeElUpdated(from, to) {
       if (from.classList.contains(enterClass)) keepEntering(from, to)
+      if (from.hasAttribute(copyMark)) keepCopied(from, to)
       if (isSameDisclosure(from, to)) to.toggleAttribute('open', from.hasAttribute('open'))
       if (from.isEqualNode(to)) return false
       if (!hasGrown && from.matches('ul, ol, blockquote, details, tbody, [data-md-code-lines]')) makeRoom(from, to)
@@ -37,6 +39,12 @@ function keepEntering(from: HTMLElement, to: HTMLElement): void {
   to.classList.add(enterClass)
   const delay = from.style.getPropertyValue(enterDelay)
   if (delay) to.style.setProperty(enterDelay, delay)
+}
+
+/** The button says so for its time, also when the colours of its code arrive just then. */
+function keepCopied(from: Element, to: Element): void {
+  for (const name of [copyMark, 'title', 'aria-label']) to.setAttribute(name, from.getAttribute(name) ?? '')
+  to.replaceChildren(...from.cloneNode(true).childNodes)
 }
 
 function isSameDisclosure(from: Element, to: Element): boolean {

@@ -19,7 +19,7 @@ import { findProject } from '../../projects/known-projects'
 import { type ProjectPlace, requireProject } from '../../projects/project-of-folder'
 import type { TypedPrompt } from '../../prompts/prompts'
 import type { LeftItem } from '../../queue/queue-book'
-import { assertCommandExists } from '../../queue/send-item'
+import { requireCommand } from '../../queue/send-item'
 import type { Services } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
@@ -161,7 +161,7 @@ export class TaskRuns {
     const spaceId = spaceIdOfDirectory(run.directory)
     if (spaceId !== null && spaces.isEnabled) await spaces.start(spaceId)
     // After its start OpenCode may not know all commands yet. A run that is due waits for them in the queue, a user for nothing.
-    if (isAsked) await assertCommandExists(openCode, run.directory, execution.prompt)
+    if (isAsked) await requireCommand(openCode, run.directory, execution.prompt)
     if (isTarget) return void (await prompts.send(run.sessionId, prompt))
     // Other projects may have a file of the same name.
     const taskId = isLoopTask(task.id) ? `${task.projectId} ${task.id}` : task.id

@@ -54,8 +54,8 @@ export async function readSubmodules(root: string, remoteUrl?: string): Promise<
 }
 
 /**
- * "absent": it was never fetched here. "outdated": a pull, a merge or another branch wants another commit of it, and git has left it
- * where it was. Committed like that, it would go back for everyone. One that somebody has worked in, or moved on, is neither.
+ * "absent": git has put none of its files here. "outdated": a pull, a merge or another branch wants another commit of it, and git has
+ * left it where it was. Committed like that, it would go back for everyone. One that somebody has worked in, or moved on, is neither.
  */
 export async function findGap(root: string, { path, commit }: Pick<Submodule, 'path' | 'commit'>): Promise<'absent' | 'outdated' | null> {
   const folder = join(root, path)

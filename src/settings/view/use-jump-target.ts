@@ -64,13 +64,14 @@ function showRow(row: HTMLElement, root: HTMLElement): void {
   const observer = new MutationObserver(scroll)
   const stop = () => observer.disconnect()
   observer.observe(root, { childList: true, subtree: true })
-  onUse(root, stop, AbortSignal.timeout(highlightTime))
+  const signal = AbortSignal.timeout(highlightTime)
+  onUse(root, stop, signal)
   scroll()
   row.setAttribute('data-settings-search-highlight', 'true')
-  setTimeout(() => {
+  signal.addEventListener('abort', () => {
     stop()
     row.removeAttribute('data-settings-search-highlight')
-  }, highlightTime)
+  })
 }
 
 function onUse(root: HTMLElement, act: () => void, signal: AbortSignal): void {

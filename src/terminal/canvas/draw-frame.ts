@@ -2,7 +2,7 @@ import { sameColor } from '../core/color-table'
 import type { CellSpan, RgbColor, TerminalCell, TerminalRow, TerminalSnapshot } from '../core/terminal-records'
 import { drawBoxGlyph, isBoxGlyph } from './box-glyphs'
 import { type CellMetrics, fontText, surfacePadding } from './cell-metrics'
-import { inReadingOrder, isJoining, isRightToLeft, readingOrder, runsLeft } from './reading-order'
+import { hasRightToLeftLetters, inReadingOrder, isJoining, readingOrder, runsLeft } from './reading-order'
 
 /** All measures are in pixels of the screen. Rows that begin between two of them would leave traces of what stood there. */
 export type Frame = {
@@ -182,7 +182,7 @@ function drawText(frame: Frame, style: TerminalCell, text: string, from: number,
   const font = fontText(fontSize, fontFamily, style.bold, style.italic)
   if (context.font !== font) context.font = font
   const width = (to - from) * cell.width
-  if (isRightToLeft(text)) {
+  if (hasRightToLeftLetters(text)) {
     // Few fonts give these the width of a cell. A joined word is stretched over its own, or the cursor would stand at another letter.
     const stretch = width / context.measureText(text).width
     context.save()

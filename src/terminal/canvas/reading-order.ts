@@ -10,7 +10,7 @@ const sentences = new RegExp(`${letter}(?:(?:${letter}|${digit}| (?! )|[!"'(),.:
 const closing = new RegExp(`^(?:${digit}|[ !"',.:?%–—…“”„-])*[)»]`)
 const numbers = new RegExp(`${digit}+(?:[.,:]${digit}+)*%?`, 'g')
 
-export function isRightToLeft(text: string): boolean {
+export function hasRightToLeftLetters(text: string): boolean {
   return anyLetter.test(text)
 }
 
@@ -21,7 +21,7 @@ export function isJoining(text: string): boolean {
 
 /** The cell that is seen in each column. Null where each is in its own: in nearly all rows. */
 export function readingOrder({ cells, text }: TerminalRow): number[] | null {
-  if (!isRightToLeft(text)) return null
+  if (!hasRightToLeftLetters(text)) return null
   const order = [...cells.keys()]
   const turn = (start: number, { length }: string) => order.splice(start, length, ...order.slice(start, start + length).reverse())
   const line = cells.map((cell) => (cell.wide ? '|' : cell.text.charAt(0) || ' ')).join('')

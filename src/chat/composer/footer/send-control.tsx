@@ -18,10 +18,10 @@ import { queueComposerMessage, submitComposer } from '../submit/submit-composer'
 import { FooterButton } from './footer-button'
 
 const mainLook = 'size-7.5 rounded-lg'
-/** In a row without the agent and the model, which take one of their own when the text is large. */
 const unavailableLook =
   'disabled:bg-active disabled:text-faint-foreground disabled:opacity-100 ' +
   'aria-disabled:pointer-events-auto aria-disabled:bg-active aria-disabled:text-faint-foreground aria-disabled:opacity-100'
+/** In a row without the agent and the model, which take one of their own when the text is large. */
 const atEnd = '@max-[17rem]/footer:ms-auto'
 
 /** Send; while the agent works, stop, and above it the way into the queue. */
