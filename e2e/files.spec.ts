@@ -181,6 +181,33 @@ test('half a word is not saved because a page beside it takes the focus, and all
   site.stop()
 })
 
+test('a page that the agent changes loads again, and takes no words from whoever writes a message', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/Blocked script execution/)
+  const file = join(workspace.project, 'shop.html')
+  const writePage = (name: string) => {
+    const script = `document.querySelector('input').onfocus = () => document.querySelector('h1').append(' with focus')`
+    return writeFile(file, `<h1>${name}</h1><input><script>${script}; document.querySelector('input').focus()</script>`)
+  }
+  await writePage('Bread')
+  await openFiles(page, workspace)
+  await row(page, 'shop.html').dblclick()
+  await panelOf(page).getByRole('button', { name: 'Run scripts' }).click()
+  const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
+  await expect(heading).toHaveText('Bread with focus')
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Add')
+  await writePage('Rolls')
+  await expect(heading).toHaveText('Rolls with focus')
+  await expect(field).toBeFocused()
+  await page.keyboard.type(' prices')
+  await expect(field).toHaveText('Add prices')
+})
+
 test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({
   page,
   workspace,

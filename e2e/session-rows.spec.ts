@@ -177,6 +177,12 @@ test('several are selected, filed and archived; what the server refuses stays as
   await row(page, 'Alpha').dblclick()
   await page.keyboard.type('For the agent')
   await expect(chatOf(page).field).toHaveText('For the agent')
+  // Nor does whoever comes back to it from another page.
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await expect(page.getByRole('region', { name: 'Archive' })).toBeVisible()
+  await row(page, 'Alpha').dblclick()
+  await page.keyboard.type('!')
+  await expect(chatOf(page).field).toHaveText('For the agent!')
   await row(page, 'Alpha').dblclick()
   await page.keyboard.type('Refused')
   await page.keyboard.press('Enter')

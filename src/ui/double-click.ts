@@ -4,10 +4,13 @@ import { isFingerAtWork } from './finger-at-work'
 // What a click does may take its button away, and the second half of a double click then meets whatever has moved there.
 
 let pressed: Element | null = null
-let pressedButton: Element | null | undefined
+let pressedControl: Element | null | undefined
 
 /** What the first half of a double click has pressed. A press that only closed a menu is none: the next click stands for itself. */
 export const findFirstHalf = ({ detail }: ReactMouseEvent) => (detail > 1 ? pressed : null)
+
+/** For what opens and closes. Fingers tap twice only if they mean it, and whoever clicks a third time means each click. */
+export const isSecondHalf = ({ detail }: Pick<UIEvent, 'detail'>) => detail === 2 && pressed !== null && !isFingerAtWork()
 
 /** For views that a click swaps, as `onClickCapture`: the second half does nothing when what the first has pressed is gone. */
 export function dropLostHalf(event: ReactMouseEvent): void {
@@ -21,18 +24,18 @@ function notePress(event: MouseEvent): void {
   const isBackdrop = target.role === 'presentation'
   if (event.detail <= 1) {
     pressed = isBackdrop ? null : target
-    pressedButton = pressed?.closest('button')
+    pressedControl = pressed?.closest('button, label:has([type="checkbox"]), [aria-checked]')
     return
   }
   // What the first half has opened keeps the focus, and no word is selected that has moved there.
-  if (isBackdrop || (pressedButton && !pressedButton.contains(target))) event.preventDefault()
+  if (isBackdrop || (pressedControl && !pressedControl.contains(target))) event.preventDefault()
   dropSecondHalf(event)
 }
 
-/** What the first half has opened or switched on stays so, and keeps the focus. Fingers tap twice only if they mean it. */
+/** What the first half has opened or switched on stays so, and keeps the focus. */
 function dropSecondHalf(event: MouseEvent): void {
-  const isToggle = pressedButton?.matches('[aria-expanded], [aria-pressed]')
-  if (event.detail <= 1 || isFingerAtWork() || !isToggle || !pressedButton!.contains(event.target as Element)) return
+  const isToggle = pressedControl?.matches('[aria-expanded], [aria-pressed], [aria-checked], label')
+  if (!isSecondHalf(event) || !isToggle || !pressedControl!.contains(event.target as Element)) return
   event.preventDefault()
   event.stopPropagation()
 }

@@ -1,7 +1,7 @@
 import { isRecord } from '../../lib/is-record'
 import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
+import { focusAgain } from '../../ui/leave-focus'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { focusAgain } from '../browser/leave-focus'
 import { askView, type PageView } from '../browser/page-view/page-view'
 
 /** A page may take the focus a moment after it was clicked. */

@@ -4,6 +4,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { leadLinksOut } from '../../lib/still-page'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
+import { leaveFocusToWriter } from '../../ui/leave-focus'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { Placeholder } from '../../ui/placeholder'
 import { ArtifactInfoBar } from './artifact-info-bar'
@@ -56,7 +57,7 @@ export function HtmlFilePreview({ path, directory, text, revision }: HtmlFilePre
     </>
   )
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div ref={leaveFocusToWriter} className="flex h-full min-h-0 flex-col">
       <ArtifactInfoBar
         items={[
           t(isStill ? 'filesView.artifact.page.still' : 'filesView.artifact.page.running'),

@@ -5,6 +5,7 @@ import { pathBaseName } from '../../lib/paths'
 import { placeOfContextMenu } from '../../kit/rows/action-menu'
 import type { MenuPlace } from '../../shell/sidebar-view-store'
 import { mergeClassNames } from '../../ui/class-names'
+import { isSecondHalf } from '../../ui/double-click'
 import { LoadFailure } from '../../ui/load-failure'
 import { Placeholder } from '../../ui/placeholder'
 import { useSharedRef } from '../../ui/shared-ref'
@@ -119,8 +120,7 @@ export function TreeList(props: TreeListProps) {
         if (!node) return
         focusNode(node)
         if (node.type === 'directory') {
-          // The second half of a double click would close it again.
-          if (event.detail < 2) actions.toggle(node.path)
+          if (!isSecondHalf(event)) actions.toggle(node.path)
         } else {
           actions.select(node)
           catchSecondPress(() => actions.select(node, { pin: true }))

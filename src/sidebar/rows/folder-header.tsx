@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useSessionFoldersStore } from '../../sessions/folders/session-folders-store'
 import { useUIStore } from '../../shell/ui-store'
 import { Icon } from '../../ui/icons/icon'
+import { isSecondHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { requestBulkRemoval, requestFolderDeletion } from '../dialogs/ask-first'
@@ -75,7 +76,7 @@ export const SidebarFolderHeader = memo(function SidebarFolderHeader({ row, onNe
       actions={!isRenaming && actions}
       className="text-muted-foreground active:bg-active"
       style={{ paddingInlineStart: 8 + rowIndent(row.depth) }}
-      onClick={toggle}
+      onClick={(event) => !isSecondHalf(event) && toggle()}
       {...focus}
     >
       <HeaderLead collapsed={canExpand ? collapsed : undefined}>

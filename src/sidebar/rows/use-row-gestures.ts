@@ -3,6 +3,7 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSidebarSelectionStore } from '../../sessions/lists/sidebar-selection-store'
 import { useUIStore } from '../../shell/ui-store'
+import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 import { useSessionClickLoader } from '../../sync/sync-hooks'
 import { findFirstHalf } from '../../ui/double-click'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -20,7 +21,7 @@ import { canOpenInSidePanel, openInSidePanel, showSession } from './session-acti
 
 type RowCommands = { startRename(): void; openMenu(): void; findFocus: FindFocus }
 
-/** Whether the last click has opened its session: whoever opens by a double click means no other title. */
+/** Whether the last click has opened its session, or led back to it from another page: whoever opens by a double click means no other title. */
 let hasOpened = false
 
 /** What pointer and keys do on a session's row. Stores are read when it happens, so that no row listens to them for this. */
@@ -51,7 +52,7 @@ export function useRowGestures(row: SessionRow, { startRename, openMenu, findFoc
   return {
     onClick(event: MouseEvent<HTMLElement>) {
       const firstHalf = findFirstHalf(event)
-      if (!firstHalf) hasOpened = !isCurrent()
+      if (!firstHalf) hasOpened = !isCurrent() || useChatCoverStore.getState().isCovered
       if (!firstHalf || event.currentTarget.contains(firstHalf)) activate(event)
     },
     onDoubleClick(event: MouseEvent<HTMLElement>) {

@@ -1,5 +1,5 @@
-import { lastKeyPress } from '../../ui/last-key'
-import { isTextEntryTarget } from '../../ui/text-entry'
+import { lastKeyPress } from './last-key'
+import { isTextEntryTarget } from './text-entry'
 
 /** In milliseconds, also for who stops to think. After it the focus may come without the mouse, as a screen reader moves it. */
 const longestPause = 5_000
