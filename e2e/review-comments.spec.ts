@@ -364,6 +364,20 @@ test('words of a changed line are marked from its sign on, and take no keys once
   await expect(chatOf(page).field).toHaveText('Go on')
 })
 
+test('words of a long change take no keys once they are scrolled away', async ({ page, workspace: { project, agent } }) => {
+  await writeFile(join(project, 'README.md'), 'A lamp\n'.repeat(400))
+  await openChanges(page, await agent.createSession())
+  await fileOf(page, 'README.md')
+    .locator('[data-line="3"]')
+    .dblclick({ position: { x: 40, y: 8 } })
+  const comment = page.getByRole('button', { name: 'Comment', exact: true })
+  await expect(comment).toBeVisible()
+  await page.mouse.wheel(0, 2_500)
+  await expect(comment).toBeHidden()
+  await page.keyboard.type('Go on')
+  await expect(chatOf(page).field).toHaveText('Go on')
+})
+
 test('changed prose reads as its language does, and its words can be commented on; code runs as ever', async ({
   page,
   workspace: { project, agent },

@@ -24,7 +24,9 @@ test('a setting is found by the words people use, changed, and the same in the n
   const wrap = settings.getByRole('switch', { name: 'Wrap long lines of code' })
   await expect(wrap).toBeFocused()
   await expect(wrap).not.toBeChecked()
-  await wrap.press('Space')
+  await settings.getByRole('option').dblclick()
+  await expect(wrap).toBeFocused()
+  await page.keyboard.press('Space')
   await expect(wrap).toBeChecked()
 
   // What was found stays beside the page until the field is empty.

@@ -252,14 +252,22 @@ test('a double click takes the word that is seen there, also in Hebrew', async (
   await screen(page).dblclick({ position: { x: 12, y: 14 } })
   await page.keyboard.press('Control+c')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('עולם')
+  // So does a program that follows the mouse.
+  await page.keyboard.type('clear; echo שלום > word.txt; vim -u NONE --cmd "set mouse=a" word.txt\n')
+  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toHaveText(/^שלום~/)
+  await screen(page).click({ position: { x: 12, y: 14 } })
+  await page.keyboard.type('x:wq\n')
+  await expect.poll(() => contentOf(join(workspace.project, 'word.txt'))).toBe('שלו\n')
 })
 
 test('Hebrew and Arabic letters stand in their cells, where the cursor and the mouse look for them', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')
   await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
-  await page.keyboard.type("clear; PS1=; printf '\\e[6 q'; echo '||||||||||'; echo וווווווווו; echo الاستقلال\n")
-  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toHaveText(/^\|+ו+الاستقلال$/)
+  const lines = ['||||||||||', 'ו'.repeat(10), 'الاستقلال', 'الاس\x1b[38;2;9;9;9mتقلال\x1b[m', '']
+  await writeFile(join(workspace.project, 'lines.txt'), lines.join('\n'))
+  await page.keyboard.type("clear; PS1=; printf '\\e[6 q'; cat lines.txt\n")
+  await expect(panel(page).getByRole('log', { name: 'Terminal output' })).toHaveText(/^\|+ו+(الاستقلال){2}$/)
   await page.keyboard.type('ווו')
   await page.keyboard.press('Home')
   /** Between which columns of the picture something is drawn. */
@@ -268,7 +276,8 @@ test('Hebrew and Arabic letters stand in their cells, where the cursor and the m
       (canvas: HTMLCanvasElement, top) => {
         const { data, width } = canvas.getContext('2d')!.getImageData(0, top, canvas.width, 18)
         const inked = Array.from({ length: data.length / 4 }, (_, at) => at).filter((at) => Math.abs(data[at * 4]! - data[0]!) > 60)
-        return { left: Math.min(...inked.map((at) => at % width)), right: Math.max(...inked.map((at) => at % width)) }
+        const columns = inked.map((at) => at % width)
+        return { left: Math.min(...columns), right: Math.max(...columns), inked }
       },
       8 + row * 19,
     )
@@ -278,8 +287,12 @@ test('Hebrew and Arabic letters stand in their cells, where the cursor and the m
     const ink = await inkOf(row + 1)
     expect((ink.right - ink.left) / cell).toBeGreaterThan(cells - 1.2)
   }
+  // Letters join across a change of colour, too.
+  const whole = (await inkOf(2)).inked
+  const parts = new Set((await inkOf(3)).inked)
+  expect(whole.filter((at) => parts.has(at)).length / whole.length).toBeGreaterThan(0.9)
   // A thin cursor stands before the first letter, on its right.
-  await expect.poll(async () => ((await inkOf(3)).right - left) / cell).toBeGreaterThan(2.3)
+  await expect.poll(async () => ((await inkOf(4)).right - left) / cell).toBeGreaterThan(2.3)
 })
 
 test('tabs are made and changed by keyboard, and the panel closes with the last of them', async ({ page, workspace }) => {

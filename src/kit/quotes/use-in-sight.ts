@@ -11,8 +11,8 @@ export function useInSight(range: Range | undefined | null): boolean {
 
 function isRangeSeen(range: Range): boolean {
   const rect = rectOfRange(range)
-  // Words that are being drawn anew will be selected again.
-  if (!rect) return true
+  // Words that were drawn anew are selected again. Lines of a long change that are scrolled away leave the page.
+  if (!rect) return getSelection()?.isCollapsed === false
   const root = range.startContainer.getRootNode()
   const around = root instanceof ShadowRoot ? root.host : range.commonAncestorContainer
   return isSeen(around instanceof Element ? around : around.parentElement!, rect)

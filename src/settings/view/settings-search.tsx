@@ -119,6 +119,8 @@ function Results({ id, found, active, optionId, onPoint, onOpen }: ResultsProps)
               index === active && 'bg-hover',
             )}
             onMouseMove={() => index !== active && onPoint(index)}
+            // The setting that the first half of a double click has led to keeps the focus.
+            onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
             onClick={() => onOpen(item)}
           >
             <div className="text-ui font-medium">{item.title}</div>

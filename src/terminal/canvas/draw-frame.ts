@@ -145,14 +145,34 @@ function drawTexts(frame: Frame, { cells }: TerminalRow, y: number): void {
       }
     } else if (isJoining(text)) {
       // Fonts want these as they are written.
-      for (let next = cells[end]; next && isJoining(next.text) && hasSameStyle(first, next); next = cells[end]) {
+      for (let next = cells[end]; next && isJoining(next.text); next = cells[end]) {
         text = next.text + text
         end += 1
       }
+      drawJoined(frame, cells, text, start, end, y)
+      continue
     } else if (cells[end]?.wide) {
       end += 1
     }
     if (!first.invisible && text.trim() !== '') drawText(frame, first, text, start, end, y, cssColor(first.foreground))
+  }
+}
+
+/** Letters join across a change of colour, too: each part shows its share of the whole word. */
+function drawJoined(frame: Frame, cells: TerminalCell[], text: string, start: number, end: number, y: number): void {
+  const { context, cell } = frame
+  for (let from = start, to = start; from < end; from = to) {
+    const style = cells[from]!
+    while (to < end && hasSameStyle(style, cells[to]!)) to += 1
+    if (style.invisible) continue
+    context.save()
+    if (to - from < end - start) {
+      context.beginPath()
+      context.rect(columnLeft(frame, from), rowTop(frame, y), (to - from) * cell.width, cell.height)
+      context.clip()
+    }
+    drawText(frame, style, text, start, end, y, cssColor(style.foreground))
+    context.restore()
   }
 }
 

@@ -156,11 +156,14 @@ export class PointerInput {
   private report(action: MouseInput['action'], button: number | null, event: MouseEvent): void {
     const { canvas, core, cell, snapshot, options } = this.surface
     const { left, top, width, height } = canvas.getBoundingClientRect()
+    const column = Math.floor((event.clientX - left - surfacePadding) / cell.width)
+    // Hebrew and Arabic letters are seen in other columns than those in which the program has written them.
+    const written = cellUnder(this.surface, event.clientX, event.clientY)?.x ?? column
     const text = core.encodeMouse({
       action,
       button,
       mods: (event.shiftKey ? 1 : 0) + (event.ctrlKey ? 2 : 0) + (event.altKey ? 4 : 0) + (event.metaKey ? 8 : 0),
-      x: Math.max(0, event.clientX - left),
+      x: Math.max(0, event.clientX - left + (written - column) * cell.width),
       y: Math.max(0, event.clientY - top),
       screenWidth: width,
       screenHeight: height,

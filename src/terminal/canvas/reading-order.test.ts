@@ -15,6 +15,9 @@ test.each([
   ['fix (ABC)', 'fix (CBA)'],
   ['ABC file DE 12', 'CBA file ED 12'],
   ['AB־CD، 50% – «EF»', '«FE» – 50% ،DC־BA'],
+  ['AB 😀 CD ✓ EF', 'FE ✓ DC 😀 BA'],
+  ['AB #12 CD_EF 2/5/27 G 3-4 H', 'H 3-4 G 2/5/27 FE_DC #12 BA'],
+  ['AB ١٢٫٥ CD ٥٪ EF', 'FE ٥٪ DC ١٢٫٥ BA'],
   // Columns, the folders of a path and wide characters stay where they are.
   ['ABC  DE', 'CBA  ED'],
   ['~/ABC/DE $', '~/CBA/ED $'],

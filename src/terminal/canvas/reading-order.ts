@@ -5,10 +5,15 @@ import type { TerminalCell, TerminalRow } from '../core/terminal-records'
 const letter = '[\\u05be\\u05d0-\\u05f4\\u061b-\\u065f\\u066e-\\u06ef\\u06fa-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc]'
 const digit = '[\\d\\u0660-\\u0669\\u06f0-\\u06f9]'
 const anyLetter = new RegExp(letter)
+/** Stands for the second cell of a wide character. */
+const half = '\u200b'
+const symbol = `[\\u2600-\\u27bf\\ud83c-\\ud83e]${half}?`
 /** Two blanks stand between columns. What paths and commands are made with keeps their parts in order. */
-const sentences = new RegExp(`${letter}(?:(?:${letter}|${digit}| (?! )|[!"'(),.:?%،–—…“”„«»-])*${letter})?`, 'g')
-const closing = new RegExp(`^(?:${digit}|[ !"',.:?%–—…“”„-])*[)»]`)
-const numbers = new RegExp(`${digit}+(?:[.,:]${digit}+)*%?`, 'g')
+const between = `${digit}| (?! )|[!"'#,.:?%٪٫٬،_–—…“”„-]|(?<=${digit})/(?=${digit})|${symbol}`
+const sentences = new RegExp(`${letter}(?:(?:${letter}|${between}|[()«»])*${letter})?`, 'g')
+const closing = new RegExp(`^(?:${between})*[)»]`)
+/** And whatever else is read from left to right within a sentence. */
+const numbers = new RegExp(`#?${digit}+(?:[.,:/٫٬-]${digit}+)*[%٪]?|${symbol}`, 'g')
 
 export function hasRightToLeftLetters(text: string): boolean {
   return anyLetter.test(text)
@@ -24,7 +29,7 @@ export function readingOrder({ cells, text }: TerminalRow): number[] | null {
   if (!hasRightToLeftLetters(text)) return null
   const order = [...cells.keys()]
   const turn = (start: number, { length }: string) => order.splice(start, length, ...order.slice(start, start + length).reverse())
-  const line = cells.map((cell) => (cell.wide ? '|' : cell.text.charAt(0) || ' ')).join('')
+  const line = cells.map((cell) => (cell.wide ? half : cell.text.charAt(0) || ' ')).join('')
   for (const { 0: found, index } of line.matchAll(sentences)) {
     const isOpen = /[(«][^)»]*$/.test(found)
     const sentence = found + ((isOpen && closing.exec(line.slice(index + found.length))?.[0]) || '')
