@@ -150,9 +150,13 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await page.keyboard.type('Bake')
   for (const name of ['a', 'b']) await ask(name)
   await expect(dockOf(page).getByRole('tab')).toHaveCount(2)
-  let arrive = () => {}
-  const late = new Promise<void>((resolve) => (arrive = resolve))
-  await page.route('**/reply*', (route) => late.then(() => route.continue()), { times: 1 })
+  const holdReply = async () => {
+    let arrive = () => {}
+    const late = new Promise<void>((resolve) => (arrive = resolve))
+    await page.route('**/reply*', (route) => late.then(() => route.continue()), { times: 1 })
+    return arrive
+  }
+  const arrive = await holdReply()
   await expectReady(page, 'run b')
   await allowOf(page).click()
   await page.keyboard.type(' more')
@@ -169,14 +173,54 @@ test('whoever allows something by mouse in the middle of another text writes on 
   const file = panelOf(page).getByRole('textbox', { name: 'plan.txt' })
   await file.click()
   await page.keyboard.type('First')
-  await ask('c')
+  for (const name of ['c', 'd']) {
+    await ask(name)
+    await expectReady(page, `run ${name}`)
+  }
+  const arriveAgain = await holdReply()
+  await allowOf(page).click()
+  // Whoever waits for long presses once more.
+  await expect(allowOf(page)).toBeDisabled()
+  await allowOf(page).click({ force: true })
+  await page.keyboard.type(' the')
+  arriveAgain()
   await expectReady(page, 'run c')
   await allowOf(page).click()
   await expect(dockOf(page)).toBeHidden()
   await expect(file).toBeFocused()
-  await page.keyboard.type(' the flour')
+  await page.keyboard.type(' flour')
   await expect(file).toHaveText('First the flour')
   await chatOf(page).expectEmpty()
+})
+
+test('whoever has only read or copied something in a file, and then allows something by mouse, writes to the agent', async ({
+  page,
+  workspace,
+}) => {
+  await writeFile(join(workspace.project, 'plan.txt'), 'flour')
+  const sessionId = await workspace.agent.createSession()
+  const ask = askerOf(workspace, sessionId)
+  await openWindow(page, sessionId)
+  await togglePanel(page, 'Files')
+  await panelOf(page).getByRole('treeitem', { name: 'plan.txt' }).click()
+  const file = panelOf(page).getByRole('textbox', { name: 'plan.txt' })
+  const allowAndWrite = async (name: string, words: string) => {
+    await ask(name)
+    await expectReady(page, `run ${name}`)
+    await allowOf(page).click()
+    await expect(dockOf(page)).toBeHidden()
+    await page.keyboard.type(words)
+  }
+
+  await file.click()
+  await page.keyboard.press('PageDown')
+  await allowAndWrite('a', 'Sieve')
+  await file.click()
+  await page.keyboard.type(', salt')
+  for (const key of ['a', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await allowAndWrite('b', ' it')
+  await expect(chatOf(page).field).toHaveText('Sieve it')
+  await expect(file).toHaveText('flour, salt')
 })
 
 test('whoever answers by mouse in the middle of a command types on in the terminal, also while the next request shows', async ({
@@ -415,4 +459,32 @@ test('keys that are pressed in a chat at the side allow and archive that one, an
   await page.keyboard.press('ControlOrMeta+k')
   await page.keyboard.press('Backspace')
   await expect(page.getByRole('dialog', { name: 'Archive this session?' })).toContainText('“Beside”')
+})
+
+test('whoever has sent a message in one chat, and then allows something in the other by mouse, writes on in that', async ({
+  page,
+  workspace,
+}) => {
+  const { agent } = workspace
+  const [front, beside] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  await openChat(page, front)
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const [main, side] = ['main', 'pinned'].map((column) => chatOf(page.locator(`[data-chat-column="${column}"]`)))
+  await side!.ready()
+  for (const [session, asking, other] of [
+    [front, main!, side!],
+    [beside, side!, main!],
+  ] as const) {
+    await askerOf(workspace, session)(session)
+    await expectReady(page, `run ${session}`)
+    await other.field.click()
+    await page.keyboard.type('Bake')
+    await page.keyboard.press('Enter')
+    await other.expectEmpty()
+    await allowOf(page).click()
+    await expect(dockOf(page)).toBeHidden()
+    await expect(asking.field).toBeFocused()
+    await asking.field.fill('')
+  }
 })

@@ -17,11 +17,6 @@ export const isPointerAtWork = () => pointer !== null
 /** What had the focus when the last press began, which may have taken it. */
 export const getFocusedAtPress = () => focusedAtPress
 
-let keyTarget: EventTarget | null = null
-
-/** Where the last key went, whatever has been pressed since. */
-export const getKeyTarget = () => keyTarget
-
 let pressedField: HTMLElement | null = null
 
 /**
@@ -52,5 +47,5 @@ globalThis.window?.addEventListener(
   },
   { capture: true },
 )
-globalThis.window?.addEventListener('keydown', ({ target }) => void ([pointer, keyTarget] = [null, target]), { capture: true })
+globalThis.window?.addEventListener('keydown', () => void (pointer = null), { capture: true })
 followNamelessKeys(() => void (pointer = null))

@@ -1,5 +1,5 @@
 import { useIsPresent } from 'motion/react'
-import { type ComponentProps, type FocusEvent, type MouseEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
+import { type ComponentProps, type FocusEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
 import { focusComposerField } from '../../shell/composer-fields'
@@ -7,14 +7,13 @@ import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { focusForKeys, getKeyTarget } from '../../ui/finger-at-work'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
-import { keepWriter } from '../../ui/keep-focus'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
-import { isTerminalElement } from '../../ui/terminal-element'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
+import { isHalfWritten, keepHalfWritten } from './half-written'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
 
@@ -27,6 +26,7 @@ export function RequestCard({ icon, title, sessionId, aside, children, ...props 
       aria-label={title}
       tabIndex={-1}
       className="rounded-xl border border-border-strong bg-elevated outline-none"
+      onMouseDown={keepHalfWritten}
       {...props}
     >
       <div className="flex min-h-10 items-center gap-2 ps-3 pe-1.5">
@@ -66,45 +66,33 @@ type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
   isAnsweredElsewhere?: boolean
 }
 
-/**
- * Whether there are words in it, and it can still be seen. In a plain input somebody has only looked for something. Of a terminal nobody
- * knows: a program may wait for the next line, or for a password.
- */
-function isHalfWritten(text: HTMLElement): boolean {
-  const hasWords = text instanceof HTMLTextAreaElement ? text.value !== '' || isTerminalElement(text) : text.isContentEditable
-  return hasWords && text.checkVisibility({ visibilityProperty: true }) && !text.closest('[inert]')
-}
-
 /** A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. */
 export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
   const isPresent = useIsPresent()
-  const mark = useRef<HTMLSpanElement>(null)
+  const panel = useRef<Element>(null)
   const writtenText = useRef<HTMLElement>(null)
-  const noteText = ({ currentTarget, relatedTarget }: FocusEvent) => {
+  const noteFocus = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    panel.current = currentTarget
     if (!(relatedTarget instanceof HTMLElement) || currentTarget.contains(relatedTarget)) return
-    writtenText.current = relatedTarget === getKeyTarget() ? relatedTarget : null
+    writtenText.current = isHalfWritten(relatedTarget) ? relatedTarget : null
   }
   const giveFocus = () => {
-    const text = writtenText.current
-    if (text && isHalfWritten(text)) focusComposerField(text)
-    else focusInput()
+    focusComposerField(writtenText.current)
+    // It may be hidden by now.
+    if (document.activeElement !== writtenText.current) focusInput()
   }
   const handOver = useEffectEvent(() => {
-    const hasFocus = mark.current?.closest('[data-request-dock]')?.contains(document.activeElement)
+    const hasFocus = panel.current?.contains(document.activeElement)
     if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
     if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: giveFocus }))
   })
   useLayoutEffect(() => {
     if (!isPresent) handOver()
   }, [isPresent])
-  const header = (
-    <>
-      {props.header}
-      <span ref={mark} hidden />
-    </>
+  return (
+    <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteFocus} onMouseDown={keepHalfWritten} {...props} />
   )
-  return <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteText} {...props} header={header} />
 }
 
 /** What belongs to one request. When it goes, the focus stays in the panel but on no button of the next request. */
@@ -124,12 +112,6 @@ export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) 
   return <div ref={ref} className={panelColumnClasses} {...props} />
 }
 
-/** For `onMouseDown`: whoever works in a terminal types on there, also while the answer is on its way or the next request shows. */
-function keepTerminal(event: MouseEvent): void {
-  const { activeElement } = document
-  if (isTerminalElement(activeElement) && activeElement === getKeyTarget()) keepWriter(event)
-}
-
 type AnswerRowProps = { refusals: ReactNode; className?: string; children: ReactNode }
 
 /**
@@ -138,7 +120,7 @@ type AnswerRowProps = { refusals: ReactNode; className?: string; children: React
  */
 export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
   return (
-    <div className={mergeClassNames('@container flex items-end justify-between gap-2', className)} onMouseDown={keepTerminal}>
+    <div data-answers="" className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
       <div className="flex shrink-0 gap-2 self-stretch @max-md:flex-col @max-md:justify-end @max-md:*:only:grow">{refusals}</div>
       {/* Below each other where the text is so large that the words of the narrower one would break within, or lie over what refuses. */}
       <div className="flex min-w-0 justify-end gap-2 @max-[18rem]:flex-col @max-[18rem]:items-end">{children}</div>
