@@ -12,13 +12,15 @@ import {
   type ContextSurface,
   type SurfacePlace,
 } from '../../../shell/context-panel/context-surface-views'
+import { zoneOfSurface } from '../../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
-import { isFingerAtWork } from '../../../ui/finger-at-work'
+import { isFingerAtWork, isPointerAtWork } from '../../../ui/finger-at-work'
 import { IconButton } from '../../../ui/icon-button'
 import { keepWriter } from '../../../ui/keep-focus'
 import { LateView } from '../../../ui/late-view'
 import { Placeholder } from '../../../ui/placeholder'
+import { focusZone } from '../zones/focus-zone'
 import { EditorTreeColumn } from './editor-tree-column'
 
 /** In pixels. Where there is less, the tree and the editor take turns. */
@@ -77,6 +79,9 @@ function FocusHandover({ path, isNarrow, isEditorShown }: FocusHandoverProps) {
     const isInside = headerSlot?.closest('[data-context-zone]')?.contains(document.activeElement)
     if (!isNarrow || !path || !isInside || isFingerAtWork() || isMessageGoingOn()) return
     if (!isEditorShown) askForFocus('file-search')
+    // A click on a row is for a look: the search looks through the file, and the next words are for the agent.
+    else if (isPointerAtWork() && document.activeElement?.closest('[role="tree"]'))
+      focusZone(zoneOfSurface(useUIStore.getState().contextSurfaceZones, 'file'))
     // Whoever has chosen a line arrives there.
     else if (!useUIStore.getState().pendingFileNavigation) askForFileFocus(path)
   })
