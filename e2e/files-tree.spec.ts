@@ -124,6 +124,31 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
 })
 
+test('whoever renames or deletes a file that they had left by a key goes on in the tree', async ({ page, workspace: { project } }) => {
+  for (const name of ['boats.ts', 'cranes.ts']) await writeFile(join(project, name), `// ${name}\n`)
+  const editorOf = (name: string) => page.getByRole('textbox', { name, exact: true })
+  await openTree(page)
+  await row(page, 'boats.ts').dblclick()
+  await expect(editorOf('boats.ts')).toBeFocused()
+  await page.keyboard.press('Control+p')
+  await page.keyboard.type('cranes')
+  await page.keyboard.press('Enter')
+  await expect(editorOf('cranes.ts')).toBeFocused()
+
+  await row(page, 'boats.ts').click()
+  await page.keyboard.press('F2')
+  await nameField(page).fill('anchors.ts')
+  await page.keyboard.press('Enter')
+  await expect(editorOf('anchors.ts')).toHaveText('// boats.ts')
+  await expect(page.getByRole('tree')).toBeFocused()
+  await page.keyboard.press('Delete')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
+  await expect(editorOf('cranes.ts')).toBeVisible()
+  await expect(page.getByRole('tree')).toBeFocused()
+  await page.keyboard.press('Delete')
+  await expect(page.getByRole('dialog')).toContainText('Delete “cranes.ts”?')
+})
+
 test('a folder that was just renamed is the one to be deleted, but not with what is written in it while the user is asked', async ({
   page,
   workspace,

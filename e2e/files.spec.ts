@@ -712,6 +712,51 @@ test('a key searches all files, and another one replaces in the file that was fo
   await expect.poll(() => readFile(file, 'utf8')).toBe('const one = 1\nconst rope = 2\n')
 })
 
+test('where there is no room for both, whoever goes from the tree to a file and back takes the keys along', async ({ page, workspace }) => {
+  for (const name of ['boats.ts', 'cranes.ts']) await writeFile(join(workspace.project, name), `// ${name}\n`)
+  await page.setViewportSize({ width: 1100, height: 800 })
+  await openFiles(page, workspace)
+  await page.getByRole('button', { name: 'Sessions sidebar' }).click()
+  const turn = (verb: string) => page.getByRole('button', { name: `${verb} the file tree` }).click()
+  await row(page, 'boats.ts').click()
+  await expect(editorOf(page, 'boats.ts')).toBeVisible()
+  // Whoever only looks at it writes to the agent, and searches in the file.
+  const { field } = chatOf(page)
+  await page.keyboard.type('What is this?')
+  await expect(field).toHaveText('What is this?')
+  await field.clear()
+  await turn('Show')
+  await row(page, 'boats.ts').click()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('boats')
+  await expect(page.getByRole('textbox', { name: 'Find' })).toHaveValue('boats')
+  await page.keyboard.press('Escape')
+  await turn('Show')
+  await page.keyboard.type('cranes')
+  await page.getByRole('region', { name: 'Names' }).getByRole('button', { name: 'cranes.ts' }).click()
+  await page.keyboard.type('two ')
+  await expect(editorOf(page, 'cranes.ts')).toHaveText('two // cranes.ts')
+  await turn('Show')
+  await turn('Hide')
+  await page.keyboard.type('and three ')
+  await expect(editorOf(page, 'cranes.ts')).toHaveText('two and three // cranes.ts')
+
+  // Whoever has gone to the message before the file is there writes that.
+  let letGo!: () => void
+  const isLeft = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/api/fs/read?*', (route) => isLeft.then(() => route.continue()))
+  await turn('Show')
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('')
+  await row(page, 'README.md').click()
+  await field.click()
+  // They think first.
+  await page.waitForTimeout(700)
+  letGo()
+  await expect(page.getByRole('heading', { name: 'Harbor' })).toBeVisible()
+  await page.keyboard.type('What is it?')
+  await expect(field).toHaveText('What is it?')
+})
+
 for (const [name, key, words] of [
   ['a search', 'Control+Shift+F', 'anchor'],
   ['the palette', 'Control+p', 'boats'],

@@ -157,6 +157,37 @@ test('whoever comes from a terminal and presses a button beside the message writ
   await expect.poll(() => contentOf(join(workspace.project, 'back.txt'))).toBe('back\n')
 })
 
+test('the key that closes a terminal leads back to the text from which somebody came', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await writeFile(join(project, 'boats.ts'), 'const one = 1\n')
+  const { field } = await openChat(page, await agent.createSession())
+  const rail = page.getByRole('navigation', { name: 'Panels' })
+  await rail.getByRole('button', { name: 'Terminal' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'boats.ts' }).dblclick()
+  const file = page.getByRole('textbox', { name: 'boats.ts' })
+  await expect(file).toBeFocused()
+  await page.keyboard.press('End')
+  const runAndGoBack = async (command: string) => {
+    await page.keyboard.type(`${command} > ${command}.txt\n`)
+    await expect.poll(() => contentOf(join(project, `${command}.txt`))).not.toBeNull()
+    await page.keyboard.press('ControlOrMeta+j')
+  }
+  await page.keyboard.press('ControlOrMeta+j')
+  await runAndGoBack('date')
+  await page.keyboard.type(' + 1')
+  await expect(file).toHaveText('const one = 1 + 1')
+
+  await page.keyboard.press('ControlOrMeta+j')
+  await field.click()
+  await page.keyboard.type('Mend')
+  await page.getByLabel('Bottom panel', { exact: true }).locator('canvas').locator('visible=true').click()
+  await runAndGoBack('pwd')
+  await page.keyboard.type(' it')
+  await expect(field).toHaveText('Mend it')
+})
+
 test('a terminal that is opened before anybody knows where the session works takes all keys there', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

@@ -4,6 +4,7 @@ import { focusChatInput } from '../../sessions/chat-scope'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { openNewSessionDraft, unlessHalfWritten, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { askForFocus, type FocusPlace, isFocusAwaited, settleFocus } from '../../shell/awaited-focus'
+import { focusComposerField } from '../../shell/composer-fields'
 import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { type ContextSurfaceMode, zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
@@ -14,6 +15,8 @@ import { showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
 import { focusForKeys } from '../../ui/finger-at-work'
+import { openLayers } from '../../ui/open-layers'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { awaitChatFolder } from '../panels/await-chat-folder'
 import { usePanelDirectory } from '../panels/panel-directory'
 import { readVisibleRailSurfaces, useHasRail } from '../panels/rail/rail-surfaces'
@@ -111,7 +114,18 @@ function toggleTerminal(event: KeyboardEvent): void {
   openInChatFolder('terminal', (directory) => goToSurface(directory, 'terminal', event))
 }
 
-/** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the message. */
+/** Where the focus is, and the text that it has come from. What opens above the page gives it back. */
+let panelNow: Element | null = null
+let textBefore: HTMLElement | null = null
+
+globalThis.window?.addEventListener('focusin', ({ target, relatedTarget }) => {
+  const panel = (target as Element).closest('[data-context-zone]')
+  if (panel === panelNow || (target as Element).closest(openLayers)) return
+  panelNow = panel
+  textBefore = isTextEntryTarget(relatedTarget) ? (relatedTarget as HTMLElement) : null
+})
+
+/** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the text before, or else to the message. */
 function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: KeyboardEvent): void {
   const zone = zoneOfSurface(ui().contextSurfaceZones, mode)
   const isShown = () => isSurfaceShown(ui().contextPanelByDirectory[contextPanelDirectoryKey(directory)], ui().contextSurfaceZones, mode)
@@ -121,7 +135,7 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
   if (!isShown() || !isElsewhere) flushSync(() => ui().toggleContextSurface(directory, mode))
   if (!isShown()) {
     settleFocus(mode)
-    return focusChatInput()
+    return textBefore?.checkVisibility({ visibilityProperty: true }) ? focusComposerField(textBefore) : focusChatInput()
   }
   focusZone(zone)
   askForFocus(mode)

@@ -263,13 +263,16 @@ function ReadingAids({ container, path, file }: { container: HTMLElement; path: 
   return <FileContentCommentOverlay container={container} filePath={path} fileContent={text} />
 }
 
+/** It has the focus once the file has taken the tree's place. */
+const panelAround = '[data-context-zone] :has([data-open-file])'
+
 /** Whoever has chosen the file in the tree looks at the file: some keys are meant for it. */
 function useTreeKey(isListening: boolean, take: (event: globalThis.KeyboardEvent) => void): void {
   const takeLatest = useEffectEvent(take)
   useEffect(() => {
     if (!isListening) return
     const listener = (event: globalThis.KeyboardEvent) => {
-      if (!(event.target instanceof Element) || !event.target.closest('[data-file-tree]')) return
+      if (!(event.target instanceof Element) || !(event.target.closest('[data-file-tree]') || event.target.matches(panelAround))) return
       takeLatest(event)
       if (event.defaultPrevented) event.stopPropagation()
     }

@@ -11,14 +11,15 @@ import { isTextEntryTarget } from '../../ui/text-entry'
 export function useFocusForNext(directory: string, path: string, sectionRef: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {
     const section = sectionRef.current
-    // It may be closed from a menu, and what becomes of unsaved text is asked first.
+    // It may be closed from a menu, and what becomes of unsaved text is asked first. Who has gone elsewhere since no longer writes here.
     let hasGoneToLayer = false
-    const noteLeaving = ({ target, relatedTarget }: FocusEvent) => {
-      hasGoneToLayer = isTextEntryTarget(target) && isInLayer(relatedTarget)
+    const noteFocus = ({ target, relatedTarget }: FocusEvent) => {
+      if (!isInLayer(target)) hasGoneToLayer = false
+      else if (relatedTarget instanceof Node && section?.contains(relatedTarget)) hasGoneToLayer = isTextEntryTarget(relatedTarget)
     }
-    section?.addEventListener('focusout', noteLeaving)
+    document.addEventListener('focusin', noteFocus)
     return () => {
-      section?.removeEventListener('focusout', noteLeaving)
+      document.removeEventListener('focusin', noteFocus)
       const { activeElement, body } = document
       const isLeft = activeElement === body || isInLayer(activeElement)
       const isWriting = section?.contains(activeElement) ? isTextEntryTarget(activeElement) : hasGoneToLayer && isLeft

@@ -2,7 +2,7 @@ import { askForFocus, isFocusAwaited, settleFocus } from '../../shell/awaited-fo
 import { isMessageGoingOn } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
-import { isTyping } from '../../ui/typing'
+import { isTextEntryTarget } from '../../ui/text-entry'
 
 /** `heading`: as a link names it. */
 export type FilePlace = { line?: number; column?: number; heading?: string }
@@ -24,10 +24,11 @@ export function askForFileFocus(path: string, place: FilePlace = {}): void {
 }
 
 /**
- * Called by what shows the file once it can take the focus. Whoever has begun to write somewhere else goes on doing so, and whoever only
+ * Called by what shows the file once it can take the focus. Whoever has gone to another text meanwhile writes there, and whoever only
  * looks something up for a message does not mean to write into the file.
  */
 export function takeFileFocus(element: { focus(): void } | null | undefined): void {
-  if (!isFingerAtWork() && (isFocusAwaited('open-file') || !(isTyping() || isMessageGoingOn()))) element?.focus()
+  const isFree = isFocusAwaited('open-file') || !(isTextEntryTarget(document.activeElement) || isMessageGoingOn())
+  if (!isFingerAtWork() && isFree) element?.focus()
   settleFocus('open-file')
 }
