@@ -178,6 +178,36 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
   await expect(shells).toBeHidden()
 })
 
+test('a press that was aimed at what stood there before takes no suggestion that comes under it', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const sessionID = await agent.createSession()
+  await agent.prompt(sessionID, 'Say hello')
+  await agent.idle(sessionID)
+  await openWindow(page, sessionID)
+  const pressed = page.evaluate(
+    () =>
+      new Promise<void>((resolve) => {
+        new MutationObserver((_changes, observer) => {
+          const button = document.querySelector('[data-suggestion] button')
+          if (!button) return
+          observer.disconnect()
+          button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+          resolve()
+        }).observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+  const assist = { suggestion: 'And the others?', recap: '', forMessageID: data.at(-1)!.id, generatedAt: Date.now() + 60_000 }
+  await page.request.post(`/api/morvalen/sessions/${sessionID}/metadata`, { data: { patch: { morvalen: { assist } } } })
+  await pressed
+  const suggestion = page.getByRole('button', { name: /Use the suggestion/ })
+  // Had that press taken it, it would be gone.
+  await suggestion.click()
+  await expect(suggestion).toBeHidden()
+})
+
 test('a side question leaves its session alone, and is discarded or kept', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/prompt/, /500/, /status of 404 .*\/message\//)
   const { agent } = workspace

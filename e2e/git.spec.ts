@@ -301,6 +301,39 @@ test('a press into the commit message closes a menu or list that is open elsewhe
   }
 })
 
+test('a press beside the message of the commit goes into it, and what git said can be selected', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/\/api\/git\/commit/)
+  const { project } = workspace
+  await git(project, 'config', 'user.name', 'Mira')
+  await git(project, 'config', 'user.email', 'mira@example.org')
+  await writeFile(join(project, 'a.txt'), 'new\n')
+  const hook = join(project, '.git/hooks/pre-commit')
+  await writeFile(hook, '#!/bin/sh\necho "This line is too long"\nexit 1\n')
+  await chmod(hook, 0o755)
+  await openGit(page, workspace)
+  const { field } = chatOf(page)
+  const press = async (place: { x: number; y: number }) => {
+    await field.click()
+    await page.getByRole('region', { name: 'Commit', exact: true }).click({ position: place })
+  }
+  await press({ x: 80, y: 5 })
+  await page.keyboard.type('Add')
+  await press({ x: 80, y: 60 })
+  await page.keyboard.type(' a')
+  await message(page).press('Home')
+  await press({ x: 80, y: 60 })
+  await page.keyboard.type(' file')
+  await expect(message(page)).toHaveValue('Add a file')
+
+  await page.getByRole('button', { name: 'Commit 1 file' }).click()
+  await page.getByRole('alert').getByText('This line is too long').dblclick()
+  expect(await page.evaluate(() => getSelection()!.toString().trim())).toMatch(/^\w+$/)
+})
+
 test('while nothing is staged a commit takes everything, says how much that is, and shows in other windows', async ({
   page,
   context,

@@ -159,6 +159,24 @@ test('a window that opens later and begins another task takes no comments out of
   for (const words of ['One task', 'First', 'Half-written']) await expect.poll(() => readSent(page)).toContain(words)
 })
 
+test('a press beside the words of a comment, also by finger, leads back into them', async ({ browser, workspace }) => {
+  const { agent, project, address } = workspace
+  await changeFiles(project, ['one.txt'])
+  const session = await agent.createSession()
+  for (const hasTouch of [false, true]) {
+    const page = await browser.newPage({ baseURL: address, hasTouch })
+    await openChanges(page, session)
+    await numberOf(page, 'one.txt', 10).click()
+    await fieldFor(page, 'Line 10').fill('Why')
+    await chatOf(page).field.click()
+    const place = cardFor(page, 'Line 10').getByText('Line 10')
+    await (hasTouch ? place.tap() : place.click())
+    await page.keyboard.type(' ten?')
+    await expect(fieldFor(page, 'Line 10')).toHaveText('Why ten?')
+    await page.close()
+  }
+})
+
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession({ title: 'Reviewed' })

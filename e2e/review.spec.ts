@@ -347,6 +347,31 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await isOnTop('y.txt')
 })
 
+test('once all is committed, a file below an earlier answer no longer shows what a later one did to it', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  // The second one takes back what the first one did.
+  for (const script of ['edit', 'search']) {
+    await agent.show(session, script)
+    await agent.idle(session)
+  }
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Done')
+  await openWindow(page, session)
+  const chips = page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /scale\.mjs/ })
+  const changed = fileOf(page, 'morvalen-demo/recipes/scale.mjs')
+  await chips.last().click()
+  await expect(changed).toBeVisible()
+  await chips.first().click()
+  await expect(panelOf(page).getByRole('textbox', { name: 'scale.mjs' })).toBeVisible()
+  await expect(changed).toBeHidden()
+  // A question changes nothing: what was done last can still be seen.
+  await agent.prompt(session, 'Thanks')
+  await agent.idle(session)
+  await chips.last().click()
+  await expect(changed).toBeVisible()
+})
+
 test('a branch shows all that it has over its base, and a commit what it changed', async ({ page, workspace }) => {
   const { project } = workspace
   await git(project, 'switch', '--create=tea')

@@ -124,6 +124,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     // What can be staged or discarded comes first, also when the last turn is known sooner.
     lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
+    isTurnOf: turn.areOf,
     showScope: (next) => (next === 'turn' ? setVisitedTurn(turn.id) : setScope(next)),
   })
 

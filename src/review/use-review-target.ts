@@ -18,6 +18,8 @@ type Options = {
   lists: Partial<Record<ReviewScope, readonly ReviewFile[] | null>>
   /** Nothing more is being read. */
   isComplete: boolean
+  /** Whether the last turn is the one that this answer ended. */
+  isTurnOf: (answer: string) => boolean
   showScope: (scope: ReviewScope) => void
 }
 
@@ -32,13 +34,15 @@ export function useReviewTarget({
   scope: shown,
   lists,
   isComplete,
+  isTurnOf,
   showScope,
 }: Options): ReviewTarget | null {
   const pending = useUIStore(({ pendingDiff }) => pendingDiff)
   const request = isVisible && pending && normalizePath(pending.directory) === normalizePath(directory) ? pending : null
   const [answer, setAnswer] = useState<{ request: object; scope: ReviewScope; target: ReviewTarget } | null>(null)
   const wanted = request?.scope
-  const scopes: readonly ReviewScope[] = wanted ? [wanted, ...reviewScopes] : reviewScopes
+  const isOfOtherTurn = request?.answer !== undefined && !isTurnOf(request.answer)
+  const scopes = [...(wanted ? [wanted] : []), ...reviewScopes].filter((known) => known !== 'turn' || !isOfOtherTurn)
   // Elsewhere the same file has other changes as well.
   const isAwaited = wanted !== undefined && !lists[wanted] && !isComplete
   const scope = request && !isAwaited ? scopes.find((known) => findReviewFile(lists[known], request.path, folder)) : undefined

@@ -4,7 +4,7 @@ import { useCloseOnBack } from './dialogs/use-close-on-back'
 import { IconButton } from './icon-button'
 import { Icon } from './icons/icon'
 import { isImeComposing } from './ime-composing'
-import { keepFocusInside } from './keep-focus'
+import { keepFocusInside } from './field-box'
 import { Spinner } from './spinner'
 
 type FindBarProps = {

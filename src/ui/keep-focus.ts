@@ -34,23 +34,12 @@ globalThis.window?.addEventListener(
   { capture: true },
 )
 
-type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; preventDefault(): void }
-
-/**
- * For `onMouseDown` around a field and its buttons: they leave the focus with the field, disabled ones too, on which a press falls
- * through. Safari gives it to no button that is pressed, and letters that nobody has the focus for go into the chat's message.
- */
-export function keepFocusInside(event: MousePress): void {
-  const { target, currentTarget } = event
-  if (!(target instanceof Element) || !(currentTarget instanceof Element) || isTextEntryTarget(target)) return
-  event.preventDefault()
-  if (!currentTarget.contains(document.activeElement)) target.closest('button')?.focus({ preventScroll: true })
-}
-
 /** For `onMouseDown` of what only makes room: whoever writes somewhere writes on there. On a phone the keyboard would stay in the way. */
 export function keepWriter(event: { preventDefault(): void }): void {
   if (!isFingerAtWork() && isTextEntryTarget(document.activeElement)) event.preventDefault()
 }
+
+type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; preventDefault(): void }
 
 /** The same for all buttons in a panel that has the focus where nothing else does, if somebody writes in that. */
 export function keepWriterInPanel(event: MousePress): void {

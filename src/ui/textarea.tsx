@@ -1,6 +1,7 @@
 import { useRef, useState, type ComponentProps, type PointerEvent } from 'react'
 import { useI18n } from '../i18n/i18n-provider'
 import { mergeClassNames } from './class-names'
+import { pressIntoField } from './field-box'
 import { growWithText } from './grow-with-text'
 import { ScrollableOverlay } from './scrolling/scroll-area'
 import { useSharedRef } from './shared-ref'
@@ -74,11 +75,7 @@ function FramedTextarea({ className, outerClassName, disabled, hasError = false,
         outerClassName,
       )}
       style={{ height }}
-      onMouseDown={(event) => {
-        if (event.target instanceof Element && event.target.closest('textarea, input, select, button, a, [role="separator"]')) return
-        textareaRef.current?.focus()
-        event.preventDefault()
-      }}
+      onMouseDown={pressIntoField}
     >
       <textarea
         ref={useSharedRef(ownRef, ref)}

@@ -9,8 +9,7 @@ import { findSession, listAncestors } from '../../sync/session-family'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { useSecondTick } from '../../ui/use-ticker'
-import { StripButton, StripList } from '../../kit/panels/strip-parts'
-import { StripRow } from '../../kit/panels/strip-row'
+import { StripButton, StripList, UnaskedRow } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 
 /** The background shells of the session and of its subagents, the oldest first. */
@@ -85,7 +84,7 @@ type BackgroundShellRowProps = { shell: BackgroundShell; fromSubagent: boolean; 
 function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopping, onStop }: BackgroundShellRowProps) {
   const { t } = useI18n()
   return (
-    <StripRow icon="terminal">
+    <UnaskedRow icon="terminal">
       <Tooltip>
         <TooltipTrigger asChild>
           <span dir="ltr" className="truncate font-mono text-meta">
@@ -106,7 +105,7 @@ function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopp
       <StripButton aria-label={t('chat.backgroundShells.stopAria', { command })} disabled={stopping} onClick={onStop}>
         {t('chat.backgroundShells.stop')}
       </StripButton>
-    </StripRow>
+    </UnaskedRow>
   )
 }
 

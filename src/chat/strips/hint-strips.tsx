@@ -10,7 +10,7 @@ import { Icon } from '../../ui/icons/icon'
 import { keepFocus } from '../../ui/keep-focus'
 import { toast } from '../../ui/toast'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
-import { StripButton, StripCloseButton, stripMainClasses, useStripAction } from '../../kit/panels/strip-parts'
+import { StripButton, StripCloseButton, stripMainClasses, UnaskedRow, useStripAction } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
 import type { StripProps } from '../../shell/chat/session-strips'
 import type { ComposerTarget } from '../composer/composer-types'
@@ -76,7 +76,7 @@ function SessionSuggestionChip({ target, sessionId, directory, onApply }: HintSt
   if (!suggestion) return null
   return (
     <UntilWritten target={target}>
-      <StripRow data-suggestion="">
+      <UnaskedRow data-suggestion="">
         <Tooltip>
           <TooltipTrigger asChild>
             <button type="button" className={stripMainClasses} onMouseDown={keepFocus} onClick={() => onApply(suggestion)}>
@@ -90,7 +90,7 @@ function SessionSuggestionChip({ target, sessionId, directory, onApply }: HintSt
           </TooltipContent>
         </Tooltip>
         <StripCloseButton label={t('chat.suggestion.dismissAria')} onClick={() => run(() => dismissSessionSuggestion(sessionId))} />
-      </StripRow>
+      </UnaskedRow>
     </UntilWritten>
   )
 }
@@ -105,11 +105,11 @@ function SessionDoneHintRow({ sessionId, directory }: StripProps) {
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.work.updateFailed')))
   if (!isEnabled || !isIdle || !looksDone) return null
   return (
-    <StripRow icon="check">
+    <UnaskedRow icon="check">
       <span className="grow truncate">{t('chat.work.doneHint.text')}</span>
       <StripButton disabled={isBusy} onClick={() => run(() => setSessionWorkState(sessionId, directory, 'done'))}>
         {t('chat.work.doneHint.action')}
       </StripButton>
-    </StripRow>
+    </UnaskedRow>
   )
 }

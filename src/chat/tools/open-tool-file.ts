@@ -10,8 +10,11 @@ import { useUIStore } from '../../shell/ui-store'
 /** Paths may be relative to the chat's folder. A member is missing where this window has nothing to show it in. */
 export type FileOpener = {
   openFile?(path: string, line?: number): void
-  /** `isOfLastTurn`: where the agent's last turn can be told from what was changed before, it is. */
-  openDiff?(path: string, change: { line?: number; patch: string; isOfLastTurn?: boolean }): void
+  /**
+   * `answer`: the message that ended the turn it belongs to. `isOfLastTurn`: where the agent's last turn can be told from what was changed
+   * before, it is.
+   */
+  openDiff?(path: string, change: { line?: number; patch: string; answer?: string; isOfLastTurn?: boolean }): void
   /** Files open in the editor around this page. */
   isEditor: boolean
 }
@@ -29,8 +32,8 @@ export function useFileOpener(): FileOpener {
         isEditor: false,
         openFile: showsFiles ? (path, line) => openInPanel(directory, resolvePath(directory, path), line) : undefined,
         openDiff: showsDiffs
-          ? (path, { isOfLastTurn }) =>
-              openDiffInPanel(directory, path, isOfLastTurn && sessionId === useSessionUiStore.getState().currentSessionId)
+          ? (path, { answer, isOfLastTurn }) =>
+              openDiffInPanel(directory, path, answer, isOfLastTurn && sessionId === useSessionUiStore.getState().currentSessionId)
           : undefined,
       }
     }
@@ -46,9 +49,10 @@ export function useFileOpener(): FileOpener {
 }
 
 /** The chat may stand beside that of another folder, whose panels are on screen. They know the last turn of the main chat only. */
-function openDiffInPanel(directory: string, path: string, isOfLastTurn = false): void {
+function openDiffInPanel(directory: string, path: string, answer?: string, isOfLastTurn = false): void {
   const file = relativePath(resolvePath(directory, path), directory)
-  useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, file, directory, { scope: isOfLastTurn ? 'turn' : undefined })
+  const scope = isOfLastTurn ? 'turn' : undefined
+  useUIStore.getState().openContextDiff(getChatDirectory() ?? directory, file, directory, { scope, answer })
 }
 
 function openInPanel(chatDirectory: string, path: string, line: number | undefined): void {

@@ -9,6 +9,7 @@ import { getFocusedAtPress, isPointerAtWork } from '../../ui/finger-at-work'
 import { recoverFocus } from '../../ui/row-focus'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { Button } from '../../ui/button'
+import { pressIntoField } from '../../ui/field-box'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
@@ -108,6 +109,7 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
       className="m-2.5 mt-1 flex flex-col gap-2 rounded-lg border bg-card p-2.5 focus-within:border-border-strong"
       onFocus={() => (hasFocus.current = true)}
       onPointerDownCapture={() => (isEntered.current = false)}
+      onMouseDown={pressIntoField}
       onKeyDownCapture={({ key, target, ctrlKey, metaKey }) => {
         isEntered.current = key === 'Enter' && (ctrlKey || metaKey || target !== field.current)
       }}

@@ -1,5 +1,6 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
+import { useIsArmed } from '../../ui/deliberate-press'
 import { findFirstHalf } from '../../ui/double-click'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
@@ -25,6 +26,21 @@ export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 
       iconClassName="size-3.5"
       className="mv-touch-target size-6 pointer-coarse:h-9 pointer-coarse:w-touch"
       onMouseDown={keepFocus}
+      {...props}
+    />
+  )
+}
+
+/** A row that comes by itself, and may slip under the pointer: a press that comes too soon was aimed at what stood there before. */
+export function UnaskedRow(props: ComponentProps<typeof StripRow>) {
+  const ref = useRef<HTMLDivElement>(null)
+  const isArmed = useIsArmed(ref)
+  return (
+    <StripRow
+      ref={ref}
+      aria-disabled={!isArmed || undefined}
+      // A key has no place that something could slip under.
+      onClickCapture={(event) => !isArmed && event.detail > 0 && event.stopPropagation()}
       {...props}
     />
   )

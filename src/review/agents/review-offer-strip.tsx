@@ -6,8 +6,7 @@ import { useSessionIdle } from '../../sessions/metadata/session-assist'
 import { isSessionReviewOfferable } from '../../sessions/metadata/session-work'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
-import { StripButton } from '../../kit/panels/strip-parts'
-import { StripRow } from '../../kit/panels/strip-row'
+import { StripButton, UnaskedRow } from '../../kit/panels/strip-parts'
 import type { StripProps } from '../../shell/chat/session-strips'
 import { showWalkthroughOf } from '../walkthrough/walkthrough-choices-store'
 import { useAutoReviewStore } from './auto-review-store'
@@ -30,10 +29,10 @@ export function ReviewOfferStrip({ sessionId, directory }: StripProps) {
     useUIStore.getState().openContextPanelTab(directory, { mode: 'walkthrough', targetDirectory: null })
   }
   return (
-    <StripRow icon="file-edit">
+    <UnaskedRow icon="file-edit">
       <span className="grow truncate">{t('chat.work.reviewHint.text')}</span>
       <StripButton onClick={() => requestReview(sessionId)}>{t('chat.work.reviewHint.aiReview')}</StripButton>
       {spaceIdOfDirectory(directory) === null && <StripButton onClick={explain}>{t('chat.work.reviewHint.explain')}</StripButton>}
-    </StripRow>
+    </UnaskedRow>
   )
 }

@@ -26,6 +26,8 @@ export type TurnFiles = {
   id: string | null
   failure?: string
   reload: () => void
+  /** Whether nothing was changed after this answer of the chat: then they are the changes of its turn, if it has any. */
+  areOf: (message: string) => boolean
 }
 
 /**
@@ -37,7 +39,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const last = findLastTurn(messages, () => true)
   const changing = findLastTurn(messages, ({ snapshot }) => Boolean(snapshot?.files?.length))
-  const { from, progress } = changing.from ? changing : last
+  const { from, progress, end } = changing.from ? changing : last
   const idOf = (message?: string) => (sessionId && message ? `${sessionId} ${message}` : null)
   const turn = idOf(from)
   const [answer, setAnswer] = useState<Answer | null>(null)
@@ -74,15 +76,25 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const listed = useMemo(() => answer && listTurnFiles(answer.diffs, directory), [answer, directory])
   const files = known ? listed : turn ? null : none
   const shown = files ?? (answer && sessionOfTurn(answer.turn) === sessionId ? listed : null)
-  return { files, shown, id: idOf(last.from), failure: known?.failure, reload: () => setAttempt((count) => count + 1) }
+  return {
+    files,
+    shown,
+    id: idOf(last.from),
+    failure: known?.failure,
+    reload: () => setAttempt((count) => count + 1),
+    areOf: (message) => messages.findIndex(({ info }) => info.id === message) >= end,
+  }
 }
 
-/** `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. */
-type Turn = { from?: string; progress?: string }
+/**
+ * `from`: the message that the user began it with. `progress`: another one after each step, when more may have changed. `end`: the place of
+ * its last answer.
+ */
+type Turn = { from?: string; progress?: string; end: number }
 
 function findLastTurn(messages: readonly MessageWithParts[], counts: (answer: AssistantMessage) => boolean): Turn {
   const end = messages.findLastIndex(({ info }) => info.role === 'assistant' && counts(info))
   const begin = messages.slice(0, Math.max(0, end)).findLastIndex(({ info }) => info.role === 'user')
   const last = messages[end]?.info
-  return { from: messages[begin]?.info.id, progress: last && `${last.id} ${last.time.completed}` }
+  return { from: messages[begin]?.info.id, progress: last && `${last.id} ${last.time.completed}`, end }
 }

@@ -103,7 +103,7 @@ export type ContextPanelActions = {
   openContextFileAtLine(directory: string, path: string, line: number, column?: number): void
   moveContextFilePaths(directory: string, from: string, to: string): void
   /** `folder`: whose changes are shown, when that is not the panel's own. */
-  openContextDiff(directory: string, path: string, folder?: string, options?: { scope?: 'staged' | 'turn' }): void
+  openContextDiff(directory: string, path: string, folder?: string, options?: { scope?: 'staged' | 'turn'; answer?: string }): void
   openContextOverview(directory: string): void
   openProjectKnowledgePlan(directory: string, projectRef: string, planId: string, options?: { label?: string; reveal?: boolean }): void
   /** Answers the tab's id; null without a folder or an address. */

@@ -42,8 +42,11 @@ export type WindowFields = {
 
   /** A file that the files view is asked to reveal. */
   pendingFileNavigation: FileNavigation | null
-  /** A changed file that the panel of a folder is asked to show. `scope`: what the next commit takes of it, or what the last turn did to it, comes first. */
-  pendingDiff: { directory: string; path: string; scope?: 'staged' | 'turn' } | null
+  /**
+   * A changed file that the panel of a folder is asked to show. `scope`: what the next commit takes of it, or what the last turn did to it,
+   * comes first. `answer`: what ended the turn that changed it. What a later turn did to it is not shown in its place.
+   */
+  pendingDiff: { directory: string; path: string; scope?: 'staged' | 'turn'; answer?: string } | null
 
   parallelComposerRequest: { id: string; prompt: string } | null
   /** What the event stream last said of itself; diagnostics show it. */

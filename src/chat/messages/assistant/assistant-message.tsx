@@ -66,7 +66,7 @@ export const AssistantMessage = memo(function AssistantMessage(props: AssistantM
         <AssistantRows messageId={info.id} parts={parts} isStreaming={streamPhase === 'streaming'} onShowPopup={showPopup} />
         {error && <MessageErrorNotice error={error} providerId={info.providerID} isLatestTurn={turn.isLatestTurn} />}
         {earlyEnd && <MessageErrorNotice error={earlyEnd} />}
-        {hasEnded && <ChangedFilesList files={turn.changedFiles} isLatestTurn={turn.isLatestTurn} />}
+        {hasEnded && <ChangedFilesList files={turn.changedFiles} answer={info.id} isLatestTurn={turn.isLatestTurn} />}
         {hasEnded && (
           <WhenAtRest>
             <AnswerFooter {...{ info, error, ...turn }} answerText={messageTextOfParts(parts)} getRow={() => rowRef.current} />

@@ -12,8 +12,15 @@ import { fileChipClasses } from '../attachments/file-chip-classes'
 
 const shownAtFirst = 4
 
+type ChangedFilesListProps = {
+  files?: readonly TurnChangedFile[]
+  /** The message that ended the turn. */
+  answer?: string
+  isLatestTurn?: boolean
+}
+
 /** The files that a turn has changed. Each opens its changes, where this window can show them. */
-export function ChangedFilesList({ files = [], isLatestTurn }: { files?: readonly TurnChangedFile[]; isLatestTurn?: boolean }) {
+export function ChangedFilesList({ files = [], answer, isLatestTurn }: ChangedFilesListProps) {
   const { t } = useI18n()
   const [isExpanded, setExpanded] = useState(false)
   const { openDiff, openFile, isEditor } = useFileOpener()
@@ -23,7 +30,7 @@ export function ChangedFilesList({ files = [], isLatestTurn }: { files?: readonl
   const hidden = files.length - shownAtFirst
   const toggleLabel = isExpanded ? t('chat.changedFiles.actions.showFewer') : t('chat.changedFiles.actions.otherFiles', { count: hidden })
   // The editor compares by a patch, and a whole turn has none.
-  const open = openDiff && !isEditor ? (path: string) => openDiff(path, { patch: '', isOfLastTurn: isLatestTurn }) : openFile
+  const open = openDiff && !isEditor ? (path: string) => openDiff(path, { patch: '', answer, isOfLastTurn: isLatestTurn }) : openFile
   return (
     <div
       role="group"

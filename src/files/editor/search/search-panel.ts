@@ -2,7 +2,7 @@ import { closeSearchPanel, getSearchQuery, replaceAll, replaceNext, SearchQuery,
 import { type Command, type EditorView, type Panel, runScopeHandlers, type ViewUpdate } from '@codemirror/view'
 import { closeOnBackWhileShown } from '../../../ui/dialogs/use-close-on-back'
 import { isImeComposing } from '../../../ui/ime-composing'
-import { keepFocusInside } from '../../../ui/keep-focus'
+import { keepFocusInside } from '../../../ui/field-box'
 import { findNextMatch, findPreviousMatch, showFirstMatch } from './find-match'
 import { countMatches } from './match-counter'
 import { createElement, createField, createIconButton, createTextButton, createToggle } from './panel-elements'
