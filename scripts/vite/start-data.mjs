@@ -19,10 +19,18 @@ const languageIds = languageFiles.map((name) => idOf(`i18n/${name}`))
 /** They name everything without using it. */
 const lists = [textsId, idOf('ui/icons/icon-names.ts')]
 /**
- * Their icons show later: in a late view, or when a host has answered. What the contract names is no icon, and `icon.tsx` only says which
- * ones are mirrored.
+ * Their icons show later: in a late view or a menu, under the pointer, or when a host has answered. What the contract names is no icon,
+ * and `icon.tsx` only says which ones are mirrored.
  */
-const withoutFirstIcons = ['contract/', 'shell/context-panel/context-rail.ts', 'shell/branch-pulls.ts', 'ui/icons/icon.tsx'].map(idOf)
+const withoutFirstIcons = [
+  'contract/',
+  'chat/start/starter-chip.tsx',
+  'sidebar/rows/menus/row-actions.tsx',
+  'app/notifications/register.ts',
+  'shell/context-panel/context-rail.ts',
+  'shell/branch-pulls.ts',
+  'ui/icons/icon.tsx',
+].map(idOf)
 const isWithoutFirstIcons = (path) => withoutFirstIcons.some((one) => path.startsWith(one))
 /** The stand-ins for other programs draw nothing. They run before the page knows its server, and must bring no store along. */
 const isStandIn = (path) => path.startsWith(idOf('entries/hosts/')) && !path.endsWith('/plain-views.tsx')
