@@ -135,3 +135,19 @@ test('an issue that was ticked stays that of its workspace, and one that was onl
   await expect(chat.prompts).toHaveCount(1)
   await expect(page.getByRole('button', { name: 'Open ENG-1 The lamp is dark' })).toBeVisible()
 })
+
+test('Enter sends after a file was attached, also where something else could have been', async ({ page, workspace }) => {
+  const { address, agent } = workspace
+  const body = JSON.stringify({ token: 'token-north' })
+  const headers = { 'content-type': 'application/json', origin: address }
+  expect((await fetch(`${address}/api/linear/auth/token`, { method: 'POST', headers, body })).status).toBe(200)
+  const chat = await openChat(page, await agent.createSession({ title: 'Noise' }))
+  await chat.field.fill('Read this')
+  await chat.card.getByRole('button', { name: 'Attach', exact: true }).click()
+  const choosing = page.waitForEvent('filechooser')
+  await page.getByRole('menuitem', { name: 'Attach files' }).click()
+  await (await choosing).setFiles({ name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('High at six') })
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toContainText('Read this')
+})

@@ -92,6 +92,26 @@ test('a note is written by two at once, keeps its last words over a reload, and 
   await expect.poll(async () => (await call('GET')).notes).toEqual([])
 })
 
+test('whoever looks at another section goes on behind what they had begun, and after closing the panel where they were', async ({
+  page,
+  workspace,
+}) => {
+  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Notes')
+  const show = (section: string) => panelOf(page).getByRole('button', { name: section, exact: true }).click()
+  await show('To-dos')
+  await page.keyboard.type('Ask Ben for')
+  await show('Plans')
+  await show('To-dos')
+  await page.keyboard.type(' the numbers')
+  const field = panelOf(page).getByRole('textbox', { name: 'What is to be done?' })
+  await expect(field).toHaveValue('Ask Ben for the numbers')
+  await page.keyboard.press('Home')
+  for (const _ of ['close', 'open']) await togglePanel(page, 'Notes')
+  await page.keyboard.type('Today: ')
+  await expect(field).toHaveValue('Today: Ask Ben for the numbers')
+})
+
 test('to-dos are sorted, done and handed to an agent, and what others add meanwhile stays', async ({ page, workspace }) => {
   const call = contextOf(workspace)
   await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))

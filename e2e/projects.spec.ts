@@ -137,6 +137,30 @@ test('whoever writes in a project goes on there when another device closes it, a
   await expect(chat.field).toHaveText('Half a thought')
 })
 
+test('whoever writes the address of a repository for a folder clones it, into the folder that was open', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  // The beginning of what is typed is a path yet.
+  expectedErrors.push(/404.*fs\/list/)
+  await mkdir(join(workspace.home, 'more'))
+  await openWindow(page)
+  const dialog = await openDialog(page)
+  await dialog.getByRole('button', { name: 'more', exact: true }).click()
+  const [folder, address] = [dialog.getByRole('combobox'), dialog.getByLabel('Address of the repository')]
+  await expect(folder).toHaveValue('~/more/')
+  await page.keyboard.insertText('git clone https://code.example/team/tools')
+  await expect(address).toHaveValue('https://code.example/team/tools')
+  await expect(folder).toHaveValue('~/more/')
+
+  await dialog.getByRole('button', { name: 'From a folder' }).click()
+  await folder.selectText()
+  await page.keyboard.type('https://code.example/team/pier')
+  await expect(address).toHaveValue('https://code.example/team/pier')
+  await expect(dialog.getByText('Goes to ~/more/pier')).toBeVisible()
+})
+
 test('a clone explains what is wrong, outlives a reload, stops, and ends as a project', async ({ page, workspace, expectedErrors }) => {
   const { home } = workspace
   await writeFile(join(home, '.gitconfig'), `[url "${home}/"]\ninsteadOf = https://code.example/\n[core]\nsshCommand = "sleep 600 #"\n`)

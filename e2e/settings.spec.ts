@@ -51,6 +51,20 @@ test('a setting is found by the words people use, changed, and the same in the n
   await expect(settingsOf(other).getByRole('switch', { name: 'Check spelling' })).toBeFocused()
 })
 
+test('each setting that is found is on its page, also while what it is about is off', async ({ page }) => {
+  const settings = await openSettings(page)
+  const found = settings.getByRole('option')
+  for (const name of ['Notifications', 'Isolated spaces']) {
+    await settings.getByRole('combobox', { name: 'Search settings' }).fill(name)
+    await expect(found.first()).toBeVisible()
+    for (const option of await found.all()) {
+      const title = (await option.innerText()).split('\n')[0]!
+      await option.click()
+      await expect(settings.locator('[data-settings-search-highlight]').filter({ hasText: title })).toBeVisible()
+    }
+  }
+})
+
 test('what is typed for a new snippet, before its page is there, is its name', async ({ page }) => {
   let goOn = () => {}
   const arrival = new Promise<void>((resolve) => (goOn = resolve))

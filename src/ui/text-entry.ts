@@ -5,3 +5,6 @@ export function isTextEntryTarget(target: EventTarget | null): boolean {
   if (target instanceof HTMLInputElement) return !inputsWithoutText.has(target.type)
   return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
 }
+
+/** Whoever is led to a text that stands there goes on behind it. Also as the reference of a text area, where the focus comes later. */
+export const goOnAtEnd = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length)

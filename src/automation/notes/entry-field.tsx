@@ -11,6 +11,7 @@ import { keepFocusInside } from '../../ui/field-box'
 import { Textarea } from '../../ui/textarea'
 import { DictationButton } from '../../voice/dictation-button'
 import { lastingKey } from '../../runtime/lasting-texts'
+import { goOnAtEnd } from '../../ui/text-entry'
 
 /** What was begun in these fields, by server, project and field. It is there again when the user comes back. */
 type BegunEntries = { texts: Readonly<Record<string, string>> }
@@ -128,6 +129,7 @@ export function EntryField({
     >
       <div className="min-w-0 grow">
         <Textarea
+          ref={goOnAtEnd}
           simple
           rows={1}
           aria-label={placeholder}

@@ -2,6 +2,7 @@ import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from
 import { useI18n } from '../../i18n/i18n-provider'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { goOnAtEnd } from '../../ui/text-entry'
 import { AnchoredLayer } from '../../kit/quotes/anchored-layer'
 
 type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'getAnchorRect' | 'onAnchorLost'> & {
@@ -53,7 +54,7 @@ function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
   const ref = useRef<HTMLTextAreaElement>(null)
   useLayoutEffect(() => {
     ref.current?.focus({ preventScroll: true })
-    ref.current?.setSelectionRange(ref.current.value.length, ref.current.value.length)
+    goOnAtEnd(ref.current)
   }, [])
   useLayoutEffect(() => {
     const field = ref.current

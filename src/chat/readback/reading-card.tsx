@@ -4,6 +4,7 @@ import { nonEmptyTrimmed, type Reading } from '../../shell/readback'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { goOnAtEnd } from '../../ui/text-entry'
 import { useCopyText } from '../../ui/use-copied'
 
 type ReadingProps = { reading: Reading; onAccept(text: string): void }
@@ -45,7 +46,7 @@ export function ReadbackReadingEditor({ reading, onAccept, onCancel }: ReadingPr
   const text = nonEmptyTrimmed(draft)
   useEffect(() => {
     field.current?.focus()
-    field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
+    goOnAtEnd(field.current)
   }, [])
 
   function onKeyDown(event: KeyboardEvent): void {

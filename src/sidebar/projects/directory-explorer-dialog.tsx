@@ -22,7 +22,7 @@ import { addFolder, addFolders } from './add-folders'
 import type { AddProjectMode } from '../../shell/add-project-request'
 import { CloneNotice } from './clone-notice'
 import { FolderBrowser } from './folder-browser'
-import { joinTypedPath, listFolderEntries, readTypedPath, repositoryNameOf } from './typed-path'
+import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath, repositoryNameOf } from './typed-path'
 import { useClone } from './use-clone'
 import { useFolderListing } from './use-folder-listing'
 
@@ -59,6 +59,21 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const isTooWide = (path: string) => isPathWithin(home, path) && !projectPaths.has(path)
   const canConfirm =
     !isBusy && (addsTicked || (target !== '' && (isClone || (listing.status !== 'failed' && !isNew && !isTooWide(target)))))
+
+  function changeFolder(next: string): void {
+    const address = findRemoteAddress(next)
+    if (!address) return setText(next)
+    setText(null)
+    setMode('clone')
+    changeUrl(address)
+    document.getElementById(urlId)?.focus()
+  }
+
+  /** Many pages show it as a whole command. */
+  function changeUrl(next: string): void {
+    setRemoteUrl(next.replace(/^\s*git clone\s+/, ''))
+    setUrlProblem(null)
+  }
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {
     setAdding(true)
@@ -155,10 +170,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
                 readOnly={isBusy}
                 aria-invalid={urlProblem !== null}
                 aria-describedby={urlProblem ? `${urlId}-problem` : undefined}
-                onChange={(event) => {
-                  setRemoteUrl(event.target.value)
-                  setUrlProblem(null)
-                }}
+                onChange={(event) => changeUrl(event.target.value)}
               />
               {urlProblem && (
                 <p id={`${urlId}-problem`} role="alert" className="text-meta text-error">
@@ -170,7 +182,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
           <FolderBrowser
             label={t(isClone ? 'directoryExplorerDialog.clone.destination' : 'directoryExplorerDialog.browse.path')}
             text={text}
-            onTextChange={setText}
+            onTextChange={changeFolder}
             listing={listing}
             entries={entries}
             suggestsFirst={!isClone && isNew && entries[0]?.type === 'directory'}
@@ -233,12 +245,19 @@ function useTypedFolder() {
   const projects = useProjectsStore((state) => state.projects)
   const projectPaths = useMemo(() => new Set(projects.map(({ path }) => normalizePath(path))), [projects])
   const textOf = (path: string) => `${formatPathForDisplay(path, home).replace(/\/$/, '')}/`
-  const [text, setText] = useState(() => {
+  const [opened, setOpened] = useState(() => {
     const parent = parentDirectory(useProjectsStore.getState().getActiveProject()?.path)
     return parent ? textOf(parent) : '~/'
   })
+  /** Null: nothing since that folder was opened. */
+  const [written, setText] = useState<string | null>(null)
+  const text = written ?? opened
+  const open = (path: string) => {
+    setOpened(textOf(path))
+    setText(null)
+  }
   const typed = readTypedPath(text, home)
   const listing = useFolderListing(typed.folder)
   const entries = listFolderEntries(typed, listing.entries, useDirectoryShowHidden())
-  return { home, text, setText, open: (path: string) => setText(textOf(path)), typed, listing, entries, projectPaths }
+  return { home, text, setText, open, typed, listing, entries, projectPaths }
 }

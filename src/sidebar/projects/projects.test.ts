@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { buildArchive, filterArchive } from './archive-list'
-import { joinTypedPath, listFolderEntries, readTypedPath } from './typed-path'
+import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath } from './typed-path'
 
 test.each([
   ['~', '/home/ada', ''],
@@ -16,6 +16,16 @@ test.each([
   const typed = readTypedPath(text, '/home/ada')
   expect([typed, joinTypedPath(typed)]).toEqual([{ folder, name }, name ? `${folder.replace(/\/$/, '')}/${name}` : folder])
 })
+
+test.each([
+  ['https://code.example/team/app.git', 'https://code.example/team/app.git'],
+  ['~/code/https://code.example/app', 'https://code.example/app'],
+  ['git@code.example:team/app.git\n', 'git@code.example:team/app.git'],
+  ['C:\\work\\ada@home', undefined],
+  ['C:/work/ada@home', undefined],
+  ['/srv/git@code.example:app', undefined],
+  ['ada@home', undefined],
+])('%j, written for a folder, has the address %s', (text, address) => expect(findRemoteAddress(text)).toBe(address))
 
 test.each([
   ['', ['..', 'my-app', 'Apple', 'app', 'Cafe\u0301']],

@@ -43,6 +43,11 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
   return parent && parent !== folder ? [{ type: 'up', name: '..', path: parent }, ...folders] : folders
 }
 
+/** The address of a repository that somebody has written in place of a folder. No path looks like one, also on Windows. */
+export function findRemoteAddress(text: string): string | undefined {
+  return /(?:https?|ssh):\/\/\S*|^\s*(?:git clone\s+)?[\w.-]+@[\w.-]+:\S*/.exec(text)?.[0]
+}
+
 /** The folder that git would make for this address. */
 export function repositoryNameOf(remoteUrl: string): string {
   return (

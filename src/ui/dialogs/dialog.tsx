@@ -12,6 +12,7 @@ import { openLayers } from '../open-layers'
 import { usePopupActions, usePopupOpenState } from '../popups/popup-open-state'
 import { latePopups, popups } from '../popups/late-library'
 import { useSharedRef } from '../shared-ref'
+import { goOnAtEnd } from '../text-entry'
 
 export type DialogProps = Omit<BaseDialog.Root.Props, 'actionsRef'>
 
@@ -123,8 +124,7 @@ export function DialogContent({
     const popup = popupRef.current
     if (!popup || popup.contains(document.activeElement)) return true
     const field = popup.querySelector<HTMLElement>(textFields)
-    // Somebody who writes at once goes on behind what is suggested.
-    if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+    if (field instanceof HTMLTextAreaElement) goOnAtEnd(field)
     return field ?? popup
   }, [])
   const surrounding = use(SurroundingContext)

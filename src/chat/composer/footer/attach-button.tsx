@@ -1,6 +1,7 @@
-import { type Ref, useRef } from 'react'
+import { type Ref, useRef, useState } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { readWords } from '../../../i18n/words'
+import { useFocusReturn } from '../../../kit/pickers/use-focus-return'
 import { useAttachables } from '../../../shell/chat/attachables'
 import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
@@ -14,6 +15,8 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
   const { t } = useI18n()
   const inputRef = useRef<HTMLInputElement>(null)
   const attachables = useAttachables()
+  const [isOpen, setOpen] = useState(false)
+  useFocusReturn(isOpen)
   const chooseFiles = () => inputRef.current?.click()
   const files = t('chat.chatInput.actions.attachFiles')
   return (
@@ -23,13 +26,13 @@ export function AttachButton({ target }: { target: ComposerTarget }) {
           <Icon name="attachment-2" />
         </FooterButton>
       ) : (
-        <DropdownMenu>
+        <DropdownMenu open={isOpen} onOpenChange={setOpen}>
           <DropdownMenuTrigger asChild>
             <FooterButton label={t('chat.chatInput.actions.attach')}>
               <Icon name="attachment-2" />
             </FooterButton>
           </DropdownMenuTrigger>
-          <DropdownMenuContent side="top">
+          <DropdownMenuContent side="top" finalFocus={false}>
             <DropdownMenuItem onSelect={chooseFiles}>
               <Icon name="attachment-2" />
               {files}

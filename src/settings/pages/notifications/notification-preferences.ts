@@ -1,5 +1,15 @@
-import { isDesktopShell, isWebRuntime } from '../../../runtime/platform'
+import { isDesktopShell, isPhoneShell, isWebRuntime } from '../../../runtime/platform'
+import { useUIStore } from '../../../shell/ui-store'
 import type { PreferenceSection } from '../../../kit/preferences/preference'
+
+/** Only browsers ask the user; the shells may always notify. */
+export function readPermission(): NotificationPermission | 'unsupported' {
+  if (!isWebRuntime()) return 'granted'
+  return 'Notification' in window ? Notification.permission : 'unsupported'
+}
+
+/** Otherwise no row says more of them than the switch that turns them on. */
+export const areNoticesOn = () => useUIStore.getState().nativeNotificationsEnabled && readPermission() === 'granted'
 
 export const deliverySection: PreferenceSection = {
   id: 'notifications.delivery',
@@ -9,20 +19,21 @@ export const deliverySection: PreferenceSection = {
       id: 'notifications.enabled',
       control: 'own',
       label: 'settings.notifications.page.delivery.enableLabel',
-      keywords: 'alerts desktop browser popups permission',
+      keywords: 'alerts desktop browser popups permission tell done answer finished failed waits subagent',
     },
     {
       id: 'notifications.focused',
       control: 'own',
       label: 'settings.notifications.page.delivery.focusedLabel',
       keywords: 'always hidden visible window',
+      isOffered: () => areNoticesOn() && !isPhoneShell(),
     },
     {
       id: 'notifications.push',
       control: 'own',
       label: 'settings.notifications.page.push.enableLabel',
       keywords: 'web push background closed browser service worker phone',
-      isOffered: isWebRuntime,
+      isOffered: () => areNoticesOn() && isWebRuntime(),
     },
     {
       id: 'notifications.dock-badge',
@@ -45,6 +56,7 @@ export const eventsSection: PreferenceSection = {
       setting: 'notifyOnCompletion',
       label: 'settings.notifications.page.events.completionLabel',
       keywords: 'done finished ready',
+      isOffered: areNoticesOn,
     },
     {
       id: 'notifications.subtasks',
@@ -52,6 +64,7 @@ export const eventsSection: PreferenceSection = {
       setting: 'notifyOnSubtasks',
       label: 'settings.notifications.page.events.subtaskLabel',
       keywords: 'subagent child',
+      isOffered: areNoticesOn,
     },
     {
       id: 'notifications.error',
@@ -59,6 +72,7 @@ export const eventsSection: PreferenceSection = {
       setting: 'notifyOnError',
       label: 'settings.notifications.page.events.errorLabel',
       keywords: 'failed problem',
+      isOffered: areNoticesOn,
     },
     {
       id: 'notifications.question',
@@ -66,6 +80,7 @@ export const eventsSection: PreferenceSection = {
       setting: 'notifyOnQuestion',
       label: 'settings.notifications.page.events.questionLabel',
       keywords: 'permission waits for me answer',
+      isOffered: areNoticesOn,
     },
   ],
 }

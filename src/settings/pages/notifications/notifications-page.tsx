@@ -2,7 +2,7 @@ import { useEffect, useId, useState } from 'react'
 import { builtInMessage, builtInTitles, type SessionNoticeKind } from '../../../contract/notifications'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
-import { isPhoneShell, isVSCodeWebView, isWebRuntime } from '../../../runtime/platform'
+import { isPhoneShell, isVSCodeWebView } from '../../../runtime/platform'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
@@ -11,7 +11,7 @@ import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
 import { useSetting } from '../../../kit/preferences/setting-values'
-import { deliverySection, eventsSection } from './notification-preferences'
+import { areNoticesOn, deliverySection, eventsSection, readPermission } from './notification-preferences'
 import { usePhoneObstacle } from './phone-obstacle'
 import { PushRow } from './push-row'
 
@@ -20,9 +20,9 @@ const placeholders = ['{project_name}', '{worktree}', '{branch}', '{session_name
 
 export function NotificationsPage() {
   const { t } = useI18n()
-  const [isWanted, want] = useSetting('nativeNotificationsEnabled')
+  const [, want] = useSetting('nativeNotificationsEnabled')
   const [permission, setPermission] = useState(readPermission)
-  const isOn = isWanted === true && permission === 'granted'
+  const isOn = areNoticesOn()
   useEffect(() => {
     // The user may come back from the browser's own settings.
     const read = () => setPermission(readPermission())
@@ -56,20 +56,14 @@ export function NotificationsPage() {
         section={deliverySection}
         own={{
           'notifications.enabled': <EnabledRow key="enabled" isOn={isOn} permission={permission} onChange={(next) => void choose(next)} />,
-          'notifications.focused': isOn && !isPhoneShell() && <FocusedRow key="focused" />,
-          'notifications.push': isOn && !isPhoneShell() && <PushRow key="push" />,
+          'notifications.focused': <FocusedRow key="focused" />,
+          'notifications.push': <PushRow key="push" />,
         }}
       />
-      {isOn && <PreferenceCard section={eventsSection} />}
+      <PreferenceCard section={eventsSection} />
       {isOn && !isPhoneShell() && <Templates />}
     </SettingsPageFrame>
   )
-}
-
-/** Only browsers ask the user; the shells may always notify. */
-function readPermission(): NotificationPermission | 'unsupported' {
-  if (!isWebRuntime()) return 'granted'
-  return 'Notification' in window ? Notification.permission : 'unsupported'
 }
 
 type EnabledRowProps = { isOn: boolean; permission: ReturnType<typeof readPermission>; onChange: (isOn: boolean) => void }
