@@ -57,7 +57,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   // What belongs to the repository opens beside it.
   await panel.getByRole('link', { name: /issues\/3/ }).click()
   await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
-  await panel.getByRole('tab', { name: /Pull requests/ }).click()
+  await panel.getByRole('tab', { name: 'Pull request #' }).click()
   expect(await findBarriers(page)).toEqual([])
 
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
@@ -207,7 +207,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()
   await expect(panel.getByRole('button', { name: 'Explained change: Pull request #12' })).toBeVisible()
   await expect(panel.getByText('1 changed part in 1 file')).toBeVisible()
-  await panel.getByRole('tab', { name: /Pull requests/ }).click()
+  await panel.getByRole('tab', { name: 'Pull request #' }).click()
   await chat.send('Do what they ask for')
   await expect(chat.prompts).toHaveCount(1)
   const readWords = async () => {
@@ -454,7 +454,7 @@ test('no pull request stands beside the board that could pass for the highlighte
   await board.getByRole('link', { name: /issues\/3/ }).click()
   await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
   await expect(board.getByRole('heading', { name: 'Paint the pier' })).toBeVisible()
-  await panel.getByRole('tab', { name: /Pull requests/ }).click()
+  await panel.getByRole('tab', { name: 'Pull request #13' }).click()
   await expect(own).toHaveValue('Half')
   await expect(board).toBeHidden()
 })
