@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Request } from '@playwright/test'
+import type { Locator, Request } from '@playwright/test'
 import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
@@ -57,7 +57,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   // What belongs to the repository opens beside it.
   await panel.getByRole('link', { name: /issues\/3/ }).click()
   await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
-  await panel.getByRole('tab', { name: /Pull requests/ }).click()
+  await panel.getByRole('tab', { name: 'Pull request #' }).click()
   expect(await findBarriers(page)).toEqual([])
 
   await panel.getByRole('button', { name: '1 of 1 checks failed' }).click()
@@ -207,7 +207,7 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()
   await expect(panel.getByRole('button', { name: 'Explained change: Pull request #12' })).toBeVisible()
   await expect(panel.getByText('1 changed part in 1 file')).toBeVisible()
-  await panel.getByRole('tab', { name: /Pull requests/ }).click()
+  await panel.getByRole('tab', { name: 'Pull request #' }).click()
   await chat.send('Do what they ask for')
   await expect(chat.prompts).toHaveCount(1)
   const readWords = async () => {
@@ -421,6 +421,41 @@ test('on the board one finds an issue by keys, answers it, and has an agent work
   await board.getByRole('button', { name: 'Refresh' }).press('Escape')
   await expect(board.getByRole('heading', { name: 'The crane squeaks' })).toBeHidden()
   await page.keyboard.press('Escape')
+  await expect(board).toBeHidden()
+})
+
+test('no pull request stands beside the board that could pass for the highlighted one', async ({ page, workspace, host }) => {
+  const body = 'See https://github.com/harbor/quay/issues/3'
+  const others = host.data.addItem('harbor/quay', { kind: 'pull', number: 12, title: 'Paint the pier', head: 'next', body })
+  host.data.addItem('harbor/quay', { kind: 'pull', number: 13, title: 'Keep the lights on', head: 'lights' })
+  host.data.addItem('harbor/quay', { kind: 'issue', number: 3, title: 'It is dark' })
+  await openChat(page, await workspace.agent.createSession())
+  const toggle = page.getByRole('button', { name: 'Issues and pull requests' })
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  const panel = panelOf(page)
+  const [shown, own] = [board, panel].map((place) => place.getByRole('textbox', { name: 'Comment' })) as [Locator, Locator]
+  await toggle.click()
+  await board.getByRole('button', { name: 'Pull requests' }).click()
+  await board.getByRole('option', { name: /Paint the pier/ }).click()
+  await toggle.click()
+
+  await togglePanel(page, 'Pull requests')
+  await own.fill('Half')
+  await toggle.click()
+  await expect(own).toBeHidden()
+  await shown.fill('Which colour?')
+  await board.getByRole('button', { name: /^Comment/ }).click()
+  await expect.poll(() => others.comments.map((comment) => comment.body)).toEqual(['Which colour?'])
+  await toggle.click()
+  await expect(own).toHaveValue('Half')
+
+  // What one reads stays in sight beside what it leads to.
+  await toggle.click()
+  await board.getByRole('link', { name: /issues\/3/ }).click()
+  await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
+  await expect(board.getByRole('heading', { name: 'Paint the pier' })).toBeVisible()
+  await panel.getByRole('tab', { name: 'Pull request #13' }).click()
+  await expect(own).toHaveValue('Half')
   await expect(board).toBeHidden()
 })
 

@@ -85,6 +85,8 @@ test('a new session that was left half written stays in reach from another proje
   const lighthouse = await createRepository(join(home, 'lighthouse'))
   await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  // Its header has no room for all tabs.
+  await page.setViewportSize({ width: 1000, height: 720 })
   const chat = await openChat(page)
   const lamp = page.locator('[data-left-sidebar]').getByRole('button', { name: 'Lamp' })
   const heading = page.getByRole('heading', { level: 1 })
@@ -98,6 +100,7 @@ test('a new session that was left half written stays in reach from another proje
   await page.locator('[data-left-sidebar]').getByText('Chats').hover()
   await page.getByRole('button', { name: 'New chat' }).click()
   await expect(heading).not.toContainText('lighthouse')
+  await expect(activeTab(page)).toBeInViewport({ ratio: 1 })
   await page.keyboard.type('Sing')
   await lamp.click()
   await page.getByRole('banner').getByRole('button', { name: 'Sing' }).click()

@@ -1,4 +1,4 @@
-import { useEffect, type ComponentType, type ReactNode } from 'react'
+import { useEffect, useLayoutEffect, useRef, type ComponentType, type ReactNode } from 'react'
 import { useComposerText, writtenText } from '../../chat/composer/content/composer-texts'
 import { loadLeftAttachments } from '../../chat/composer/content/stored-attachments'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -12,8 +12,9 @@ import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/pr
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { folderInWorktree, listWorktreesOf } from '../../sessions/worktrees/worktree-records'
 import { Icon } from '../../ui/icons/icon'
+import { showTab } from '../../ui/tabs/sortable-tab-item'
 import { openDraft } from '../list/sidebar-actions'
-import { TabShape } from './session-tab'
+import { looseId, TabShape } from './session-tab'
 
 export type DraftEntryProps = { title: string; onOpen(): void; children: ReactNode }
 
@@ -33,8 +34,11 @@ export function LeftDrafts({ Entry = DraftTab }: { Entry?: ComponentType<DraftEn
 }
 
 function DraftTab({ title, onOpen, children }: DraftEntryProps) {
+  const ref = useRef<HTMLDivElement>(null)
+  // The tab of the new session on screen comes after this one, which would push it out of sight.
+  useLayoutEffect(() => showTab(ref.current!.parentElement, looseId), [])
   return (
-    <div className="session-tab-slot">
+    <div ref={ref} className="session-tab-slot">
       <TabShape isActive={false}>
         <button
           type="button"

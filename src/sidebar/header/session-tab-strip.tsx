@@ -10,14 +10,11 @@ import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { TabSorting } from '../../ui/tabs/sortable-tab-drag'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
 import { handleTabKeys } from '../../ui/tabs/sortable-tab-keys'
-import { CloseTabButton, SessionTab, sessionTabId, TabShape } from './session-tab'
+import { CloseTabButton, looseId, SessionTab, sessionTabId, TabShape } from './session-tab'
 import type { HeaderCommands } from './tab-menu-items'
 import { closeSessionTab, leaveDraft, listTabSessions } from './tab-navigation'
 
 const LeftDrafts = lateView(() => import('./left-drafts').then((module) => module.LeftDrafts), { isInFirstPicture: true })
-
-/** The tab of what is on screen without being in the list: a new session, or one that isn't loaded yet. */
-const looseId = 'loose'
 
 const dragHandlers = { current: { onReorder: useSessionTabsStore.getState().moveTab } }
 

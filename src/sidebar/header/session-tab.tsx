@@ -29,6 +29,9 @@ export const findActiveTab: FindFocus = () => document.querySelector<HTMLElement
 /** The list of tabs names its tabs: between them stand buttons, which are none. */
 export const sessionTabId = (id: string) => `session-tab-${id}`
 
+/** The tab of what is on screen without being in the list: a new session, or one that isn't loaded yet. */
+export const looseId = 'loose'
+
 type TabShapeProps = ComponentProps<'div'> & { isActive: boolean }
 
 export function TabShape({ isActive, className, ...props }: TabShapeProps) {

@@ -1,10 +1,16 @@
+import { useEffect } from 'react'
 import { useKnownHosts } from '../../accounts/accounts-store'
 import { useLinearWorkspaces } from '../../accounts/linear-workspaces'
 import { useProjectRepository } from '../../git/state/repository-place'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useDeviceInfo } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { contextPanelDirectoryKey, getActiveZoneTab, isSurfaceShown } from '../../shell/context-panel/context-panel'
+import { isPullRequestListTab } from '../../shell/context-panel/context-panel-tabs'
+import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
+import { isChatRowNarrow } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { FullPage } from '../../ui/full-page'
 import { Placeholder } from '../../ui/placeholder'
@@ -25,6 +31,8 @@ const leave = () => useUIStore.getState().setSourceBoardOpen(false)
 /** All issues and pull requests of a project, in the place of the chat. */
 export function BoardPage() {
   const { t } = useI18n()
+  // By then, a large panel that covered the others has got its former size back.
+  useEffect(keepPullPanelAside, [])
   const projects = useProjectsStore((state) => state.projects)
   const activeId = useProjectsStore((state) => state.activeProjectId)
   const { projectId, source } = useBoardStore()
@@ -75,6 +83,30 @@ export function BoardPage() {
       {shown === 'linear' && <LinearBoard usualProject={project ?? null} />}
     </FullPage>
   )
+}
+
+/**
+ * Beside the list, the pull request of a panel would pass for the highlighted one. So that panel makes way until the board is left, and
+ * whoever opens the one of the chat's branch leaves the board. Answers how to stop.
+ */
+function keepPullPanelAside(): (() => void) | undefined {
+  // There a panel lies over the board, or below it.
+  if (isChatRowNarrow()) return undefined
+  const directory = getChatDirectory() ?? ''
+  const readShown = () => {
+    const { contextPanelByDirectory, contextSurfaceZones: zones } = useUIStore.getState()
+    const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
+    return panel && isSurfaceShown(panel, zones, 'pr') ? getActiveZoneTab(panel, zones, zoneOfSurface(zones, 'pr')) : null
+  }
+  const aside = readShown()
+  const { contextSurfaceZones, closeContextZone, setActiveContextPanelTab } = useUIStore.getState()
+  if (aside) closeContextZone(directory, zoneOfSurface(contextSurfaceZones, 'pr'))
+  return useUIStore.subscribe(({ isSourceBoardOpen }, before) => {
+    const shown = readShown()
+    if (isSourceBoardOpen && shown && isPullRequestListTab(shown)) leave()
+    // At once: what is opened after that lies over it, as always.
+    else if (!isSourceBoardOpen && before.isSourceBoardOpen && aside && !shown) setActiveContextPanelTab(directory, aside.id)
+  })
 }
 
 function ProjectBoard({ project }: { project: ProjectRecord }) {

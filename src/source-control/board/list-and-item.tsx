@@ -83,7 +83,12 @@ export function ListAndItem<Item extends object>({ browser, describe, emptyText,
             className="@max-3xl:hidden"
           />
         </div>
-        <div className={`flex min-w-0 flex-1 flex-col ${isItemOpen ? '' : '@max-3xl:hidden'}`} onKeyDown={leaveItem}>
+        <div
+          className={`flex min-w-0 flex-1 flex-col ${isItemOpen ? '' : '@max-3xl:hidden'}`}
+          // It stays in sight when a panel that opens leaves room for one of both.
+          onFocus={() => setItemOpen(true)}
+          onKeyDown={leaveItem}
+        >
           <div ref={wayBack} className="px-2 py-1 @3xl:hidden">
             <Button variant="ghost" size="sm" className="px-2" onClick={showList}>
               <Icon name="arrow-left-s" />

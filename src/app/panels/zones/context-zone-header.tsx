@@ -1,7 +1,11 @@
 import { useCallback, useEffect, useMemo, useRef, type CSSProperties, type MouseEvent } from 'react'
+import { useGitStore } from '../../../git/state/git-store'
+import { useShownRepository } from '../../../git/state/nested-repositories'
+import { currentBranchOf } from '../../../git/state/read-branch'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
 import { askForFocus, askForFocusAfterPress } from '../../../shell/awaited-focus'
+import { pullLabel, useBranchPull } from '../../../shell/branch-pulls'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
 import { useUIStore } from '../../../shell/ui-store'
@@ -29,7 +33,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
     () => (isPhone ? view.tabs.filter(({ mode }) => mode === activeTab?.mode) : view.tabs),
     [isPhone, view.tabs, activeTab?.mode],
   )
-  const items = useTabItems(tabs)
+  const items = useTabItems(tabs, directory)
   const { setActiveContextPanelTab, reorderContextPanelTabs, closeContextPanelTab, closeContextZone, toggleContextPanelExpanded } =
     useUIStore.getState()
   const setHeaderSlot = useCallback((element: HTMLElement | null) => setZoneElement('headerSlot', zone, element), [zone])
@@ -99,14 +103,19 @@ function keepFocusInZone(event: MouseEvent<HTMLElement>): void {
   if (event.currentTarget.closest('.mv-zone')?.contains(document.activeElement)) event.preventDefault()
 }
 
-function useTabItems(tabs: readonly ContextPanelTab[]): SortableTabItem[] {
+function useTabItems(tabs: readonly ContextPanelTab[], directory: string): SortableTabItem[] {
   const { t } = useI18n()
+  const repository = useShownRepository(directory)
+  const branch = useGitStore(({ directories }) => currentBranchOf(directories.get(repository)))
+  const pull = useBranchPull(repository, branch)
+  // Beside the changes of another one, its tab says which it leads to.
+  const ownPull = pull && t('walkthrough.target.pull', { provider: pull.provider, reference: pullLabel(pull) })
   const titles = useChatTabSessionTitles(tabs.flatMap((tab) => sessionIdOfTab(tab) ?? []))
   return useMemo(() => {
     const folders = disambiguateFileNames(tabs.filter(isFileTab).map((tab) => tab.targetPath))
     return tabs.map((tab) => ({
       id: tab.id,
-      label: contextTabTitle(tab, titles, t),
+      label: (isPullRequestListTab(tab) && ownPull) || contextTabTitle(tab, titles, t),
       labelFolder: isFileTab(tab) && !tab.label ? folders.get(tab.targetPath) : undefined,
       // One tab alone reads as the panel's title.
       icon: tabs.length > 1 ? contextTabIcon(tab) : undefined,
@@ -115,5 +124,5 @@ function useTabItems(tabs: readonly ContextPanelTab[]): SortableTabItem[] {
       closable: !isPullRequestListTab(tab) && (tabs.length > 1 || tab.id !== tab.mode),
       preview: tab.preview,
     }))
-  }, [tabs, titles, t])
+  }, [tabs, titles, t, ownPull])
 }
