@@ -107,7 +107,7 @@ function useTabItems(tabs: readonly ContextPanelTab[], directory: string): Sorta
   const { t } = useI18n()
   const repository = useShownRepository(directory)
   const branch = useGitStore(({ directories }) => currentBranchOf(directories.get(repository)))
-  const pull = useBranchPull(repository, branch)
+  const pull = useBranchPull(tabs.some(isPullRequestListTab) ? repository : null, branch)
   // Beside the changes of another one, its tab says which it leads to.
   const ownPull = pull && t('walkthrough.target.pull', { provider: pull.provider, reference: pullLabel(pull) })
   const titles = useChatTabSessionTitles(tabs.flatMap((tab) => sessionIdOfTab(tab) ?? []))
