@@ -27,5 +27,6 @@ export async function buildOnce(folder: string): Promise<string> {
 
 export async function buildGallery(folder: string): Promise<void> {
   const { build } = await import('vite')
+  // It would warn of how the gallery is cut into files, which matters to nobody.
   await build({ root, mode: 'gallery', logLevel: 'error', build: { outDir: folder, emptyOutDir: false } })
 }
