@@ -1,7 +1,7 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
 import { useIsArmed } from '../../ui/deliberate-press'
-import { dropLostHalf, findFirstHalf } from '../../ui/double-click'
+import { findFirstHalf } from '../../ui/double-click'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
@@ -40,7 +40,7 @@ export function UnaskedRow(props: ComponentProps<typeof StripRow>) {
       ref={ref}
       aria-disabled={!isArmed || undefined}
       // A key has no place that something could slip under.
-      onClickCapture={(event) => (isArmed || event.detail === 0 ? dropLostHalf(event) : event.stopPropagation())}
+      onClickCapture={(event) => !isArmed && event.detail > 0 && event.stopPropagation()}
       {...props}
     />
   )
