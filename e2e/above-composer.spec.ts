@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, readPrompts } from './composer'
+import { pressAgain } from './panels-and-settings'
 import { composerOf } from './requests'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -156,12 +157,16 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
     await page.context().setOffline(false)
     await composerOf(page).clear()
   })
-  await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
-  await expect(suggestion).toBeHidden()
-
   const morvalen = { work: { state: 'open', openedAt: 1, openedBy: 'user' }, verdict: { done: true, generatedAt: Date.now() } }
   await page.request.post(`/api/morvalen/sessions/${sessionID}/metadata`, { data: { patch: { morvalen } } })
-  await page.getByRole('button', { name: 'Mark as done' }).last().click()
+  const finish = page.getByRole('button', { name: 'Mark as done' }).last()
+  await expect(page.getByText('This work looks finished')).toBeVisible()
+  await expect(finish).toBeEnabled()
+  // The second half meets the row that has come down.
+  await page.getByRole('button', { name: 'Dismiss the suggestion' }).click()
+  await expect(suggestion).toBeHidden()
+  await pressAgain(page)
+  await finish.click()
   await expect(page.getByText('This work looks finished')).toBeHidden()
 
   const { data } = await agent.client.message.list({ sessionID, order: 'asc' })

@@ -150,9 +150,11 @@ test('whoever writes the address of a repository for a folder clones it, into th
   await dialog.getByRole('button', { name: 'more', exact: true }).click()
   const [folder, address] = [dialog.getByRole('combobox'), dialog.getByLabel('Address of the repository')]
   await expect(folder).toHaveValue('~/more/')
-  await page.keyboard.insertText('git clone https://code.example/team/tools')
-  await expect(address).toHaveValue('https://code.example/team/tools')
+  await page.keyboard.insertText('git@code.example:team/tools.git')
+  await expect(address).toHaveValue('git@code.example:team/tools.git')
   await expect(folder).toHaveValue('~/more/')
+  await address.fill('git clone --depth 1 https://code.example/team/tools && cd tools')
+  await expect(dialog.getByText('Goes to ~/more/tools', { exact: true })).toBeVisible()
 
   await dialog.getByRole('button', { name: 'From a folder' }).click()
   await folder.selectText()

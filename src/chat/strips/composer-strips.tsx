@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useSessionQueue } from '../../sessions/queue/message-queue-store'
 import { sessionStrips } from '../../shell/chat/session-strips'
+import { dropLostHalf } from '../../ui/double-click'
 import { lateModule, useLateModule } from '../../ui/late-module'
 import { LateView, leaveOut } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
@@ -34,7 +35,7 @@ export function ComposerStrips({ target, onEditQueued, onSendQueued, onApplySugg
   const entered = sessionStrips.useEntries()
   if (side?.isActive) return null
   return (
-    <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden">
+    <div key={sessionId} className="shrink-0 divide-y border-b empty:hidden" onClickCapture={dropLostHalf}>
       {isSettingUp && (
         <StripRow role="status">
           <Spinner className="size-3.5" />

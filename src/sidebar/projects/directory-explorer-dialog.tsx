@@ -44,14 +44,13 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   const clone = useClone(isClone)
   const isCloning = clone.state.step === 'running'
   const isBusy = isAdding || isCloning
-  const { identity, picker: identityPicker } = useProjectIdentity(
-    isClone && isValidGitRemoteUrl(remoteUrl.trim()) ? [remoteUrl.trim()] : [],
-  )
+  const url = findRemoteAddress(remoteUrl) ?? remoteUrl.trim()
+  const { identity, picker: identityPicker } = useProjectIdentity(isClone && isValidGitRemoteUrl(url) ? [url] : [])
   const { home, text, setText, open, typed, listing, entries, projectPaths } = useTypedFolder()
 
   // A typed name is that of the folder to clone into; without one the repository gives it.
-  const target = joinTypedPath(isClone && !typed.name ? { ...typed, name: repositoryNameOf(remoteUrl) } : typed)
-  const hasCloneName = Boolean(typed.name || remoteUrl.trim())
+  const target = joinTypedPath(isClone && !typed.name ? { ...typed, name: repositoryNameOf(url) } : typed)
+  const hasCloneName = Boolean(typed.name || url)
   const isListed = listing.entries.some(({ name, isDirectory }) => isDirectory && name === typed.name)
   const isNew = listing.status === 'missing' || (listing.status === 'ready' && typed.name !== '' && !isListed)
   const addsTicked = !isClone && ticked.size > 0
@@ -69,9 +68,8 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
     document.getElementById(urlId)?.focus()
   }
 
-  /** Many pages show it as a whole command. */
   function changeUrl(next: string): void {
-    setRemoteUrl(next.replace(/^\s*git clone\s+/, ''))
+    setRemoteUrl(next)
     setUrlProblem(null)
   }
 
@@ -90,7 +88,6 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   }
 
   async function cloneAndAdd(): Promise<void> {
-    const url = remoteUrl.trim()
     if (!isValidGitRemoteUrl(url)) {
       setUrlProblem(t(url ? 'directoryExplorerDialog.clone.invalidUrl' : 'directoryExplorerDialog.toast.cloneUrlRequired'))
       return document.getElementById(urlId)?.focus()

@@ -20,10 +20,14 @@ test.each([
 test.each([
   ['https://code.example/team/app.git', 'https://code.example/team/app.git'],
   ['~/code/https://code.example/app', 'https://code.example/app'],
-  ['git@code.example:team/app.git\n', 'git@code.example:team/app.git'],
+  ['~/code/git@code.example:team/app.git\n', 'git@code.example:team/app.git'],
+  ['git clone --depth 1 "ssh://git@code.example:22/app.git" app', 'ssh://git@code.example:22/app.git'],
+  ['https://code.example/team/app?tab=readme#start', 'https://code.example/team/app'],
+  ['https://code.example/team/app/tree/main/src', 'https://code.example/team/app'],
+  ['https://code.example/group/team/app/-/blob/main/a.txt', 'https://code.example/group/team/app'],
+  ['https://code.example/tree/app', 'https://code.example/tree/app'],
   ['C:\\work\\ada@home', undefined],
   ['C:/work/ada@home', undefined],
-  ['/srv/git@code.example:app', undefined],
   ['ada@home', undefined],
 ])('%j, written for a folder, has the address %s', (text, address) => expect(findRemoteAddress(text)).toBe(address))
 

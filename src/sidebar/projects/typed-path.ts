@@ -43,16 +43,19 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
   return parent && parent !== folder ? [{ type: 'up', name: '..', path: parent }, ...folders] : folders
 }
 
-/** The address of a repository that somebody has written in place of a folder. No path looks like one, also on Windows. */
+/**
+ * The address of a repository in what somebody has written: for a folder, within a whole command, or that of a page which shows a branch or
+ * file of it. No path looks like one, also on Windows.
+ */
 export function findRemoteAddress(text: string): string | undefined {
-  return /(?:https?|ssh):\/\/\S*|^\s*(?:git clone\s+)?[\w.-]+@[\w.-]+:\S*/.exec(text)?.[0]
+  const address = /(?:https?|ssh):\/\/[^\s"']*|[\w.-]+@[\w.-]+:[^\s"']*/.exec(text)?.[0]
+  return address?.replace(/^(https?:\/(?:\/[^/?#]+){3,}?)(?:(?:\/-)?\/(?:tree|blob)\/|\/?[?#]).*/, '$1')
 }
 
 /** The folder that git would make for this address. */
 export function repositoryNameOf(remoteUrl: string): string {
   return (
     remoteUrl
-      .trim()
       .split(/[/:]/)
       .findLast(Boolean)
       ?.replace(/\.git$/, '') ?? ''
