@@ -241,6 +241,21 @@ test('what another window writes moves no caret', async ({ page, context, worksp
   await expect(field).toHaveText('Zero. One two three')
 })
 
+test('after a look at another session a message goes on where it was left', async ({ page, workspace: { agent } }) => {
+  const [session] = [await agent.createSession({ title: 'Left' }), await agent.createSession({ title: 'Looked at' })]
+  const { field } = await openChat(page, session)
+  await field.click()
+  await page.keyboard.type('One three')
+  for (let step = 0; step < 'three'.length; step += 1) await page.keyboard.press('ArrowLeft')
+  await page.getByText('Looked at').first().click()
+  await chatOf(page).expectEmpty()
+  await page.keyboard.type('Another')
+  await page.getByText('Left').first().click()
+  await expect(field).toHaveText('One three')
+  await page.keyboard.type('two ')
+  await expect(field).toHaveText('One two three')
+})
+
 test('whoever scrolls the message or what lies beside it by a scrollbar writes on where they were', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'README.md'), 'A line\n\n'.repeat(100))
   const session = await workspace.agent.createSession()

@@ -400,7 +400,11 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await page.getByRole('textbox', { name: 'Message', exact: true }).click()
   await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
 
-  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 507, json: { error: 'The disk is full.' } }))
+  // There is room only from the press on "Try again" on: the file also tries by itself, and its notice would go before.
+  await page.route('**/api/fs/write*', async (route) => {
+    if (await page.evaluate(() => Reflect.has(window, 'hasRoom'))) await route.continue()
+    else await route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
+  })
   await typeAtStart(page, 'boats.ts', 'more ')
   await page.keyboard.press('ControlOrMeta+s')
   await expect(page.getByRole('alert')).toContainText('The disk is full.')
@@ -408,9 +412,8 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   const question = page.getByRole('dialog')
   await expect(question).toContainText('The disk is full.')
   await question.getByRole('button', { name: 'Cancel' }).click()
-  // As long as the focus is on its way back, the file is saved once more.
   await expect(question).toBeHidden()
-  await page.unroute('**/api/fs/write*')
+  await page.evaluate(() => window.addEventListener('click', () => Reflect.set(window, 'hasRoom', true), { capture: true }))
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
 })

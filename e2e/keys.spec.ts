@@ -214,6 +214,11 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await panel(page).getByRole('region', { name: 'Conversation' }).click()
   await page.keyboard.type(' you')
   await expect(pinnedField).toHaveText('Hi you')
+  // After a look at another panel the message there goes on, too, and where it was left.
+  for (let step = 0; step < ' you'.length; step += 1) await page.keyboard.press('ArrowLeft')
+  for (const name of ['Git', 'Other session']) await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name }).click()
+  await page.keyboard.type(' to')
+  await expect(pinnedField).toHaveText('Hi to you')
   await pinnedField.focus()
   for (let repetition = 0; repetition < 5; repetition += 1) await page.keyboard.down('Escape')
   await page.keyboard.up('Escape')

@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { openChat, pressOnMessage, readPrompts } from './composer'
 import { allowClipboard } from './engine'
@@ -101,6 +101,31 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await openWindow(page, children[0]!.id)
   await expect(prompts(page).getByRole('button', { name: 'Copy message' })).toBeAttached()
   await expect(page.getByRole('button', { name: 'Revert to this message' })).toHaveCount(0)
+})
+
+test('words that are marked in the middle of a message get no comment from the rest of it', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await writeFile(join(project, 'guide.md'), 'Boats leave at dawn.\n')
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  const { field } = await openChat(page, session)
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files', exact: true }).click()
+  await page.getByRole('treeitem', { name: 'guide.md' }).click()
+  const bar = page.getByRole('toolbar', { name: 'Selected text' })
+  await field.click()
+  await page.keyboard.type('Not')
+  for (const [words, rest] of [
+    ['Amounts', ' these'],
+    ['dawn', ' but those'],
+  ] as const) {
+    await dragOver(page.getByRole('paragraph').filter({ hasText: words }).first(), words)
+    await expect(bar).toBeVisible()
+    await page.keyboard.press('ControlOrMeta+c')
+    await page.keyboard.type(rest)
+    await expect(bar).toBeHidden()
+  }
+  await expect(field).toHaveText('Not these but those')
 })
 
 test('selected words become quotes, stay marked until they are sent, and lead back there', async ({ page, workspace: { agent } }) => {

@@ -55,9 +55,9 @@ function whenSomebodyWrites(giveUp: () => void): () => void {
   return () => window.removeEventListener('input', listen)
 }
 
-/** What a press opens. Most panels are looked at first, and notes are in the middle of a message. */
+/** What a press opens. Most panels are looked at first, and in the middle of a message also notes and the chat at the side. */
 export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
-  if (mode === 'terminal' || mode === 'browser' || (mode === 'notes' && !isMessageGoingOn())) askForFocus(mode)
+  if (mode === 'terminal' || mode === 'browser' || ((mode === 'notes' || mode === 'chat') && !isMessageGoingOn())) askForFocus(mode)
 }
 
 export const isFocusAwaited = (place: FocusPlace) => useAwaitedFocus.getState().place === place

@@ -97,10 +97,17 @@ export function createChatInputRedirect() {
   const isHalfWritten = ({ element, field }: Composer) =>
     (element === written || (element === otherText && !isWalking)) && !field.isEmpty?.()
 
-  /** Rows have a use for letters, too, and give way only to a half-written message. */
+  /** What is typed next is a comment on them. Whoever has written in another field since means that, too. */
+  function areWordsMarkedIn({ target }: Event): boolean {
+    const selection = isElsewhere ? null : getSelection()
+    return selection?.isCollapsed === false && (target as Node).contains(selection.anchorNode)
+  }
+
+  /** Rows and marked words have a use for letters, too, and give way only to a half-written message. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
-    const composer = isTaken && (!closest(event.target, rows) || isLookingElsewhere()) ? null : findComposer()
+    const givesWay = areWordsMarkedIn(event) || (closest(event.target, rows) && !isLookingElsewhere())
+    const composer = isTaken && !givesWay ? null : findComposer()
     return composer && isTaken && !isHalfWritten(composer) ? null : composer
   }
 
@@ -186,7 +193,7 @@ export function createChatInputRedirect() {
       // What the mouse has ticked is answered. A box that got the focus by itself, as that of the next question, may wait for this key.
       const choice = closest(event.target, `${requests} input`)
       const isChoosing = choice !== null && choice.closest('label') !== closest(pressed, 'label')
-      const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
+      const isWriting = isTyping(event) && (isOnRow || areWordsMarkedIn(event) || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
       const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)

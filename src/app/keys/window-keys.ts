@@ -57,7 +57,7 @@ export function listenToWindowKeys(): () => void {
   const redirect = createChatInputRedirect()
   enterGoingOn(redirect.isGoingOn)
   // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
-  const mayBeForChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && mayReachChat()
+  const mayBeForChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && isChatInFront()
   /** Presses of Escape that close something on their way through the page. */
   const forLayers = new WeakSet<Event>()
 
@@ -67,7 +67,7 @@ export function listenToWindowKeys(): () => void {
     // A held key is one press: it must not close one thing after the other, nor confirm what it has just asked.
     if (event.repeat && isPress(event) && !isInTerminal(event) && !isImeComposing(event)) return finish(event)
     // Under a dialog the selection waits: Escape closes what is in front.
-    if (getSelectionOffer()?.isOffered() && !isShortcutGuardActive() && selectionKeys.take(event)) {
+    if (isTextSelected() && !isShortcutGuardActive() && selectionKeys.take(event)) {
       if (event.key === 'Escape') stopPrompt.get()?.clear()
       return finish(event)
     }
@@ -90,7 +90,7 @@ export function listenToWindowKeys(): () => void {
   const detachShortcuts = attachShortcutKeys(dispatcher, {
     isForeign: isInTerminal,
     before: [cycleAgentBack, (event) => takeDigit(event, heldKeys)],
-    after: [(event) => mayBeForChat(event) && redirect.redirectKey(event)],
+    after: [(event) => !isTextSelected() && mayBeForChat(event) && redirect.redirectKey(event)],
   })
   window.addEventListener('keydown', leave, capture)
   const stop = (event: KeyboardEvent) => {
@@ -108,7 +108,7 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('paste', (event) => isChatInFront() && redirect.redirectPaste(event), { signal })
   for (const type of ['mouseup', 'auxclick'] as const) window.addEventListener(type, keepFromPasting, { signal })
   window.addEventListener('beforeinput', keepFromUndoing, capture)
-  refocusWithWindow(() => mayReachChat() && redirect.refocusAfterWindowFocus(), signal)
+  refocusWithWindow(() => !isTextSelected() && isChatInFront() && redirect.refocusAfterWindowFocus(), signal)
   return () => {
     stopped.abort()
     detachShortcuts()
@@ -174,9 +174,9 @@ function isChatInFront(): boolean {
   return !useUIStore.getState().isMobile && !isShortcutGuardActive()
 }
 
-/** Selected text has a use for keys of its own. */
-function mayReachChat(): boolean {
-  return isChatInFront() && !getSelectionOffer()?.isOffered()
+/** It has a use for keys of its own, but not for those that go on with a message. */
+function isTextSelected(): boolean {
+  return getSelectionOffer()?.isOffered() ?? false
 }
 
 function followHeldKeys(signal: AbortSignal): ReadonlySet<string> {

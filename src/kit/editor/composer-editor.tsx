@@ -10,6 +10,7 @@ import type { ComposerEditorHandle, ComposerEditorHandlers, ComposerLanguageCont
 import { GivenText } from './given-text'
 import { keepWithinAncestor } from './height-bound'
 import { setLanguageContext } from './highlighting/decorations'
+import { noteLeftPlace } from './left-places'
 
 export type ComposerEditorProps = ComposerEditorHandlers & {
   ref?: Ref<ComposerEditorHandle>
@@ -55,6 +56,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
   const wrapperRef = useRef<HTMLDivElement>(null)
   const viewRef = useRef<EditorView | null>(null)
   const latest = useRef(props)
+  const shownKey = useRef(historyKey)
   const hasOwnHistory = useRef(false)
   const [given] = useState(
     // oxlint-disable-next-line react/refs -- they are read when a text is given
@@ -71,7 +73,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
             view.contentDOM.blur()
             view.focus()
           }
-          applyValue(view, text, hasOwnHistory.current, isInUse)
+          applyValue(view, text, hasOwnHistory.current, isInUse, isOthers ? shownKey.current : null)
         },
       }),
   )
@@ -82,7 +84,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
   })
 
   useLayoutEffect(() => {
-    const view = createEditor(latest.current.value, () => ({
+    const view = createEditor(latest.current.value, shownKey.current, () => ({
       ...latest.current,
       onChange(change) {
         if (!change.fromValueProp) hasOwnHistory.current = true
@@ -114,6 +116,7 @@ export function ComposerEditor(props: ComposerEditorProps) {
     })
     return () => {
       viewRef.current = null
+      noteLeftPlace(shownKey.current, view.state)
       view.destroy()
     }
   }, [showValue, given])
@@ -135,9 +138,9 @@ export function ComposerEditor(props: ComposerEditorProps) {
     viewRef.current?.dispatch({ effects: setLanguageContext.of(languageContext) })
   }, [languageContext])
 
-  const shownKey = useRef(historyKey)
   useLayoutEffect(() => {
     if (shownKey.current === historyKey || !viewRef.current) return
+    noteLeftPlace(shownKey.current, viewRef.current.state)
     shownKey.current = historyKey
     hasOwnHistory.current = false
     given.changeOwner(latest.current.value)

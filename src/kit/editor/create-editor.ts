@@ -7,18 +7,20 @@ import { DeferredEnter } from './deferred-enter'
 import type { ComposerEditorHandlers, EditorSelection } from './editor-types'
 import { languageContextField, promptDecorations } from './highlighting/decorations'
 import { keepCaret } from './keep-caret'
+import { findLeftPlace } from './left-places'
 import { markOverflow } from './mark-overflow'
 
 const fromValueProp = Annotation.define<true>()
 const settings = new Compartment()
 const undoHistory = new Compartment()
 
-/** `handlers` is asked at every event, so that the newest ones are called. */
-export function createEditor(text: string, handlers: () => ComposerEditorHandlers): EditorView {
+/** `key`: whose text it is. `handlers` is asked at every event, so that the newest ones are called. */
+export function createEditor(text: string, key: string | null | undefined, handlers: () => ComposerEditorHandlers): EditorView {
   const deferredEnter = new DeferredEnter()
+  const { doc } = EditorState.create({ doc: text })
   const view = new EditorView({
-    doc: text,
-    selection: { anchor: EditorState.create({ doc: text }).doc.length },
+    doc,
+    selection: { anchor: findLeftPlace(key, doc) },
     extensions: [
       Prec.highest(
         EditorView.domEventHandlers({
@@ -102,9 +104,9 @@ export function configureEditor(view: EditorView, { editable, placeholder: hint,
 
 /**
  * Replaces the whole text from outside, as one step of the undo history or as none. `isInUse`: the next letter still belongs where
- * the caret is. Otherwise one goes on behind the text.
+ * the caret is. Otherwise one goes on behind the text, or where it was left by the one whose `key` is given.
  */
-export function applyValue(view: EditorView, value: string, isUndoable: boolean, isInUse = false): void {
+export function applyValue(view: EditorView, value: string, isUndoable: boolean, isInUse = false, key?: string | null): void {
   const text = view.state.toText(value)
   const { doc, selection } = view.state
   if (text.eq(doc)) return
@@ -112,7 +114,7 @@ export function applyValue(view: EditorView, value: string, isUndoable: boolean,
   const { anchor, head } = selection.main
   view.dispatch({
     changes: { from: 0, to: doc.length, insert: text },
-    selection: isInUse && doc.length > 0 ? { anchor: move(anchor), head: move(head) } : { anchor: text.length },
+    selection: isInUse && doc.length > 0 ? { anchor: move(anchor), head: move(head) } : { anchor: findLeftPlace(key, text) },
     annotations: [fromValueProp.of(true), isUndoable ? isolateHistory.of('full') : Transaction.addToHistory.of(false)],
     scrollIntoView: true,
   })
