@@ -190,6 +190,24 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await expect(file).toBeFocused()
   await page.keyboard.type(' flour')
   await expect(file).toHaveText('First the flour')
+
+  // What is chosen in a form has the focus until that is sent.
+  const options = ['Rye', 'Wheat'].map((label) => ({ value: label, label }))
+  await workspace.agent.client.session.form.create({
+    sessionID: sessionId,
+    title: 'Flour',
+    fields: [{ key: 'flour', type: 'string', options }],
+  })
+  const form = page.getByRole('dialog', { name: 'Flour' })
+  const arriveAtLast = await holdReply()
+  await form.getByText('Rye').click()
+  await form.getByRole('button', { name: 'Submit' }).click()
+  await expect(file).toBeFocused()
+  await page.keyboard.type(', then')
+  arriveAtLast()
+  await expect(form).toBeHidden()
+  await page.keyboard.type(' salt')
+  await expect(file).toHaveText('First the flour, then salt')
   await chatOf(page).expectEmpty()
 })
 

@@ -62,12 +62,15 @@ export function Announcement({ children }: { children: string }) {
 }
 
 type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
-  /** Somebody else has answered what is being written here: the rest of it is no message. */
-  isAnsweredElsewhere?: boolean
+  /** Its answer is on its way, at least. Where somebody else has answered, the rest of what is being written here is no message. */
+  isAnswered?: boolean
 }
 
-/** A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. */
-export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelProps) {
+/**
+ * A panel of the dock. The focus in it goes back to the text that was being written as soon as the answer is on its way, or else to the
+ * composer when the panel goes.
+ */
+export function DockPanel({ isAnswered = true, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
   const isPresent = useIsPresent()
   const panel = useRef<Element>(null)
@@ -84,12 +87,12 @@ export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelPr
   }
   const handOver = useEffectEvent(() => {
     const hasFocus = panel.current?.contains(document.activeElement)
-    if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
+    if (!isAnswered && isTextEntryTarget(document.activeElement)) return
     if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: giveFocus }))
   })
   useLayoutEffect(() => {
-    if (!isPresent) handOver()
-  }, [isPresent])
+    if (!isPresent || (isAnswered && writtenText.current)) handOver()
+  }, [isPresent, isAnswered])
   return (
     <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteFocus} onMouseDown={keepHalfWritten} {...props} />
   )
