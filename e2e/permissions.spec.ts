@@ -237,8 +237,16 @@ test('whoever has only read or copied something in a file, and then allows somet
   await page.keyboard.type(', salt')
   for (const key of ['a', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
   await allowAndWrite('b', ' it')
-  await expect(chatOf(page).field).toHaveText('Sieve it')
   await expect(file).toHaveText('flour, salt')
+
+  await togglePanel(page, 'Git')
+  const commitMessage = panelOf(page).getByRole('textbox', { name: 'Commit message' })
+  await commitMessage.click()
+  await page.keyboard.type('Bake')
+  for (const key of ['a', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await allowAndWrite('c', ' twice')
+  await expect(commitMessage).toHaveValue('Bake')
+  await expect(chatOf(page).field).toHaveText('Sieve it twice')
 })
 
 test('whoever answers by mouse in the middle of a command types on in the terminal, also while the next request shows', async ({
