@@ -192,14 +192,17 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await expect(file).toHaveText('First the flour')
 
   // What is chosen in a form has the focus until that is sent.
-  const options = ['Rye', 'Wheat'].map((label) => ({ value: label, label }))
-  await workspace.agent.client.session.form.create({
-    sessionID: sessionId,
-    title: 'Flour',
-    fields: [{ key: 'flour', type: 'string', options }],
-  })
   const form = page.getByRole('dialog', { name: 'Flour' })
-  const arriveAtLast = await holdReply()
+  const askForFlour = async (...labels: string[]) => {
+    const options = labels.map((label) => ({ value: label, label }))
+    await workspace.agent.client.session.form.create({
+      sessionID: sessionId,
+      title: 'Flour',
+      fields: [{ key: 'flour', type: 'string', options }],
+    })
+    return holdReply()
+  }
+  const arriveAtLast = await askForFlour('Rye', 'Wheat')
   await form.getByText('Rye').click()
   await form.getByRole('button', { name: 'Submit' }).click()
   await expect(file).toBeFocused()
@@ -208,7 +211,22 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await expect(form).toBeHidden()
   await page.keyboard.type(' salt')
   await expect(file).toHaveText('First the flour, then salt')
-  await chatOf(page).expectEmpty()
+  const { field, expectEmpty } = chatOf(page)
+  await expectEmpty()
+
+  // A half-written message gets it only then: whoever presses Enter once more would send that.
+  await field.click()
+  await page.keyboard.type('Half a')
+  const arriveAfterAll = await askForFlour()
+  await form.getByRole('textbox').fill('Rye')
+  await expect(form.getByRole('button', { name: 'Submit' })).toBeEnabled()
+  await page.keyboard.press('Enter')
+  await expect(form.locator('[aria-busy="true"]')).toBeVisible()
+  await page.keyboard.press('Enter')
+  arriveAfterAll()
+  await expect(form).toBeHidden()
+  await page.keyboard.type(' thought')
+  await expect(field).toHaveText('Half a thought')
 })
 
 test('whoever has only read or copied something in a file, and then allows something by mouse, writes to the agent', async ({

@@ -2,12 +2,12 @@ import { useIsPresent } from 'motion/react'
 import { type ComponentProps, type FocusEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
-import { focusComposerField } from '../../shell/composer-fields'
+import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { focusForKeys } from '../../ui/finger-at-work'
+import { focusForKeys, isPointerAtWork } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
@@ -67,8 +67,8 @@ type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
 }
 
 /**
- * A panel of the dock. The focus in it goes back to the text that was being written as soon as the answer is on its way, or else to the
- * composer when the panel goes.
+ * A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. Whoever has
+ * answered by mouse writes on in a file or the like before.
  */
 export function DockPanel({ isAnswered = true, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
@@ -86,12 +86,14 @@ export function DockPanel({ isAnswered = true, ...props }: DockPanelProps) {
     if (document.activeElement !== writtenText.current) focusInput()
   }
   const handOver = useEffectEvent(() => {
+    // After a key one more Enter would send a half-written message or command. To a message typing leads back by itself.
+    if (isPresent && (!isPointerAtWork() || (writtenText.current?.matches(composerFieldSelector) ?? true))) return
     const hasFocus = panel.current?.contains(document.activeElement)
     if (!isAnswered && isTextEntryTarget(document.activeElement)) return
     if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: giveFocus }))
   })
   useLayoutEffect(() => {
-    if (!isPresent || (isAnswered && writtenText.current)) handOver()
+    if (!isPresent || isAnswered) handOver()
   }, [isPresent, isAnswered])
   return (
     <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteFocus} onMouseDown={keepHalfWritten} {...props} />
