@@ -190,7 +190,43 @@ test('whoever allows something by mouse in the middle of another text writes on 
   await expect(file).toBeFocused()
   await page.keyboard.type(' flour')
   await expect(file).toHaveText('First the flour')
-  await chatOf(page).expectEmpty()
+
+  // What is chosen in a form has the focus until that is sent.
+  const form = page.getByRole('dialog', { name: 'Flour' })
+  const askForFlour = async (...labels: string[]) => {
+    const options = labels.map((label) => ({ value: label, label }))
+    await workspace.agent.client.session.form.create({
+      sessionID: sessionId,
+      title: 'Flour',
+      fields: [{ key: 'flour', type: 'string', options }],
+    })
+    return holdReply()
+  }
+  const arriveAtLast = await askForFlour('Rye', 'Wheat')
+  await form.getByText('Rye').click()
+  await form.getByRole('button', { name: 'Submit' }).click()
+  await expect(file).toBeFocused()
+  await page.keyboard.type(', then')
+  arriveAtLast()
+  await expect(form).toBeHidden()
+  await page.keyboard.type(' salt')
+  await expect(file).toHaveText('First the flour, then salt')
+  const { field, expectEmpty } = chatOf(page)
+  await expectEmpty()
+
+  // A half-written message gets it only then: whoever presses Enter once more would send that.
+  await field.click()
+  await page.keyboard.type('Half a')
+  const arriveAfterAll = await askForFlour()
+  await form.getByRole('textbox').fill('Rye')
+  await expect(form.getByRole('button', { name: 'Submit' })).toBeEnabled()
+  await page.keyboard.press('Enter')
+  await expect(form.locator('[aria-busy="true"]')).toBeVisible()
+  await page.keyboard.press('Enter')
+  arriveAfterAll()
+  await expect(form).toBeHidden()
+  await page.keyboard.type(' thought')
+  await expect(field).toHaveText('Half a thought')
 })
 
 test('whoever has only read or copied something in a file, and then allows something by mouse, writes to the agent', async ({
@@ -219,8 +255,16 @@ test('whoever has only read or copied something in a file, and then allows somet
   await page.keyboard.type(', salt')
   for (const key of ['a', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
   await allowAndWrite('b', ' it')
-  await expect(chatOf(page).field).toHaveText('Sieve it')
   await expect(file).toHaveText('flour, salt')
+
+  await togglePanel(page, 'Git')
+  const commitMessage = panelOf(page).getByRole('textbox', { name: 'Commit message' })
+  await commitMessage.click()
+  await page.keyboard.type('Bake')
+  for (const key of ['a', 'c']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await allowAndWrite('c', ' twice')
+  await expect(commitMessage).toHaveValue('Bake')
+  await expect(chatOf(page).field).toHaveText('Sieve it twice')
 })
 
 test('whoever answers by mouse in the middle of a command types on in the terminal, also while the next request shows', async ({

@@ -179,6 +179,21 @@ test('the key that closes a terminal leads back to the text from which somebody 
   await page.keyboard.type(' + 1')
   await expect(file).toHaveText('const one = 1 + 1')
 
+  // Also by its name in the palette.
+  const choose = async () => {
+    await page.keyboard.press('ControlOrMeta+p')
+    await page.getByRole('dialog').getByRole('combobox').fill('show or hide terminal')
+    await page.getByRole('option', { name: /^Show or hide terminal/ }).click()
+  }
+  await choose()
+  await runAndGoBack('id')
+  await expect(file).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+j')
+  await file.click()
+  await choose()
+  await expect(page.getByLabel('Bottom panel', { exact: true })).toBeHidden()
+  await expect(file).toBeFocused()
+
   await page.keyboard.press('ControlOrMeta+j')
   await field.click()
   await page.keyboard.type('Mend')

@@ -114,15 +114,21 @@ function toggleTerminal(event: KeyboardEvent): void {
   openInChatFolder('terminal', (directory) => goToSurface(directory, 'terminal', event))
 }
 
-/** Where the focus is, and the text that it has come from. What opens above the page gives it back. */
+/** Where the focus is, and the text that it has come from. What opens above the page only lies between, and gives it back. */
 let panelNow: Element | null = null
 let textBefore: HTMLElement | null = null
+let leftNow: EventTarget | null = null
 
-globalThis.window?.addEventListener('focusin', ({ target, relatedTarget }) => {
+const isAbove = (target: EventTarget | null) => (target as Element).closest(openLayers) !== null
+
+globalThis.window?.addEventListener('focusout', ({ target, relatedTarget }) => {
+  if (!isAbove(target)) leftNow = relatedTarget && target
+})
+globalThis.window?.addEventListener('focusin', ({ target }) => {
   const panel = (target as Element).closest('[data-context-zone]')
-  if (panel === panelNow || (target as Element).closest(openLayers)) return
+  if (panel === panelNow || isAbove(target)) return
   panelNow = panel
-  textBefore = isTextEntryTarget(relatedTarget) ? (relatedTarget as HTMLElement) : null
+  textBefore = isTextEntryTarget(leftNow) ? (leftNow as HTMLElement) : null
 })
 
 /** Opens a panel and leads into it. Pressed in there, the key closes it and leads back to the text before, or else to the message. */
@@ -135,6 +141,8 @@ function goToSurface(directory: string, mode: ContextSurfaceMode, { target }: Ke
   if (!isShown() || !isElsewhere) flushSync(() => ui().toggleContextSurface(directory, mode))
   if (!isShown()) {
     settleFocus(mode)
+    // The palette closes it also for somebody who is elsewhere, and leads back there.
+    if (!panelNow?.matches(`[data-context-zone="${zone}"]`)) return
     return textBefore?.checkVisibility({ visibilityProperty: true }) ? focusComposerField(textBefore) : focusChatInput()
   }
   focusZone(zone)

@@ -34,9 +34,9 @@ function noteText(event: Event): void {
   if (isTaken || isTerminalElement(activeElement)) writtenText = activeElement
 }
 
-/** What is selected is to be read or copied. */
+/** What is selected is to be read or copied. In a text area Firefox counts it as no range. */
 function notePress(): void {
-  if (getSelection()?.type === 'Range') writtenText = null
+  if (getSelection()?.toString()) writtenText = null
 }
 
 for (const type of ['input', 'paste', 'keydown']) globalThis.window?.addEventListener(type, noteText, { capture: true })

@@ -2,12 +2,12 @@ import { useIsPresent } from 'motion/react'
 import { type ComponentProps, type FocusEvent, type ReactNode, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useChatActions, useChatScope } from '../../sessions/chat-scope'
-import { focusComposerField } from '../../shell/composer-fields'
+import { composerFieldSelector, focusComposerField } from '../../shell/composer-fields'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
 import { ScopeChip } from '../../ui/badges'
 import { mergeClassNames } from '../../ui/class-names'
-import { focusForKeys } from '../../ui/finger-at-work'
+import { focusForKeys, isPointerAtWork } from '../../ui/finger-at-work'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
@@ -62,12 +62,15 @@ export function Announcement({ children }: { children: string }) {
 }
 
 type DockPanelProps = ComponentProps<typeof ComposerFloatingPanel> & {
-  /** Somebody else has answered what is being written here: the rest of it is no message. */
-  isAnsweredElsewhere?: boolean
+  /** Its answer is on its way, at least. Where somebody else has answered, the rest of what is being written here is no message. */
+  isAnswered?: boolean
 }
 
-/** A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. */
-export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelProps) {
+/**
+ * A panel of the dock. When it goes with the focus in it, the text that was being written gets that, or else the composer. Whoever has
+ * answered by mouse writes on in a file or the like before.
+ */
+export function DockPanel({ isAnswered = true, ...props }: DockPanelProps) {
   const { focusInput } = useChatActions()
   const isPresent = useIsPresent()
   const panel = useRef<Element>(null)
@@ -83,13 +86,15 @@ export function DockPanel({ isAnsweredElsewhere = false, ...props }: DockPanelPr
     if (document.activeElement !== writtenText.current) focusInput()
   }
   const handOver = useEffectEvent(() => {
+    // After a key one more Enter would send a half-written message or command. To a message typing leads back by itself.
+    if (isPresent && (!isPointerAtWork() || (writtenText.current?.matches(composerFieldSelector) ?? true))) return
     const hasFocus = panel.current?.contains(document.activeElement)
-    if (isAnsweredElsewhere && isTextEntryTarget(document.activeElement)) return
+    if (!isAnswered && isTextEntryTarget(document.activeElement)) return
     if (hasFocus && !useUIStore.getState().isMobile) requestAnimationFrame(() => focusForKeys({ focus: giveFocus }))
   })
   useLayoutEffect(() => {
-    if (!isPresent) handOver()
-  }, [isPresent])
+    if (!isPresent || isAnswered) handOver()
+  }, [isPresent, isAnswered])
   return (
     <ComposerFloatingPanel role="dialog" tabIndex={-1} data-request-dock="" onFocus={noteFocus} onMouseDown={keepHalfWritten} {...props} />
   )

@@ -11,7 +11,6 @@ import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import { AnswerButton } from '../answer-button'
-import { isAnswerable } from '../answer-state'
 import { panelColumnClasses } from '../../../kit/panels/floating-panel'
 import { useCollapsed } from '../gives-way'
 import {
@@ -133,13 +132,7 @@ function FormDockPanel({ form, forms, others, givesWay }: FormDockProps) {
     </>
   )
   return (
-    <DockPanel
-      header={header}
-      compact={collapsed}
-      ariaLabel={title}
-      isAnsweredElsewhere={isAnswerable(control.state)}
-      onKeyDown={onKeyDown}
-    >
+    <DockPanel header={header} compact={collapsed} ariaLabel={title} isAnswered={control.isSending} onKeyDown={onKeyDown}>
       <Announcement>{t('chat.formCard.announcement', { title: questionOfForm(form) || title })}</Announcement>
       <div ref={ref} hidden={collapsed} className={panelColumnClasses}>
         <RequestContent key={field?.key}>
