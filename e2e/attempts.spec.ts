@@ -35,7 +35,12 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await page.getByRole('button', { name: 'Start 1 attempt' }).click({ force: true })
   await expect(page.locator('[data-sonner-toast]', { hasText: 'Add another model' })).toBeVisible()
   await addModel(page, 'Swift')
-  await bar.getByRole('button', { name: 'One more attempt by Instant' }).click()
+  const more = bar.getByRole('button', { name: 'One more attempt by Instant' })
+  const place = await more.boundingBox()
+  await more.click()
+  await expect(bar).toContainText('×2')
+  // The next press there is for one more, too.
+  expect(await more.boundingBox()).toEqual(place)
   await page.getByRole('button', { name: 'Start 3 attempts' }).click()
 
   // The page goes away while the worktrees are being made.

@@ -1,3 +1,4 @@
+import type { Page } from '@playwright/test'
 import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -241,6 +242,55 @@ test('what is taken back survives a waiting message, and is in the composer only
   await expect(chat.card).toContainText('Took back 3 messages')
   await chat.send('Make it simple')
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Make it simple'])
+})
+
+const agentButton = (page: Page, name = '') => chatOf(page).card.getByRole('button', { name: `Agent: ${name}` })
+
+async function pickAgent(page: Page, name: string): Promise<void> {
+  await agentButton(page).click()
+  await page.getByRole('menuitemradio', { name }).click()
+}
+
+test('a prompt that comes back is for the agent that it was written for, unless another one was picked since', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  for (const name of ['plan', 'build']) {
+    await agent.client.session.switchAgent({ sessionID: session, agent: name })
+    await agent.prompt(session, `First ${name} it`)
+    await agent.idle(session)
+  }
+  const chat = await openChat(page, session)
+  await expect(agentButton(page, 'Build')).toBeVisible()
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
+  await expect(chat.field).toHaveText('First plan it')
+  await expect(agentButton(page, 'Plan')).toBeVisible()
+  await chat.card.getByRole('button', { name: 'Restore' }).click()
+  await expect(agentButton(page, 'Build')).toBeVisible()
+  await pressOnMessage(chat.prompts.first(), 'Fork from this message')
+  await shownSession(page, session)
+  await expect(chat.field).toHaveText('First plan it')
+  await expect(agentButton(page, 'Plan')).toBeVisible()
+
+  await openWindow(page, session)
+  await expect(agentButton(page, 'Build')).toBeVisible()
+  await pickAgent(page, 'Plan')
+  await chat.send('/undo ')
+  await expect(chat.field).toHaveText('First build it')
+  await chat.field.press('Enter')
+  await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
+})
+
+test('a queued message that is edited is for the agent that it was written for', async ({ page, workspace: { agent } }) => {
+  const { chat } = await openBusyChat(page, agent)
+  await pickAgent(page, 'Plan')
+  await chat.send('Plan this, too')
+  await expect(chat.queue).toContainText('Plan this, too')
+  await pickAgent(page, 'Build')
+  await chat.queue.getByRole('button', { name: 'Edit' }).click()
+  await expect(chat.field).toHaveText('Plan this, too')
+  await expect(agentButton(page, 'Plan')).toBeVisible()
 })
 
 test('a message is taken back only after a question when its files have changed since', async ({ page, workspace: { agent, project } }) => {

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, openChat } from './composer'
+import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { isFirefox } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { composerOf, recordReplies, switchTo } from './requests'
@@ -531,4 +531,20 @@ test('whoever has sent a message in one chat, and then allows something in the o
     await expect(asking.field).toBeFocused()
     await asking.field.fill('')
   }
+})
+
+test('Enter in an empty field refuses nothing that the agent asks, and what is to wait goes on waiting', async ({ page, workspace }) => {
+  const replies = recordReplies(page)
+  const { chat, session } = await openBusyChat(page, workspace.agent)
+  await chat.send('Then this')
+  await chat.field.press('Enter')
+  await expect(chat.queue).toContainText('Then this')
+  await askerOf(workspace, session)('a')
+  await expectReady(page, 'run a')
+  await chat.field.press('Enter')
+  await allowOf(page).click()
+  await expect(dockOf(page)).toBeHidden()
+  expect(replies).toEqual(['per_a:once'])
+  await expect(chat.queue).toContainText('Then this')
+  expect(await readPromptTexts(workspace.agent, session)).toHaveLength(1)
 })

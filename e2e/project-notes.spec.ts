@@ -194,7 +194,10 @@ test('whoever deletes entries by keyboard goes on at the next one, and at last i
 test('a plan is written, carried out and followed, though its file is changed meanwhile', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/409/)
   const call = contextOf(workspace)
-  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  const planning = await workspace.agent.createSession({ title: 'Quay' })
+  await workspace.agent.client.session.switchAgent({ sessionID: planning, agent: 'plan' })
+  const chat = await openChat(page, planning)
+  await expect(chat.card.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
   await togglePanel(page, 'Notes')
   const panel = panelOf(page)
   await panel.getByRole('button', { name: 'Plans' }).click()
@@ -209,6 +212,7 @@ test('a plan is written, carried out and followed, though its file is changed me
   await page.getByRole('menuitem', { name: 'In a new session…' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Start' }).click()
   await expect(page.getByRole('article', { name: 'You', exact: true })).toContainText('Implement the plan "Build a lighthouse".')
+  await expect(chat.card.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
 
   await expect.poll(async () => (await call('GET')).plans[0].session?.sessionId).toBeTruthy()
   const {

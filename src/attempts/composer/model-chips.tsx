@@ -6,6 +6,7 @@ import { ModelSelector } from '../../kit/pickers/models/model-selector'
 import { ModelIcon } from '../../kit/pickers/picker-parts'
 import { VariantMenu } from '../../kit/pickers/variant-menu'
 import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { DropdownMenu, DropdownMenuTrigger } from '../../ui/popups/dropdown-menu'
 import { addModel, changeCount, type ParallelDraft, type ParallelModel, setModelVariant } from './parallel-draft'
@@ -50,7 +51,8 @@ function ModelChip({ model: { providerID, modelID, displayName, variant, count }
           <VariantMenu variants={variants} value={variant ?? ''} onChange={onVariant} />
         </DropdownMenu>
       )}
-      {count > 1 && <span className="text-muted-foreground">×{count}</span>}
+      {/* It has its place from the start: the buttons behind it must not move under the pointer that counts up. */}
+      <span className={mergeClassNames('text-muted-foreground tabular-nums', count === 1 && 'invisible')}>×{count}</span>
       <IconButton
         icon="subtract"
         label={t('chat.parallel.models.decrement', { model })}

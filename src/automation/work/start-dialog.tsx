@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { useGoalOffer } from '../../kit/pickers/goal-offer'
-import { readFirstWish, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readWorkWish, type SessionChoice, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { isImeComposing } from '../../ui/ime-composing'
@@ -45,7 +45,7 @@ export function StartDialog({ request, onClose }: { request: StartRequest | null
 
 function StartForm({ request: { directory, offersGoal, start }, onClose }: { request: StartRequest; onClose(): void }) {
   const { t } = useI18n()
-  const [wished, setWished] = useState(() => readFirstWish(null))
+  const [wished, setWished] = useState(() => readWorkWish(null, directory))
   const { choice, variants } = useOfferedChoice(wished, directory, 'startDialog')
   const { isOffered: canHaveGoal, hasJudge } = useGoalOffer(directory, offersGoal === true)
   const [isGoal, setGoal] = useState(false)

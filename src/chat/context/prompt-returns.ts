@@ -8,6 +8,7 @@ import { isSameContent } from '../../sync/same-content'
 import { changeComposerText, getComposerText } from '../composer/content/composer-texts'
 import { takeHandoffs } from '../composer/content/handoffs'
 import { restoreAttachments } from '../composer/content/stored-attachments'
+import { followPrompt } from '../sending/prompt-agent'
 import { contextDraftFromPayload } from './context-drafts'
 import { readContextPayload } from './context-payload'
 
@@ -16,6 +17,8 @@ import { readContextPayload } from './context-payload'
 
 registerPromptReturns({
   restoreFiles: (files, { identity }) => restoreAttachments(files, identity),
+
+  restoreAgent: ({ messages }, { identity }) => followPrompt(identity.sessionId, { to: messages.at(-1)?.id }),
 
   restoreComments(messages, { contextTarget }) {
     for (const draft of readDrafts(messages)) useContextDraftsStore.getState().addDraft(contextTarget, draft)
@@ -33,6 +36,7 @@ registerPromptReturns({
     const held = getComposerText(identity).text
     const before = held === text || !held.trim() ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
     if (before === null) return
+    followPrompt(identity.sessionId, { from: messages.at(-1)?.id })
     changeComposerText(identity, { text: before })
     if (kept.length < attached.length) input.setAttachedFiles(identity, kept)
     const { getDrafts, removeDraft } = useContextDraftsStore.getState()

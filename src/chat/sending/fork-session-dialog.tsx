@@ -13,7 +13,7 @@ import { isImeComposing } from '../../ui/ime-composing'
 import { Textarea } from '../../ui/textarea'
 import { ToggleSwitch } from '../../ui/toggle-switch'
 import { useGoalOffer } from '../../kit/pickers/goal-offer'
-import { readFirstWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
+import { readWorkWish, SessionChoiceRows, useOfferedChoice } from '../../kit/pickers/session-choice-rows'
 import type { ForkSessionChoices } from '../outbox/start-from-answer'
 
 const usualInstructions = (isGoal: boolean) => `chat.messageBody.forkDialog.instructions.${isGoal ? 'goal' : 'default'}` as const
@@ -52,7 +52,12 @@ function ForkForm(props: ForkSessionDialogProps) {
   const { projectDirectory: directory, sourceSessionId, worktreeProjectDirectory, submitting, onOpenChange, onConfirm } = props
   const { t } = useI18n()
   const [wished, setWished] = useState((): ForkSessionChoices => {
-    return { ...readFirstWish(sourceSessionId ?? null), instructions: t(usualInstructions(false)), createWorktree: false, isGoal: false }
+    return {
+      ...readWorkWish(sourceSessionId ?? null, directory),
+      instructions: t(usualInstructions(false)),
+      createWorktree: false,
+      isGoal: false,
+    }
   })
   const change = (fields: Partial<ForkSessionChoices>) => setWished((held) => ({ ...held, ...fields }))
   const { choice, variants } = useOfferedChoice(wished, directory, 'forkSessionDialog')

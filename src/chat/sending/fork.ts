@@ -11,29 +11,35 @@ import '../context/prompt-returns'
 import { applyNewSessionPermissionMode, resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
 import { showActionFailure } from './action-failure'
+import { readChoiceFor } from './prompt-agent'
 
 /** Opens a session that ends before this prompt, which waits in its composer. Answers whether it has; never rejects. */
 export function forkFromMessage(sessionId: string, messageId: string): Promise<boolean> {
-  return forkAndOpen(sessionId, messageId, forkSessionAtMessage)
+  return forkAndOpen(sessionId, messageId, forkSessionAtMessage, readChoiceFor(sessionId, messageId))
 }
 
 /** Opens a session that ends with this message's turn. Never rejects. */
 export function forkAfterMessage(sessionId: string, messageId: string): Promise<boolean> {
-  return forkAndOpen(sessionId, messageId, forkSessionAfterMessage)
+  return forkAndOpen(sessionId, messageId, forkSessionAfterMessage, readChatChoice(sessionId))
 }
 
 /** A second click would make a second copy. */
 const running = new Map<string, Promise<boolean>>()
 
-function forkAndOpen(sessionId: string, messageId: string, makeFork: typeof forkSessionAtMessage): Promise<boolean> {
+function forkAndOpen(
+  sessionId: string,
+  messageId: string,
+  makeFork: typeof forkSessionAtMessage,
+  choice: SendChoice | null,
+): Promise<boolean> {
   const key = `${sessionId} ${messageId}`
-  const fork = running.get(key) ?? tryFork(sessionId, () => makeFork(sessionId, messageId)).finally(() => running.delete(key))
+  const fork =
+    running.get(key) ?? tryFork(noteSource(sessionId, choice), () => makeFork(sessionId, messageId)).finally(() => running.delete(key))
   running.set(key, fork)
   return fork
 }
 
-async function tryFork(sessionId: string, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
-  const source = noteSource(sessionId, readChatChoice(sessionId))
+async function tryFork(source: ReturnType<typeof noteSource>, makeFork: () => Promise<SessionRecord | null>): Promise<boolean> {
   try {
     const fork = await makeFork()
     if (fork) void showFork(source, fork)

@@ -18,6 +18,7 @@ import { applyModelChoice } from './models/apply-model-choice'
 import { buildModelSections, filterModelSections, type ModelSection } from './models/model-sections'
 import { stepVariant } from './models/step-variant'
 import { resolveCopyPermissionMode } from './permission-modes'
+import { readWorkWish } from './session-choice-rows'
 import { followSessionChoice, restoreSessionSelection, settleSessionAgent } from './session-choice-steps'
 
 const providers = [testProvider('acme', 'small', 'large:low,high', 'secret'), testProvider('house', 'own-2:low')]
@@ -212,6 +213,27 @@ it("sums up an agent's rules by the last that counts", () => {
   ] as const
   const permissions = rules.map(([action, resource, effect]) => ({ action, resource, effect }))
   expect(['webfetch', 'shell', 'edit'].map((action) => summarizePermission(permissions, action))).toEqual(['allow', 'custom', 'deny'])
+})
+
+describe('work that changes files', () => {
+  const rule = (resource: string, effect: 'allow' | 'deny') => ({ action: 'edit', resource, effect })
+  const planner = { permissions: [{ ...rule('*', 'allow'), action: '*' }, rule('*', 'deny'), rule('plans/*', 'allow')] }
+  const agents = [testAgent('plan', planner), testAgent('helper', { mode: 'subagent' }), testAgent('docs'), testAgent('build')]
+
+  it.each([
+    ['docs', 'build', 'docs'],
+    ['plan', 'docs', 'docs'],
+    // Whoever always begins with a plan.
+    ['plan', 'plan', 'build'],
+  ])(
+    'from the composer of %s, where new sessions begin with %s, it is offered to %s',
+    (currentAgentName, settingsDefaultAgent, offered) => {
+      const model = { currentProviderId: 'acme', currentModelId: 'small' }
+      useConfigStore.setState({ activeDirectoryKey: '/shop', settingsDefaultAgent, directoryScoped: {} })
+      changeDirectoryConfig('/shop', { agents, currentAgentName, ...model })
+      expect(readWorkWish(null, '/shop').agent).toBe(offered)
+    },
+  )
 })
 
 it.each([

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from 'react'
+import { readSessionBeginning } from '../../config/choices/apply-defaults'
 import { selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
@@ -6,6 +7,7 @@ import { loadProviders } from '../../config/models/load-providers'
 import { findProviderModel, modelThinkingVariants, type ProviderRecord } from '../../config/models/provider-records'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { AgentRecord } from '../../runtime/opencode/records'
+import { mayChangeFiles } from './agents/agent-permissions'
 import { AgentSelector } from './agents/agent-selector'
 import { ModelSelector } from './models/model-selector'
 import { readChatChoice } from './use-session-selection'
@@ -18,6 +20,18 @@ export type SessionChoice = { providerID: string; modelID: string; variant: stri
 export function readFirstWish(sessionId: string | null): SessionChoice {
   const { providerID = '', modelID = '', variant = '', agent = '' } = readChatChoice(sessionId) ?? {}
   return { providerID, modelID, variant, agent }
+}
+
+/** For work that changes files. An agent that only plans gives way to one that can do it, if possible to that of new sessions. */
+export function readWorkWish(sessionId: string | null, directory: string | null): SessionChoice {
+  const wish = readFirstWish(sessionId)
+  const { agents } = useConfigStore.getState()
+  const chosen = agents.find(({ name }) => name === wish.agent)
+  if (!chosen || mayChangeFiles(chosen)) return wish
+  const workers = agents.filter((agent) => canLeadSession(agent) && mayChangeFiles(agent))
+  const named = (wanted: string | undefined) => workers.find(({ name }) => name === wanted)
+  const worker = named(readSessionBeginning(directory ?? undefined).agentName) ?? named('build') ?? workers[0]
+  return worker ? { ...wish, agent: worker.name } : wish
 }
 
 /** The wish, and what the folder offers with it. Its catalogues may come later, so the wish itself stays as it was. */

@@ -32,6 +32,7 @@ const tailSize = 30
 /** What becomes of a prompt in the composers: entered by the room that has them. */
 export type PromptReturns = {
   restoreFiles(files: AttachedFile[], place: ContentPlace): void
+  restoreAgent(prompt: ReturnedPrompt, place: ContentPlace): void
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
   restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
   /** The prompt stands in the transcript again. What its composer still holds of it would be sent twice. */
@@ -237,8 +238,10 @@ function setRevert(store: ChildStore, sessionId: string, revert: SessionRecord['
   writeRecord(store, revert ? { ...rest, revert } : rest)
 }
 
-function restorePrompt(sessionId: string, { text, files, messages }: ReturnedPrompt, directory: string): void {
+function restorePrompt(sessionId: string, prompt: ReturnedPrompt, directory: string): void {
+  const { text, files, messages } = prompt
   const chat = findChatOf(sessionId, directory)
+  promptReturns?.restoreAgent(prompt, chat)
   const restored = files.flatMap(({ url, mime, filename }) => (url ? { url, mimeType: mime, filename: filename ?? 'attachment' } : []))
   promptReturns?.restoreFiles(restored.map(toRestoredAttachment), chat)
   if (text || restored.length > 0) handToChat(chat, { text, hidden: text ? readHiddenTexts(messages) : [] })

@@ -6,6 +6,7 @@ import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-s
 import type { QueuedMessage } from '../../../sessions/queue/message-queue-store'
 import { contextDraftFromPayload } from '../../context/context-drafts'
 import { readContextPayload } from '../../context/context-payload'
+import { returnToAgent } from '../../sending/prompt-agent'
 import type { GoalWish, MessageGoal } from '../../sending/send-types'
 import { changeComposerText, getComposerText, restoreComposerText } from './composer-texts'
 import { hideBehind } from './hidden-parts'
@@ -13,7 +14,7 @@ import { hideBehind } from './hidden-parts'
 /** A queued message is to be edited: its words and its context come back beside what the composer held when the user asked for it. */
 export function ingestQueuedMessage(
   { identity, contextTarget }: ContentPlace,
-  { content, context = [], attachments = [], goal }: QueuedMessage,
+  { content, context = [], attachments = [], goal, sendConfig }: QueuedMessage,
   followers: readonly string[],
   heldWhenAsked?: string,
 ): void {
@@ -21,6 +22,7 @@ export function ingestQueuedMessage(
     .filter((entry) => entry.kind !== 'instruction' && !readQuote(entry))
     .map(({ text }) => ({ text, synthetic: true as const }))
   restoreComposerText(identity, content, [], 'normal', hideBehind(content, hidden), heldWhenAsked)
+  if (!heldWhenAsked && sendConfig?.agent && identity.sessionId) returnToAgent(identity.sessionId, sendConfig.agent)
   if (goal) changeComposerText(identity, { goal: toWish(goal, content) })
   changeComposerText(identity, { precedes: [...(getComposerText(identity).precedes ?? []), ...followers] })
   const files = withoutNamedFiles(content, attachments, ({ dataUrl }) => dataUrl)

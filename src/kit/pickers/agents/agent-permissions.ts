@@ -8,3 +8,9 @@ export function summarizePermission(rules: AgentRecord['permissions'], action: s
   const last = own.at(-1)
   return !last ? 'ask' : last.resource === '*' ? last.effect : 'custom'
 }
+
+/** Not so an agent that only plans, though it may write its plans down. */
+export function mayChangeFiles({ permissions }: AgentRecord): boolean {
+  const concernsAll = ({ action, resource }: AgentRecord['permissions'][number]) => ['edit', '*'].includes(action) && resource === '*'
+  return permissions.findLast(concernsAll)?.effect !== 'deny'
+}
