@@ -213,6 +213,29 @@ test('a press that was aimed at what stood there before takes no suggestion that
   await expect(suggestion).toBeHidden()
 })
 
+test('a press on a command that has just ended stops no other one', async ({ page, workspace: { agent, project } }) => {
+  const sessionID = await agent.createSession({ model: 'steady' })
+  for (const _ of ['one', 'two', 'three']) await agent.show(sessionID, 'background')
+  await openWindow(page, sessionID)
+  const shells = page.getByRole('group', { name: 'Commands in the background' })
+  await shells.getByRole('button', { expanded: false }).click()
+  const stops = shells.getByRole('button', { name: /^Stop node/ })
+  // As soon as it can be pressed.
+  await stops.last().click({ trial: true })
+  const stopped: string[] = []
+  page.on('request', (request) => request.method() === 'DELETE' && stopped.push(request.url()))
+
+  const location = { directory: project }
+  const { data } = await agent.client.shell.list({ location })
+  await agent.client.shell.remove({ id: data.at(-1)!.id, location })
+  await page.waitForFunction(() => document.querySelectorAll('[aria-label^="Stop node"]').length === 2)
+  await page.mouse.down()
+  await page.mouse.up()
+  await stops.last().click()
+  await expect(stops).toHaveCount(1)
+  expect(stopped).toHaveLength(1)
+})
+
 test('a side question leaves its session alone, and is discarded or kept', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/prompt/, /500/, /status of 404 .*\/message\//)
   const { agent } = workspace

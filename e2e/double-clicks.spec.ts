@@ -41,3 +41,23 @@ test('a double click opens, closes or ticks once, and whoever clicks on turns it
   const settings = await openSettings(page, 'Chat')
   await expectOnce({ target: settings.getByRole('switch').first(), state: settings.getByRole('switch', { checked: false }).first() })
 })
+
+test('a double click on a suggestion opens no list that slips under it', async ({ page, workspace: { agent } }) => {
+  skipFirefox(page, 'it counts the clicks of a test by the clock')
+  const sessionID = await agent.createSession({ model: 'steady' })
+  for (const _ of ['one', 'two']) await agent.show(sessionID, 'background')
+  await openWindow(page, sessionID)
+  const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+  const assist = { suggestion: 'And the others?', recap: '', forMessageID: data.at(-1)!.id, generatedAt: Date.now() + 60_000 }
+  await page.request.post(`/api/morvalen/sessions/${sessionID}/metadata`, { data: { patch: { morvalen: { assist } } } })
+  const suggestion = page.getByRole('button', { name: /Use the suggestion/ })
+  await suggestion.click({ trial: true })
+  await suggestion.dblclick()
+  await expect(suggestion).toBeHidden()
+  const commands = page.getByRole('group', { name: 'Commands in the background' })
+  await expect(commands.getByRole('button', { expanded: false })).toBeVisible()
+  // Whoever clicks on means it.
+  await page.mouse.down({ clickCount: 3 })
+  await page.mouse.up({ clickCount: 3 })
+  await expect(commands.getByRole('button', { expanded: true })).toBeVisible()
+})

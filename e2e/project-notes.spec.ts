@@ -112,6 +112,35 @@ test('whoever looks at another section goes on behind what they had begun, and a
   await expect(field).toHaveValue('Today: Ask Ben for the numbers')
 })
 
+test('a field for notes that is drawn late takes no focus', async ({ page, workspace }) => {
+  // In Safari a text area gets it with its selection.
+  await page.addInitScript(() => {
+    const { setSelectionRange } = HTMLTextAreaElement.prototype
+    HTMLTextAreaElement.prototype.setSelectionRange = function (...range) {
+      this.focus()
+      setSelectionRange.apply(this, range)
+    }
+  })
+  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Notes')
+  const note = panelOf(page).getByRole('textbox').first()
+  await note.fill('Ask')
+  let goOn = () => {}
+  const arrival = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route('**/assets/notes-panel.*.js', (route) => arrival.then(() => route.continue()))
+  await page.reload()
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('When do')
+  goOn()
+  await expect(note).toHaveValue('Ask')
+  await page.keyboard.type(' we start?')
+  await expect(field).toHaveText('When do we start?')
+  await note.focus()
+  await page.keyboard.type(' Ben')
+  await expect(note).toHaveValue('Ask Ben')
+})
+
 test('to-dos are sorted, done and handed to an agent, and what others add meanwhile stays', async ({ page, workspace }) => {
   const call = contextOf(workspace)
   await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))

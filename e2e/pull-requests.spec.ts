@@ -454,9 +454,21 @@ test('no pull request stands beside the board that could pass for the highlighte
   await board.getByRole('link', { name: /issues\/3/ }).click()
   await expect(panel.getByRole('heading', { name: 'It is dark' })).toBeVisible()
   await expect(board.getByRole('heading', { name: 'Paint the pier' })).toBeVisible()
+  await panel.getByRole('tab', { name: '#3' }).click({ button: 'middle' })
+  await expect(panel).toBeHidden()
+  await board.getByRole('link', { name: /issues\/3/ }).click()
   await panel.getByRole('tab', { name: 'Pull request #13' }).click()
   await expect(own).toHaveValue('Half')
   await expect(board).toBeHidden()
+
+  // So does what was opened there since.
+  await toggle.click()
+  await togglePanel(page, 'Notes')
+  await panel.getByRole('textbox', { name: 'Write a note' }).fill('Ask')
+  for (const key of ['ControlOrMeta+k', 'b']) await page.keyboard.press(key)
+  await expect(board).toBeHidden()
+  await page.keyboard.type(' Ben')
+  await expect(panel.getByRole('textbox', { name: 'Write a note' })).toHaveValue('Ask Ben')
 })
 
 test('a stranger’s pull request that is checked out here is known as theirs, and a link leads to its own host', async ({

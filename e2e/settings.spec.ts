@@ -65,6 +65,16 @@ test('each setting that is found is on its page, also while what it is about is 
   }
 })
 
+test('what is found follows the switch that it depends on', async ({ page }) => {
+  const settings = await openSettings(page)
+  await settings.getByRole('combobox', { name: 'Search settings' }).fill('Isolated spaces')
+  const found = settings.getByRole('option')
+  await expect(found).toHaveCount(1)
+  await found.click()
+  await settings.getByRole('switch', { name: 'Use isolated spaces' }).click()
+  await expect(found).toHaveCount(3)
+})
+
 test('what is typed for a new snippet, before its page is there, is its name', async ({ page }) => {
   let goOn = () => {}
   const arrival = new Promise<void>((resolve) => (goOn = resolve))

@@ -9,7 +9,6 @@ const pageOf = (slug: string) => findSettingsPage(slug) as SettingsPageEntry
 const items = [
   { page: pageOf('general'), id: 'general.one', titleKey: key('Loading'), keywords: 'wait spinner señal' },
   { page: pageOf('chat'), id: 'chat.two', titleKey: key('Open'), descriptionKey: key('Unavailable') },
-  { page: pageOf('chat'), id: 'chat.three', titleKey: key('Open'), isOffered: () => false },
 ]
 
 test.each([

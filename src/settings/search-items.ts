@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
+import { useShallow } from 'zustand/react/shallow'
 import type { Translate } from '../i18n/translate'
 import { foldText } from '../lib/fold-text'
 import { type SettingsItem, useSettingsPages } from '../shell/settings-pages'
+import { useUIStore } from '../shell/ui-store'
 import type { SettingsPageEntry } from './page-registry'
 
 type IndexedItem = SettingsItem & { page: SettingsPageEntry }
@@ -18,7 +20,7 @@ export async function loadSettingsItems(offered: readonly SettingsPageEntry[]): 
   return (await Promise.all(offered.map(read))).flat()
 }
 
-/** The rows are fetched once somebody searches. */
+/** The rows are fetched once somebody searches. Those that their page leaves out come and go with the switch that they depend on. */
 export function useSettingsItems(offered: readonly SettingsPageEntry[], isWanted: boolean): readonly IndexedItem[] | null {
   const [index, setIndex] = useState<{ of: readonly SettingsPageEntry[]; items: readonly IndexedItem[] } | null>(null)
   useEffect(() => {
@@ -29,7 +31,7 @@ export function useSettingsItems(offered: readonly SettingsPageEntry[], isWanted
       isCurrent = false
     }
   }, [offered, isWanted, index])
-  return index?.items ?? null
+  return useUIStore(useShallow(() => index?.items.filter(({ isOffered }) => isOffered?.() ?? true) ?? null))
 }
 
 /** The settings whose texts, page or keywords hold every word of the query. */
@@ -37,7 +39,6 @@ export function searchSettingsItems(query: string, items: readonly IndexedItem[]
   const words = foldText(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []
   return items.flatMap((item) => {
-    if (item.isOffered && !item.isOffered()) return []
     const title = t(item.titleKey)
     const description = item.descriptionKey ? t(item.descriptionKey) : null
     const text = foldText([title, description, t(item.page.titleKey), item.keywords].filter(Boolean).join(' '))

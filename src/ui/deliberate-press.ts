@@ -22,10 +22,10 @@ export function useIsArmed(ref: RefObject<HTMLElement | null>, subject?: unknown
       begin()
     })
     if (ref.current) observer.observe(ref.current)
-    // What stands above the composer moves when that grows or shrinks, and when a keyboard comes up or goes. No press may come
+    // What stands above the text moves when that grows or shrinks, and when a keyboard comes up or goes. No press may come
     // between the move and the next draw.
     const moves = new ResizeObserver(() => flushSync(begin))
-    const below = ref.current?.closest<HTMLElement>('[data-composer-panel]')?.offsetParent
+    const below = ref.current?.closest<HTMLElement>('[data-composer-panel], [data-writes-to]')?.offsetParent
     for (const element of [below, below?.closest('[data-composer-bound]')]) if (element) moves.observe(element)
     document.addEventListener('visibilitychange', begin)
     return () => {

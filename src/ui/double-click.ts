@@ -3,6 +3,8 @@ import { isFingerAtWork } from './finger-at-work'
 
 // What a click does may take its button away, and the second half of a double click then meets whatever has moved there.
 
+const controls = 'button, label:has([type="checkbox"]), [aria-checked]'
+
 let pressed: Element | null = null
 let pressedControl: Element | null | undefined
 
@@ -24,7 +26,7 @@ function notePress(event: MouseEvent): void {
   const isBackdrop = target.role === 'presentation'
   if (event.detail <= 1) {
     pressed = isBackdrop ? null : target
-    pressedControl = pressed?.closest('button, label:has([type="checkbox"]), [aria-checked]')
+    pressedControl = pressed?.closest(controls)
     return
   }
   // What the first half has opened keeps the focus, and no word is selected that has moved there.
@@ -32,10 +34,10 @@ function notePress(event: MouseEvent): void {
   dropSecondHalf(event)
 }
 
-/** What the first half has opened or switched on stays so, and keeps the focus. */
+/** What the first half has opened or switched on stays so, and keeps the focus. So does a switch that has moved there. */
 function dropSecondHalf(event: MouseEvent): void {
-  const isToggle = pressedControl?.matches('[aria-expanded], [aria-pressed], [aria-checked], label')
-  if (!isSecondHalf(event) || !isToggle || !pressedControl!.contains(event.target as Element)) return
+  const control = (event.target as Element).closest(controls)
+  if (!isSecondHalf(event) || !control?.matches('[aria-expanded], [aria-pressed], [aria-checked], label')) return
   event.preventDefault()
   event.stopPropagation()
 }

@@ -1,9 +1,9 @@
-import { isTextEntryTarget } from './text-entry'
+import { goOnAtEnd, isTextEntryTarget } from './text-entry'
 
 // Boxes that look like one field, in which the field itself takes up only a part. Letters that nobody has the focus for go into the
 // chat's message.
 
-type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; defaultPrevented: boolean; preventDefault(): void }
+export type MousePress = Pick<MouseEvent, 'currentTarget' | 'target' | 'defaultPrevented' | 'preventDefault'>
 
 const fields = 'textarea, input, [contenteditable="true"]'
 
@@ -44,5 +44,5 @@ function focusEnd(field: HTMLElement | null): void {
   if (!field || field === document.activeElement) return
   field.focus({ preventScroll: true })
   // In a text that was there from the beginning it stands at the start. Editors keep it themselves.
-  if (field instanceof HTMLTextAreaElement) field.setSelectionRange(field.value.length, field.value.length)
+  if (field instanceof HTMLTextAreaElement) goOnAtEnd(field)
 }

@@ -1,3 +1,4 @@
+import type { MousePress } from './field-box'
 import { isFingerAtWork } from './finger-at-work'
 import { openLayers } from './open-layers'
 import { isTextEntryTarget } from './text-entry'
@@ -38,8 +39,6 @@ globalThis.window?.addEventListener(
 export function keepWriter(event: { preventDefault(): void }): void {
   if (!isFingerAtWork() && isTextEntryTarget(document.activeElement)) event.preventDefault()
 }
-
-type MousePress = { currentTarget: EventTarget | null; target: EventTarget | null; preventDefault(): void }
 
 /** The same for all buttons in a panel that has the focus where nothing else does, if somebody writes in that. */
 export function keepWriterInPanel(event: MousePress): void {

@@ -6,5 +6,5 @@ export function isTextEntryTarget(target: EventTarget | null): boolean {
   return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable)
 }
 
-/** Whoever is led to a text that stands there goes on behind it. Also as the reference of a text area, where the focus comes later. */
+/** Whoever is led to a text that stands there goes on behind it. In Safari the field gets the focus by that, too. */
 export const goOnAtEnd = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length)

@@ -64,6 +64,9 @@ async function takeLeft(key: string, isMultiline: boolean, entries: readonly str
   if (missing.length > 0) putBack(key, missing.join(isMultiline ? '\n' : ' '), isMultiline)
 }
 
+/** Whoever comes to the field goes on behind what they had begun. Later the browser knows where they were. */
+const goOnWhereBegun = (field: HTMLTextAreaElement | null) => field?.addEventListener('focus', () => goOnAtEnd(field), { once: true })
+
 type EntryFieldProps = {
   /** Of the project and the field. */
   id: string
@@ -129,7 +132,7 @@ export function EntryField({
     >
       <div className="min-w-0 grow">
         <Textarea
-          ref={goOnAtEnd}
+          ref={goOnWhereBegun}
           simple
           rows={1}
           aria-label={placeholder}

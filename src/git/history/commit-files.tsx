@@ -4,7 +4,6 @@ import { ToolDiffBlock } from '../../kit/diffs/tool-diff-block'
 import { useRead } from '../../kit/use-read'
 import type { CommitFile } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
-import { isSecondHalf } from '../../ui/double-click'
 import { FileIcon } from '../../ui/icons/file-icon'
 import { Icon } from '../../ui/icons/icon'
 import { LinkButton } from '../../ui/link-button'
@@ -78,8 +77,7 @@ function FileRow({ directory, hash, file }: FileProps) {
         aria-expanded={isOpen}
         title={from ? `${from} → ${path}` : path}
         className="flex h-7 w-full items-center gap-2 rounded-md px-1.5 text-start hover:bg-hover pointer-coarse:h-touch"
-        // A double click opens or closes it, too.
-        onClick={(event) => !isSecondHalf(event) && setOpen(!isOpen)}
+        onClick={() => setOpen(!isOpen)}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="shrink-0 text-muted-foreground" />
         <FileIcon filePath={path} className="size-4 shrink-0" />

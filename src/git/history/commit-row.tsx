@@ -4,7 +4,6 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { useUIStore } from '../../shell/ui-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { copyText } from '../../ui/copy-text'
-import { isSecondHalf } from '../../ui/double-click'
 import { Icon } from '../../ui/icons/icon'
 import { CommitActions } from './commit-actions'
 import { CommitFiles } from './commit-files'
@@ -43,8 +42,7 @@ export const CommitRow = memo(function CommitRow(props: CommitRowProps) {
           tabIndex={isInTabOrder ? 0 : -1}
           aria-expanded={isExpanded}
           className="flex min-w-0 flex-1 items-center gap-2 rounded-md ps-1 pe-2 text-start"
-          // A double click opens or closes it, too.
-          onClick={(event) => !isSecondHalf(event) && onToggle(hash)}
+          onClick={() => onToggle(hash)}
         >
           {hasGraph && <CommitGraphCell row={row} height={height} />}
           {refs.length > 0 && <Refs refs={refs} />}

@@ -1,7 +1,6 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
 import { useIsArmed } from '../../ui/deliberate-press'
-import { findFirstHalf } from '../../ui/double-click'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
@@ -73,8 +72,7 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
           aria-controls={isOpen ? id : undefined}
           className={`${stripMainClasses} h-auto! min-h-6 py-0.5`}
           onMouseDown={keepFocus}
-          // The second click of a double click on a row that went, and let this one move under the pointer.
-          onClick={(event) => !findFirstHalf(event) && onToggle()}
+          onClick={onToggle}
         >
           <Icon name={icon} className="size-3.5" />
           <span className="line-clamp-2 tabular-nums">{title}</span>

@@ -11,7 +11,7 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
 import { isSameContent } from '../../sync/same-content'
 import { Icon } from '../../ui/icons/icon'
-import { findFirstHalf, isSecondHalf } from '../../ui/double-click'
+import { findFirstHalf } from '../../ui/double-click'
 import { IconButton } from '../../ui/icon-button'
 import { FileNameAndFolder } from '../../ui/text/file-name-and-folder'
 import { useShownPull } from '../comments/changes-of-pull'
@@ -95,8 +95,7 @@ export const FileSection = memo(function FileSection(props: FileSectionProps) {
             data-row-main
             aria-expanded={isOpen}
             className={`${titleClass} rounded-md hover:bg-hover`}
-            // A double click opens or closes it, too.
-            onClick={(event) => !isSecondHalf(event) && onToggle(path, !isOpen)}
+            onClick={() => onToggle(path, !isOpen)}
           >
             {title}
           </button>

@@ -7,7 +7,7 @@ import { useDeviceInfo } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { ProjectRecord } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { contextPanelDirectoryKey, getActiveZoneTab, isSurfaceShown } from '../../shell/context-panel/context-panel'
+import { contextPanelDirectoryKey, getActiveZoneTab, getZoneState, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { isPullRequestListTab } from '../../shell/context-panel/context-panel-tabs'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { isChatRowNarrow } from '../../shell/show-chat'
@@ -93,19 +93,25 @@ function keepPullPanelAside(): (() => void) | undefined {
   // There a panel lies over the board, or below it.
   if (isChatRowNarrow()) return undefined
   const directory = getChatDirectory() ?? ''
-  const readShown = () => {
-    const { contextPanelByDirectory, contextSurfaceZones: zones } = useUIStore.getState()
+  const read = ({ contextPanelByDirectory, contextSurfaceZones: zones } = useUIStore.getState()) => {
     const panel = contextPanelByDirectory[contextPanelDirectoryKey(directory)]
-    return panel && isSurfaceShown(panel, zones, 'pr') ? getActiveZoneTab(panel, zones, zoneOfSurface(zones, 'pr')) : null
+    const zone = zoneOfSurface(zones, 'pr')
+    const shown = panel && isSurfaceShown(panel, zones, 'pr') ? getActiveZoneTab(panel, zones, zone) : null
+    return { zone, isOpen: panel !== undefined && getZoneState(panel, zone).isOpen, shown, tabs: panel?.tabs ?? [] }
   }
-  const aside = readShown()
-  const { contextSurfaceZones, closeContextZone, setActiveContextPanelTab } = useUIStore.getState()
-  if (aside) closeContextZone(directory, zoneOfSurface(contextSurfaceZones, 'pr'))
+  const { closeContextZone, setActiveContextPanelTab } = useUIStore.getState()
+  const { shown: aside, zone: formerZone } = read()
+  if (aside) closeContextZone(directory, formerZone)
   return useUIStore.subscribe(({ isSourceBoardOpen }, before) => {
-    const shown = readShown()
-    if (isSourceBoardOpen && shown && isPullRequestListTab(shown)) leave()
+    const { zone, isOpen, shown, tabs } = read()
+    if (isSourceBoardOpen && shown && isPullRequestListTab(shown)) {
+      const former = read(before).shown
+      // Nobody has asked for it where it only follows an item that was closed.
+      if (former && !tabs.some(({ id }) => id === former.id)) closeContextZone(directory, zone)
+      else leave()
+    }
     // At once: what is opened after that lies over it, as always.
-    else if (!isSourceBoardOpen && before.isSourceBoardOpen && aside && !shown) setActiveContextPanelTab(directory, aside.id)
+    else if (!isSourceBoardOpen && before.isSourceBoardOpen && aside && !isOpen) setActiveContextPanelTab(directory, aside.id)
   })
 }
 

@@ -5,7 +5,6 @@ import type { ContextRailSurface } from '../../../shell/context-panel/context-ra
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
-import { isSecondHalf } from '../../../ui/double-click'
 import { Icon } from '../../../ui/icons/icon'
 import { PictureIcon } from '../../../ui/icons/picture-icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../ui/popups/context-menu'
@@ -63,7 +62,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
               data-context-surface={surface.id}
               data-context-mode={surface.mode}
               className={railButtonLook}
-              onClick={(event) => !isSecondHalf(event) && onSelect(surface)}
+              onClick={() => onSelect(surface)}
             >
               <span className="relative grid">
                 <SurfaceIcon surface={surface} />

@@ -3,6 +3,7 @@ import { builtInMessage, builtInTitles, type SessionNoticeKind } from '../../../
 import { useI18n } from '../../../i18n/i18n-provider'
 import { getRuntimeApis } from '../../../runtime/apis'
 import { isPhoneShell, isVSCodeWebView } from '../../../runtime/platform'
+import { useUIStore } from '../../../shell/ui-store'
 import { Button } from '../../../ui/button'
 import { Input } from '../../../ui/input'
 import { toast } from '../../../ui/toast'
@@ -10,7 +11,7 @@ import { ToggleSwitch } from '../../../ui/toggle-switch'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { PreferenceCard } from '../../../kit/preferences/preference-card'
-import { useSetting } from '../../../kit/preferences/setting-values'
+import { changeSetting, useSetting } from '../../../kit/preferences/setting-values'
 import { areNoticesOn, deliverySection, eventsSection, readPermission } from './notification-preferences'
 import { usePhoneObstacle } from './phone-obstacle'
 import { PushRow } from './push-row'
@@ -20,9 +21,9 @@ const placeholders = ['{project_name}', '{worktree}', '{branch}', '{session_name
 
 export function NotificationsPage() {
   const { t } = useI18n()
-  const [, want] = useSetting('nativeNotificationsEnabled')
   const [permission, setPermission] = useState(readPermission)
-  const isOn = areNoticesOn()
+  const isOn = useUIStore(areNoticesOn)
+  const want = (next: boolean) => changeSetting('nativeNotificationsEnabled', next)
   useEffect(() => {
     // The user may come back from the browser's own settings.
     const read = () => setPermission(readPermission())
