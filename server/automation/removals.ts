@@ -7,7 +7,7 @@ import { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { JsonFile, openWhenAsked } from '../storage/json-file'
 
-/** In milliseconds. Agents also work at night, and over a weekend. */
+/** In milliseconds. What nobody has heard of is kept longer: agents also work while everybody is on holiday. */
 const timeToRegret = 7 * 24 * 60 * 60_000
 const mostKept = 500
 
@@ -32,7 +32,7 @@ export class Removals {
       await (
         await this.#open()
       ).change((kept) => {
-        const recent = kept.filter(({ at }) => now - at < timeToRegret).slice(1 - mostKept)
+        const recent = kept.filter(({ at, isSeen }) => !isSeen || now - at < timeToRegret).slice(1 - mostKept)
         return [...recent, { ...removal, at: now, isSeen: false, content }]
       })
       this.services.notices.publish('morvalen:knowledge-removed', removal)
@@ -42,7 +42,7 @@ export class Removals {
   /** Of which no user has heard yet. */
   async listUnseen(): Promise<KnowledgeRemoval[]> {
     const { value } = await this.#open()
-    return value.filter(({ isSeen, at }) => !isSeen && Date.now() - at < timeToRegret).map(({ id, kind, title }) => ({ id, kind, title }))
+    return value.filter(({ isSeen }) => !isSeen).map(({ id, kind, title }) => ({ id, kind, title }))
   }
 
   async noteSeen(ids: readonly string[]): Promise<void> {

@@ -16,7 +16,10 @@ beforeEach(async () => {
   publish.mockClear()
   room = await serveTestRoom([projectContextRoom], { notices: { publish } })
 })
-afterEach(() => room.close())
+afterEach(async () => {
+  vi.useRealTimers()
+  await room.close()
+})
 
 const base = (projectId = projectIdForPath(room.project)) => `/api/projects/${encodeURIComponent(projectId)}/context`
 const call = <Answer>(method: string, path: string, body?: object) => room.call<Answer>(method, base() + path, {}, body)
@@ -171,6 +174,22 @@ test('what an agent deletes comes back as it was, also from two windows at once'
     plans: plans.map(({ createdAt: _createdAt, ...other }) => other),
   })
   expect(withoutTimes(after)).toEqual(withoutTimes(before))
+})
+
+test('what agents delete during a holiday is told afterwards, once', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const remove = async (id: string) => {
+    await call('POST', '/notes', { id, body: id })
+    await runTool({ action: 'remove', kind: 'note', id })
+    vi.setSystemTime(Date.now() + 14 * 24 * 60 * 60_000)
+  }
+  const readTold = async () => (await room.call<{ id: string; title: string }[]>('GET', '/api/knowledge-removals')).body
+  await remove('Milk')
+  await remove('Bread')
+  const told = await readTold()
+  expect(told.map(({ title }) => title)).toEqual(['Milk', 'Bread'])
+  await room.call('POST', '/api/knowledge-removals/seen', {}, { ids: told.map(({ id }) => id) })
+  expect(await readTold()).toEqual([])
 })
 
 test('whoever brings a plan back that is there again spoils nothing that was written since', async () => {
