@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
+import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
 import { expect, git, openWindow, test } from './workspace'
 
@@ -189,6 +189,19 @@ test('the first prompt shows while its transcript is still being fetched', async
   await expect(chat.prompts).toHaveCount(0)
   arrive()
   await expect(chat.prompts).toHaveText([/What is flour/])
+})
+
+test('a starter begins with the words and pictures that are in the field', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  await chat.field.fill('The total is wrong ')
+  await chat.paste({ images: ['total.png'] })
+  await expect(chat.field).toContainText('total.png')
+  await page.getByRole('list', { name: 'Starters' }).getByRole('button', { name: 'Hunt a bug', exact: true }).click()
+  const session = await shownSession(page)
+  await expect
+    .poll(() => readPrompts(agent, session))
+    .toMatchObject([{ text: expect.stringContaining('The total is wrong [total.png]'), files: [{ name: 'total.png' }] }])
+  await chat.expectEmpty()
 })
 
 test('starters are arranged, and one begins a session in a worktree that is set up first', async ({ page, workspace }) => {

@@ -315,6 +315,21 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(page.getByRole('searchbox', { name: 'Search files' })).toBeFocused()
 })
 
+test('what the tree shows is found by its name, also when it is hidden, new or ignored', async ({ page, workspace: { project } }) => {
+  await writeFile(join(project, '.gitignore'), '.env\n')
+  for (const name of ['.flake8', '.env']) await writeFile(join(project, name), '')
+  await openTree(page)
+  const search = page.getByRole('searchbox', { name: 'Search files' })
+  const names = page.getByRole('region', { name: 'Names' })
+  await search.fill('.flake8')
+  await expect(names.getByRole('button')).toHaveText([/^\.flake8/])
+  await search.fill('.env')
+  await expect(names).toContainText('No files found')
+  await page.getByRole('button', { name: 'More actions' }).click()
+  await page.getByRole('menuitem', { name: 'Show files that git ignores' }).click()
+  await expect(names.getByRole('button')).toHaveText([/^\.env/])
+})
+
 test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project }, expectedErrors }) => {
   expectedErrors.push(/ERR_FAILED/)
   for (const name of ['boats.ts', 'old-boats.ts']) await writeFile(join(project, name), 'const anchor = 1\n')

@@ -1,9 +1,10 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
+import { chatOf } from './composer'
 import { togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -337,4 +338,34 @@ test('a server that is killed in the middle of a sync leaves nothing half done',
   expect(await git(remote, 'log', '--format=%s', '--first-parent', '-2', 'main')).toBe(
     "Merge remote-tracking branch 'origin/main'\nmine.txt",
   )
+})
+
+test('what was taken back in a chat holds up no sync, and its restore asks before it writes over what that has brought', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, home, project } = workspace
+  const remote = await openGit(page, workspace)
+  await sync(page).click()
+  await expect(sync(page)).toHaveText('Sync')
+  const session = await agent.createSession({ title: 'Edits' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const { card, send } = chatOf(page)
+  await send('/undo ')
+  await expect(card).toContainText('its changes to')
+
+  await git(home, 'clone', remote, 'theirs')
+  const theirs = join(home, 'theirs')
+  const file = 'morvalen-demo/recipes/scale.mjs'
+  await mkdir(dirname(join(theirs, file)), { recursive: true })
+  await commit(theirs, file, 'theirs\n')
+  await git(theirs, 'push')
+  const read = () => readFile(join(project, file), 'utf8').catch(() => '')
+  await sync(page).click()
+  await expect.poll(read).toBe('theirs\n')
+  await card.getByRole('button', { name: 'Restore' }).click()
+  await expect(page.getByRole('dialog', { name: 'Files have changed since' })).toContainText('is lost')
+  expect(await read()).toBe('theirs\n')
 })

@@ -15,45 +15,36 @@ const findCheckout = (directory: string) =>
 
 /**
  * Before many files of a checkout change at once (checkout, merge, reset, stash, revert): an agent at work there would lose its
- * ground, and a chat that was taken back would later write its old files over the new ones. Answers whether to go on; asks only
- * when there is such a session. `question` is asked in any case, and tells of the session too: nobody is asked twice. `directory`
- * may be a part of the checkout: the rest of it changes, too.
+ * ground. Answers whether to go on; asks only when there is such an agent. `question` is asked in any case, and tells of the agent
+ * too: nobody is asked twice. `directory` may be a part of the checkout: the rest of it changes, too.
  */
 export async function askBesideSessions(directory: string, question?: ConfirmDialogOptions): Promise<boolean> {
-  const session = await findConcernedSession(directory)
+  const session = await findWorkingSession(directory)
   if (!session) return question ? confirmQuestion.ask(question) : true
-  const reason = isWorking(session) ? 'working' : 'reverted'
   const name = session.title.trim() || translateNow('sessions.sidebar.session.untitled')
-  const message = translateNow(`gitView.sessions.${reason}.message`, { session: name })
+  const message = translateNow('gitView.sessions.working.message', { session: name })
   return confirmQuestion.ask(
     question
       ? { ...question, message: `${question.message}\n\n${message}` }
-      : {
-          title: translateNow(`gitView.sessions.${reason}.title`),
-          message,
-          action: translateNow('gitView.sessions.goOn'),
-        },
+      : { title: translateNow('gitView.sessions.working.title'), message, action: translateNow('gitView.sessions.goOn') },
   )
 }
 
-const isWorking = ({ id }: { id: string }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle')
-
-async function findConcernedSession(directory: string) {
-  const candidates = listKnownSessions().filter((session) => isWorking(session) || session.revert?.files?.length)
+async function findWorkingSession(directory: string) {
+  const working = listKnownSessions().filter(({ id }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle'))
   // Mostly there is none, and the click goes on at once.
-  if (candidates.length === 0) return null
+  if (working.length === 0) return null
   const checkout = await findCheckout(directory)
   const top = checkout?.worktreeRoot ?? directory
   const concerned = await Promise.all(
-    candidates.map(async (session) => {
+    working.map(async (session) => {
       const place = resolveSessionDirectory(session)
       if (isPathWithin(place, directory) || isPathWithin(place, top)) return session
-      if (!isWorking(session) || !place || !isPathWithin(top, place)) return []
+      if (!place || !isPathWithin(top, place)) return []
       // An agent works in all that its folder holds, also in other repositories, but not in worktrees of its own one.
       const around = await findCheckout(place)
       return around && around.projectDirectory === checkout?.projectDirectory ? [] : session
     }),
   )
-  const sessions = concerned.flat()
-  return sessions.find(isWorking) ?? sessions[0] ?? null
+  return concerned.flat()[0] ?? null
 }

@@ -6,6 +6,8 @@ import { isRepository, isWorthEntering } from '../repositories'
 
 const freshFor = 2_000
 const collectTime = 5_000
+/** For hidden folders, after all others: in a user's own folder programs keep more files there than anybody looks for. */
+const hiddenTime = 1_000
 const mostFiles = 200_000
 
 /** What is looked into. Outside of repositories nothing says what is ignored, except for what packages bring along. */
@@ -53,21 +55,28 @@ export async function firstExisting(root: string, files: string[], count: number
 }
 
 async function collectFiles(root: string, reach: Required<Reach>): Promise<FileList> {
-  const end = performance.now() + collectTime
   const files: string[] = []
   const trackedHidden = new Set<string>()
   // Relative to the root, each with a closing "/".
   const folders = ['']
-  for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    if (files.length > mostFiles || performance.now() > end) break
-    const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
-    // The root itself may lie inside a repository.
-    const known = folder === '' || isRepository(entries) ? await listRepositoryFiles(join(root, folder), reach) : null
-    for (const path of known?.tracked ?? []) if (isHidden(path)) trackedHidden.add(folder + path)
-    for (const path of known?.all ?? entries.filter((entry) => !entry.isDirectory() || isReached(entry, reach)).map(pathOfEntry)) {
-      ;(path.endsWith('/') ? folders : files).push(folder + path)
+  const hiddenFolders: string[] = []
+  const lookInto = async (waiting: string[], time: number) => {
+    const end = performance.now() + time
+    for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
+      if (files.length > mostFiles || performance.now() > end) break
+      const entries = await readdir(join(root, folder), { withFileTypes: true }).catch(() => [])
+      // The root itself may lie inside a repository.
+      const known = folder === '' || isRepository(entries) ? await listRepositoryFiles(join(root, folder), reach) : null
+      for (const path of known?.tracked ?? []) if (isHidden(path)) trackedHidden.add(folder + path)
+      for (const path of known?.all ?? entries.filter((entry) => !entry.isDirectory() || isReached(entry, reach)).map(pathOfEntry)) {
+        const found = folder + path
+        const list = !path.endsWith('/') ? files : isHidden(found) ? hiddenFolders : folders
+        list.push(found)
+      }
     }
   }
+  await lookInto(folders, collectTime)
+  await lookInto(hiddenFolders, hiddenTime)
   return { files, trackedHidden }
 }
 

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import type { ContentSearchAnswer } from '../../../src/contract/files'
 import { serveTestRoom, type TestRoom } from '../test-room'
 import { searchContents } from './content-search'
+import { listFiles } from './file-index'
 import { createGrepReader, type FoundLine } from './grep-output'
 import { rankPaths } from './rank-paths'
 
@@ -174,6 +175,14 @@ describe('search for files', () => {
     expect(await named('use-store.ts')).toEqual([`${room.project}/repo/src/use-store.ts`])
     expect(await named('store.ts')).toEqual([])
     expect(await named('../src/use-store.ts')).toEqual([])
+  })
+
+  it('looks into hidden folders after all others', async () => {
+    const files = ['.a/1', '.a/deep/2', '.z/3', 'a/.b/4', 'm/5', 'm/deep/6', 'z/7']
+    room.put(Object.fromEntries(files.map((file) => [`project/home/${file}`, ''])))
+    const listed = (await listFiles(join(room.project, 'home'), { includeHidden: true })).files
+    expect(listed.toSorted()).toEqual(files)
+    expect(listed.slice(0, 3).toSorted()).toEqual(['m/5', 'm/deep/6', 'z/7'])
   })
 
   it.each([

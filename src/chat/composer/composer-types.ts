@@ -55,8 +55,10 @@ export type ComposerSendRequest = {
   delivery?: 'steer'
   /** Even if the agent turns out to be at work. */
   isAtOnce?: boolean
-  /** Goes out in place of the composer's text. */
+  /** Goes out in place of the composer's text, which stays. */
   presetText?: string
+  /** The composer's text goes out behind the preset one, as if that had been typed before it. */
+  takesWords?: boolean
   /** "force": even while it is switched off. */
   readback?: 'force' | 'skip'
 }

@@ -25,15 +25,14 @@ vi.mock('../../sync/sync-reads', async (importOriginal) => ({
 vi.mock('./change-times', () => ({ mostFiles: 200, readChangeTimes: async () => disk }))
 
 const sessionID = 'ses_1'
+const session = { id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord
 const ask = vi.spyOn(confirmQuestion, 'ask').mockResolvedValue(false)
 const messages = ['a.ts', 'b.ts'].map((file) => answer([], { time: { created: 0, completed: 1_000 }, snapshot: { files: [file] } }).info)
 
 beforeEach(() => {
   stored.clear()
   ask.mockReset().mockResolvedValue(false)
-  useGlobalSessions
-    .getState()
-    .upsertSession({ id: sessionID, title: '', directory: '/shop', time: { created: 0, updated: 0 } } as SessionRecord)
+  useGlobalSessions.getState().upsertSession(session)
 })
 
 const tell = (event: OpenCodeEvent) => tellFollowers(event, '/shop')
@@ -82,6 +81,17 @@ test.each([
   const learnMore = () => readLoggedReverts(sessionID)
   await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID), learnMore })
   expect(ask).toHaveBeenCalledTimes(questions)
+})
+
+test('whoever restores what others have taken back is asked, too, when a pull has written all of its files at once', async () => {
+  const files = ['a.ts', 'b.ts'].map((file) => ({ file, status: 'modified' as const, additions: 1, deletions: 1, patch: '' }))
+  const revert = { messageID: 'msg', files }
+  useGlobalSessions.getState().upsertSession({ ...session, revert })
+  vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([{ at: 10_000, revert }])
+  disk.set('/shop/a.ts', 25_000).set('/shop/b.ts', 25_000)
+  const learnMore = () => readLoggedReverts(sessionID)
+  await askBesideLaterChanges({ directory: '/shop', reverted: readRevertedFiles(sessionID), learnMore })
+  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual([expect.stringContaining('is lost')])
 })
 
 const others = { id: 'ses_2', title: '', directory: '/shop', time: { created: 0, updated: 900 } }

@@ -21,7 +21,7 @@ type Concerned = {
   messages?: readonly MessageRecord[]
   /** What is taken back already comes back first, and nothing keeps what was written into its files meanwhile. */
   reverted: RevertedFiles
-  /** Called once before the user is asked: more may be known of `reverted`, and takes longer to find out. */
+  /** Called once where the times of the files don't settle it: more may be known of `reverted`, and takes longer to find out. */
   learnMore?: () => Promise<RevertedFiles | null>
 }
 
@@ -53,10 +53,13 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     changedAt.set(path, isGone ? -Infinity : (noted ?? untilThen))
   }
   const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
-  if (later.length > 0) {
+  // After a revert from elsewhere a pull or a checkout may have written all of its files at once: then none seems to be later.
+  if (later.length > 0 || (!reverted.isNoted && reverted.files.length > 0)) {
     const known = await learnMore?.()
     runtime.assertCurrent()
     if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
+  }
+  if (later.length > 0) {
     const files = nameFiles(later)
     const isLost = later.some((path) => revertedPaths.includes(path))
     const isGuess = isUnknown && later.length === 1

@@ -4,6 +4,7 @@ import { pause } from '../../lib/pause'
 import type { ContentSearchResult, FilesApi, FileSearchHit } from '../../runtime/files/files-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { describeFailure, explainFailure } from '../../sessions/describe-failure'
+import { useDirectoryShowHidden } from '../../shell/file-listing-switches'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 
 export type SearchOptions = { regex: boolean; includeHidden: boolean; respectGitignore: boolean }
@@ -106,7 +107,9 @@ type FoundNames = { query: string; hits: readonly FileSearchHit[]; failure?: str
 
 /** The files whose names fit the query, or until they are found the one before; null while the first answer is on its way. */
 export function useNameSearch(search: Search & SearchOptions): FoundNames | null {
-  const { files, directory, query, listRef, includeHidden, respectGitignore } = search
+  const { files, directory, query, listRef, respectGitignore } = search
+  // What the tree shows can be found there.
+  const includeHidden = useDirectoryShowHidden() || search.includeHidden
   const [names, setNames] = useState<FoundNames | null>(null)
   const wanted = query.trim()
   useEffect(() => {

@@ -34,9 +34,6 @@ export const gitView = {
 
   'gitView.sessions.working.title': 'An agent is working here',
   'gitView.sessions.working.message': '“{session}” is at work in this folder. The files would change under its hands.',
-  'gitView.sessions.reverted.title': 'A chat here was taken back',
-  'gitView.sessions.reverted.message':
-    'Messages of “{session}” were taken back, with the files that they changed. If you restore them later, these files are written over what is here then.',
   'gitView.sessions.goOn': 'Go on anyway',
 
   'gitView.changes.changedFilesAria': 'Changed files',

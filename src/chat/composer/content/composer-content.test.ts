@@ -198,6 +198,22 @@ test('what is written after a shell command is for the agent, and a command that
   expect(page.shown()).toMatchObject({ text: 'npm test', inputMode: 'shell' })
 })
 
+test('a starter takes what is written along, once also after a failure, but no shell command', async () => {
+  const page = await openPage()
+  const starter = { presetText: '/debug', takesWords: true }
+  page.type('the total is wrong')
+  const taken = page.takeContent(place, starter)
+  expect([taken.text, page.shown().text]).toEqual(['/debug the total is wrong', ''])
+  page.giveBackContent(place, taken)
+  expect(page.takeContent(place, starter).text).toBe(taken.text)
+  page.changeComposerText(identity, { text: 'npm test', inputMode: 'shell' })
+  expect([page.takeContent(place, starter), page.shown()]).toMatchObject([
+    { text: '/debug', inputMode: 'normal' },
+    { text: 'npm test', inputMode: 'shell' },
+  ])
+  page.clearText(identity)
+})
+
 test('the wish for a goal outlasts commands, and goes once with the next message, also with a preset one', async () => {
   const page = await openPage()
   const goal = { tokenBudget: 5_000 }
@@ -206,7 +222,7 @@ test('the wish for a goal outlasts commands, and goes once with the next message
   page.changeComposerText(identity, { text: 'ls', inputMode: 'shell' })
   expect([page.takeContent(place).goal, page.shown().goal]).toEqual([undefined, goal])
   page.type('half a thought')
-  expect([page.takeContent(place, 'Explain this project').goal, page.shown().goal]).toEqual([goal, undefined])
+  expect([page.takeContent(place, { presetText: 'Explain this project' }).goal, page.shown().goal]).toEqual([goal, undefined])
   expect(page.takeContent(place).goal).toBeUndefined()
 })
 

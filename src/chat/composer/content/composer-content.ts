@@ -15,6 +15,7 @@ import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
 import type { GoalWish, InputMode } from '../../sending/send-types'
+import type { ComposerSendRequest } from '../composer-types'
 import {
   changeComposerText,
   getComposerText,
@@ -78,22 +79,38 @@ export function clearText(identity: DraftIdentity): void {
   saveComposerTexts()
 }
 
+type Preset = Pick<ComposerSendRequest, 'presetText' | 'takesWords'>
+
+const keepsText = ({ presetText, takesWords }: Preset, inputMode: InputMode) =>
+  presetText !== undefined && !(takesWords && inputMode === 'normal')
+
+/** What goes out when the composer holds this. */
+export function withPreset(content: ComposerContent, preset: Preset): ComposerContent {
+  const { presetText = '' } = preset
+  const { text, inputMode } = content
+  if (keepsText(preset, inputMode)) return { ...content, text: presetText, inputMode: 'normal', syntheticParts: [] }
+  // A message that could not go out has come back with it.
+  return !presetText || `${text} `.startsWith(`${presetText} `) ? content : { ...content, text: `${presetText} ${text}`.trimEnd() }
+}
+
 /**
  * Empties the composer before the first wait of a send: a second Enter finds nothing, and what is typed next is no part of
- * this message. `presetText` goes out in place of the text, which stays.
+ * this message.
  */
-export function takeContent(place: ContentPlace, presetText?: string, leavesOpenComments = false): ComposerContent {
-  if (!leavesOpenComments && getComposerText(place.identity).inputMode !== 'shell') saveSeenComments(place)
-  if (presetText !== undefined) dropRecalledFiles(place.identity)
+export function takeContent(place: ContentPlace, preset: Preset = {}, leavesOpenComments = false): ComposerContent {
+  const { inputMode } = getComposerText(place.identity)
+  if (!leavesOpenComments && inputMode !== 'shell') saveSeenComments(place)
+  const isTextKept = keepsText(preset, inputMode)
+  if (isTextKept) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
   // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
   if (content.goal) changeComposerText(place.identity, { goal: undefined })
   useComposerInputStore.getState().setAttachedFiles(place.identity, [])
   // Now, for what was set aside for an earlier prompt comes back with its files.
-  if (presetText === undefined) clearText(place.identity)
+  if (!isTextKept) clearText(place.identity)
   for (const { id } of content.drafts) useContextDraftsStore.getState().removeDraft(place.contextTarget, id)
-  return presetText === undefined ? content : { ...content, text: presetText, inputMode: 'normal', syntheticParts: [] }
+  return withPreset(content, preset)
 }
 
 /** Beside whatever the composer has got since; also when the window shows another chat or another server by now. */

@@ -16,7 +16,7 @@ import { isSessionStarting, type NewMessage } from '../../outbox/outbox'
 import { showMissingModel } from '../../../kit/pickers/models/missing-model'
 import { isSessionChoiceReady } from '../../../kit/pickers/use-session-selection'
 import type { Composer, ComposerSendRequest, ComposerTarget } from '../composer-types'
-import { type ComposerContent, hasContent, noContent, readContent, takeContent } from '../content/composer-content'
+import { type ComposerContent, hasContent, noContent, readContent, takeContent, withPreset } from '../content/composer-content'
 import { holdForText } from './awaited-text'
 import { asksForFolder } from './lost-worktree'
 import { type ComposerCommand, isOpenCodeCommand, mayBecomeOpenCodes, parseComposerCommand } from './composer-commands'
@@ -63,7 +63,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
   const shown = queuedOnly ? noContent : readContent(target)
-  const content: ComposerContent = presetText === undefined ? shown : { ...shown, text: presetText, inputMode: 'normal' }
+  const content = withPreset(shown, request)
   const isFilled = hasContent(content)
   const isPrompt = content.inputMode === 'normal'
   const isHeld = isQueueHeld(queueTarget)
@@ -140,16 +140,16 @@ function readOwnChoice({ target, readChoice }: Composer): SendChoice | null {
 /** What the message means, and for whom it is, is what shows now: nothing is awaited before it is taken. */
 function post(
   { target, onSent, leftDraft, leavesOpenComments }: Composer,
-  { queuedOnly, presetText }: ComposerSendRequest,
+  request: ComposerSendRequest,
   plan: Omit<NewMessage, 'target' | 'content' | 'draft'>,
 ): Promise<void> {
   useRefusedMessage.setState({ message: null })
   const { sessionId } = target.identity
   // Now, and not when the message leaves: what is chosen from here on is for the next one.
-  if (sessionId && plan.choice && plan.road !== 'side' && !queuedOnly)
+  if (sessionId && plan.choice && plan.road !== 'side' && !request.queuedOnly)
     rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: sessionId === useSessionUiStore.getState().currentSessionId })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
-  const content = queuedOnly ? noContent : takeContent(target, presetText, leavesOpenComments)
+  const content = request.queuedOnly ? noContent : takeContent(target, request, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })
   onSent({ keepsPlace: plan.road === 'queue' })
   return posting
