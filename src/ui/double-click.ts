@@ -16,7 +16,7 @@ export const isSecondHalf = ({ detail }: Pick<UIEvent, 'detail'>) => detail === 
 
 /** For views that a click swaps, as `onClickCapture`: the second half does nothing when what the first has pressed is gone. */
 export function dropLostHalf(event: ReactMouseEvent): void {
-  if (findFirstHalf(event)?.isConnected !== false) return
+  if (event.detail !== 2 || pressed?.isConnected !== false) return
   event.preventDefault()
   event.stopPropagation()
 }

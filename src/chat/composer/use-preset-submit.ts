@@ -1,13 +1,14 @@
 import { useEffect } from 'react'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { Composer } from './composer-types'
+import { getSendMode } from './submit/send-mode'
 import { submitComposer } from './submit/submit-composer'
 
-/** Sends what a press on a starter leaves for this composer, with what is written there. */
+/** Sends what a press on a starter leaves for this composer. What is written for several models stays for them. */
 export function usePresetSubmit(composer: Composer, isActive: boolean): void {
-  const presetText = useComposerInputStore((state) => (isActive ? state.pendingPresetSubmit : null))
+  const preset = useComposerInputStore((state) => (isActive ? state.pendingPresetSubmit : null))
   useEffect(() => {
-    if (presetText && useComposerInputStore.getState().consumePendingPresetSubmit())
-      void submitComposer(composer, { presetText, takesWords: true })
-  }, [composer, presetText])
+    if (!preset || !useComposerInputStore.getState().consumePendingPresetSubmit()) return
+    void submitComposer(composer, { ...preset, takesWords: preset.takesWords && !getSendMode(composer.target) })
+  }, [composer, preset])
 }

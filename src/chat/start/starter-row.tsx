@@ -16,7 +16,7 @@ import { useDraftStarters } from './use-draft-starters'
 const lateDrags = lateModule(() => import('./drag-starters'))
 
 function submit({ submitText }: DraftStarterItem): void {
-  useComposerInputStore.getState().requestPresetSubmit(submitText)
+  useComposerInputStore.getState().requestPresetSubmit(submitText, { takesWords: true })
 }
 
 export function StarterRow() {

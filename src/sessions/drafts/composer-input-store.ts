@@ -17,10 +17,13 @@ export type Handoff = {
 
 type RestoredFile = { url: string; mimeType: string; filename: string }
 
+/** `takesWords`: what is written goes out behind it. */
+type PresetSubmit = { presetText: string; takesWords?: boolean }
+
 type ComposerInput = {
   /** By draft key, in the order in which they came. The composer's text takes them as soon as nobody types. */
   handoffs: ReadonlyMap<string, readonly Handoff[]>
-  pendingPresetSubmit: string | null
+  pendingPresetSubmit: PresetSubmit | null
   /** What goes out beside the text, by draft key; never an empty list. */
   attachments: ReadonlyMap<string, AttachedFile[]>
   /** Those of a message that is being written, while an earlier one shows in its place. */
@@ -32,8 +35,8 @@ type ComposerInput = {
 type Actions = {
   handOver(identity: DraftIdentity, handoff: Handoff): void
   takeHandoffs(identity: DraftIdentity): readonly Handoff[]
-  requestPresetSubmit(text: string): void
-  consumePendingPresetSubmit(): string | null
+  requestPresetSubmit(presetText: string, options?: Pick<PresetSubmit, 'takesWords'>): void
+  consumePendingPresetSubmit(): PresetSubmit | null
 
   setAttachedFiles(identity: DraftIdentity, files: AttachedFile[]): void
   /** Adds those that the draft does not have. */
@@ -70,7 +73,7 @@ export const useComposerInputStore = create<ComposerInput & Actions>()((set, get
     return taken
   },
 
-  requestPresetSubmit: (text) => set({ pendingPresetSubmit: text }),
+  requestPresetSubmit: (presetText, options) => set({ pendingPresetSubmit: { presetText, ...options } }),
 
   consumePendingPresetSubmit() {
     const { pendingPresetSubmit } = get()

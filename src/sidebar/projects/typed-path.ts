@@ -45,7 +45,7 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
 
 /**
  * The address of a repository in what somebody has written: for a folder, within a whole command, or that of a page which shows a branch or
- * file of it. No path looks like one, also on Windows.
+ * file of it. Only a folder called like one, `git@host:name`, would be taken for it.
  */
 export function findRemoteAddress(text: string): string | undefined {
   const address = /(?:https?|ssh):\/\/[^\s"']*|[\w.-]+@[\w.-]+:[^\s"']*/.exec(text)?.[0]

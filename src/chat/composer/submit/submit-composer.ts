@@ -55,7 +55,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   const isSide = target.side?.isActive ?? false
   if (isSendRefused(target, presetText !== undefined)) return
   const takesText = !queuedOnly && presetText === undefined
-  if (takesText && holdForText(composer, (later) => submitComposer(later, request))) return
+  if ((takesText || request.takesWords) && holdForText(composer, (later) => submitComposer(later, request))) return
 
   const mode = takesText ? getSendMode(target) : undefined
   const sendAgain = (later: Composer) => void submitComposer(later, request)
