@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { json } from 'node:stream/consumers'
 import type { RoutingAnswer } from '../src/contract/routing'
-import { chatOf } from './composer'
+import { chatOf, pressOnMessage } from './composer'
 import { allowClipboard } from './engine'
 import { openSettings } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
@@ -115,8 +115,22 @@ test('messages go to the models that were chosen for them, all from the settings
 
   await page.keyboard.press('ControlOrMeta+Shift+m')
   await page.getByRole('option', { name: /^Auto/ }).click()
-  await chatOf(page).send('When is high tide?')
-  await expect.poll(async () => (await workspace.agent.client.session.list()).data[0]?.model).toMatchObject({ id: 'thorough' })
+  const { config: saved } = await call('GET')
+  await call('PUT', '/config', {
+    ...saved,
+    categories: saved.categories.map((one) => (one.id === 'tides' ? { ...one, agent: 'plan' } : one)),
+  })
+  const chat = chatOf(page)
+  const readSession = async () => (await workspace.agent.client.session.list()).data[0]
+  await chat.send('When is high tide?')
+  await expect.poll(readSession).toMatchObject({ model: { id: 'thorough' }, agent: 'plan' })
+  await workspace.agent.idle((await readSession())!.id)
+  await chat.send('Thank you')
+  await expect.poll(readSession).toMatchObject({ model: { id: 'swift' }, agent: 'build' })
+  // That agent was only lent to the first prompt.
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
+  await expect(chat.field).toHaveText('When is high tide?')
+  await expect(chat.card.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
   classifier.close()
 })
 

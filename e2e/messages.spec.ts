@@ -126,6 +126,14 @@ test('words that are marked in the middle of a message get no comment from the r
     await expect(bar).toBeHidden()
   }
   await expect(field).toHaveText('Not these but those')
+  // Whoever has written something else since means the marked words, whatever their comment begins with.
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).click()
+  await page.getByRole('textbox', { name: 'Commit message' }).pressSequentially('Round')
+  await dragOver(page.getByRole('paragraph').filter({ hasText: 'Amounts' }).first(), 'Amounts')
+  await expect(bar).toBeVisible()
+  await page.keyboard.type(' why?')
+  await expect(page.getByRole('dialog', { name: 'Comment' })).toContainText('why?')
+  await expect(field).toHaveText('Not these but those')
 })
 
 test('selected words become quotes, stay marked until they are sent, and lead back there', async ({ page, workspace: { agent } }) => {

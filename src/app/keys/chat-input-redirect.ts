@@ -97,17 +97,10 @@ export function createChatInputRedirect() {
   const isHalfWritten = ({ element, field }: Composer) =>
     (element === written || (element === otherText && !isWalking)) && !field.isEmpty?.()
 
-  /** What is typed next is a comment on them. Whoever has written in another field since means that, too. */
-  function areWordsMarkedIn({ target }: Event): boolean {
-    const selection = isElsewhere ? null : getSelection()
-    return selection?.isCollapsed === false && (target as Node).contains(selection.anchorNode)
-  }
-
-  /** Rows and marked words have a use for letters, too, and give way only to a half-written message. */
+  /** Rows and marked words have a use for letters, too, and give way only to a half-written text. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
-    const givesWay = areWordsMarkedIn(event) || (closest(event.target, rows) && !isLookingElsewhere())
-    const composer = isTaken && !givesWay ? null : findComposer()
+    const composer = isTaken && (!isOnRowOrWords(event) || isLookingElsewhere()) ? null : findComposer()
     return composer && isTaken && !isHalfWritten(composer) ? null : composer
   }
 
@@ -189,11 +182,11 @@ export function createChatInputRedirect() {
      * what the mouse has pressed, is for that or to send the message: it does neither, and the cursor shows what the next one is for.
      */
     goOn(event: KeyboardEvent): boolean {
-      const isOnRow = closest(event.target, rows) !== null
+      const isOnRow = isOnRowOrWords(event)
       // What the mouse has ticked is answered. A box that got the focus by itself, as that of the next question, may wait for this key.
       const choice = closest(event.target, `${requests} input`)
       const isChoosing = choice !== null && choice.closest('label') !== closest(pressed, 'label')
-      const isWriting = isTyping(event) && (isOnRow || areWordsMarkedIn(event) || (event.key === ' ' && !isChoosing))
+      const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
       const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
@@ -236,6 +229,13 @@ export function createChatInputRedirect() {
       if (composer) enter(composer)
     },
   }
+}
+
+/** Words that are marked get a comment by what is typed next. */
+function isOnRowOrWords({ target }: Event): boolean {
+  const selection = getSelection()
+  const isOnWords = selection?.isCollapsed === false && (target as Node).contains(selection.anchorNode)
+  return isOnWords || closest(target, rows) !== null
 }
 
 /** Other presses on a session ask for its menu, mark it, or do something else with it. */

@@ -1,6 +1,8 @@
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SendChoice } from '../../config/choices/send-choice'
+import { useRoutingStore } from '../../config/models/routing-store'
+import { isAutoModel } from '../../contract/auto-model'
 import { mayChangeFiles } from '../../kit/pickers/agents/agent-permissions'
 import { pickWindowAgent } from '../../kit/pickers/agents/pick-agent'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
@@ -26,18 +28,29 @@ function readAnsweringAgent(sessionId: string, promptId?: string): string | unde
   return start < 0 ? messages.findLast(isAnswer)?.agent : messages.slice(start).find(isAnswer)?.agent
 }
 
-/** The composer gets a prompt that is taken back, or loses it again. An agent that the user has picked since the last answer stays. */
-export function followPrompt(sessionId: string | null, { from, to }: { from?: string; to?: string }): void {
-  if (sessionId === null) return
-  const [former, agent] = [readAnsweringAgent(sessionId, from), readAnsweringAgent(sessionId, to)]
-  if (agent && agent !== former && findAgent(agent) && readChatChoice(sessionId)?.agent === former) pickAgent(sessionId, agent)
+/** Whom the prompt means that the composer gets (`to`) or loses again (`from`), if it is another one than now and may take over. */
+function findAgentFor(sessionId: string, { from, to }: { from?: string; to?: string }): string | undefined {
+  const choice = readChatChoice(sessionId)
+  const agent = readAnsweringAgent(sessionId, to)
+  // One that the user has picked since the last answer stays.
+  if (!choice || agent === choice.agent || !findAgent(agent) || choice.agent !== readAnsweringAgent(sessionId, from)) return undefined
+  // The automatic model lends this one for single prompts, and will do so again.
+  const isLent =
+    isAutoModel(choice.providerID, choice.modelID) &&
+    useRoutingStore.getState().config?.categories.some((category) => category.agent === agent)
+  return isLent ? undefined : agent
+}
+
+/** The composer gets a prompt that is taken back, or loses it again. */
+export function followPrompt(sessionId: string | null, prompts: { from?: string; to?: string }): void {
+  const agent = sessionId === null ? undefined : findAgentFor(sessionId, prompts)
+  if (sessionId && agent) pickAgent(sessionId, agent)
 }
 
 /** With what this prompt goes on in a copy of the session. */
 export function readChoiceFor(sessionId: string, promptId: string): SendChoice | null {
   const choice = readChatChoice(sessionId)
-  const agent = readAnsweringAgent(sessionId, promptId)
-  return choice && agent && findAgent(agent) && choice.agent === readAnsweringAgent(sessionId) ? { ...choice, agent } : choice
+  return choice && { ...choice, agent: findAgentFor(sessionId, { to: promptId }) ?? choice.agent }
 }
 
 /** A queued message is edited. An agent that only plans stays: nobody picks it to have something carried out. */
