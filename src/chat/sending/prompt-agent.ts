@@ -1,3 +1,4 @@
+import { selectAgentsForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SendChoice } from '../../config/choices/send-choice'
@@ -6,14 +7,18 @@ import { isAutoModel } from '../../contract/auto-model'
 import { mayChangeFiles } from '../../kit/pickers/agents/agent-permissions'
 import { pickWindowAgent } from '../../kit/pickers/agents/pick-agent'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
-import type { MessageRecord } from '../../runtime/opencode/records'
+import type { AgentRecord } from '../../runtime/opencode/records'
+import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { readSessionMessages } from '../../sync/sync-reads'
 
 // A prompt that comes back to its composer is for the agent that it was written for: one for an agent that only plans must not be
 // carried out.
 
-const findAgent = (name: string | undefined) => useConfigStore.getState().agents.find((agent) => agent.name === name)
+function findAgent(sessionId: string, name: string | undefined): AgentRecord | undefined {
+  const agents = selectAgentsForDirectory(useConfigStore.getState(), getDirectoryForSession(sessionId))
+  return agents.find((agent) => agent.name === name)
+}
 
 function pickAgent(sessionId: string, name: string): void {
   if (sessionId === useSessionUiStore.getState().currentSessionId) pickWindowAgent(sessionId, name)
@@ -23,9 +28,9 @@ function pickAgent(sessionId: string, name: string): void {
 /** Who has answered this prompt; without one, who has answered last. */
 function readAnsweringAgent(sessionId: string, promptId?: string): string | undefined {
   const messages = readSessionMessages(sessionId)
-  const start = messages.findIndex(({ id }) => id === promptId)
-  const isAnswer = (message: MessageRecord) => message.role === 'assistant'
-  return start < 0 ? messages.findLast(isAnswer)?.agent : messages.slice(start).find(isAnswer)?.agent
+  const place = messages.findIndex(({ id }) => id === promptId)
+  const answer = place < 0 ? messages.findLast(({ role }) => role === 'assistant') : messages[place + 1]
+  return answer?.role === 'assistant' ? answer.agent : undefined
 }
 
 /** Whom the prompt means that the composer gets (`to`) or loses again (`from`), if it is another one than now and may take over. */
@@ -33,7 +38,8 @@ function findAgentFor(sessionId: string, { from, to }: { from?: string; to?: str
   const choice = readChatChoice(sessionId)
   const agent = readAnsweringAgent(sessionId, to)
   // One that the user has picked since the last answer stays.
-  if (!choice || agent === choice.agent || !findAgent(agent) || choice.agent !== readAnsweringAgent(sessionId, from)) return undefined
+  if (!choice || agent === choice.agent || !findAgent(sessionId, agent) || choice.agent !== readAnsweringAgent(sessionId, from))
+    return undefined
   // The automatic model lends this one for single prompts, and will do so again.
   const isLent =
     isAutoModel(choice.providerID, choice.modelID) &&
@@ -55,6 +61,6 @@ export function readChoiceFor(sessionId: string, promptId: string): SendChoice |
 
 /** A queued message is edited. An agent that only plans stays: nobody picks it to have something carried out. */
 export function returnToAgent(sessionId: string, name: string): void {
-  const current = findAgent(readChatChoice(sessionId)?.agent)
-  if (name !== current?.name && findAgent(name) && (!current || mayChangeFiles(current))) pickAgent(sessionId, name)
+  const current = findAgent(sessionId, readChatChoice(sessionId)?.agent)
+  if (name !== current?.name && findAgent(sessionId, name) && (!current || mayChangeFiles(current))) pickAgent(sessionId, name)
 }
