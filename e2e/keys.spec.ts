@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { chatOf } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { expect, test as gallery } from './gallery'
-import { togglePanel } from './panels-and-settings'
+import { settingsOf, togglePanel } from './panels-and-settings'
 import { openPlainWindow } from './plain-views'
 import { git, openWindow, test } from './workspace'
 
@@ -320,6 +320,19 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await page.keyboard.type('!')
   await expect(page.getByPlaceholder('Your answer')).toBeHidden()
   await expect(chat.field).toHaveText('Hello there!')
+})
+
+test('whoever leaves the settings by the Back of the browser goes on with the message', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Half a')
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await expect(settingsOf(page).getByRole('combobox', { name: 'Search settings' })).toBeFocused()
+  await page.goBack()
+  await expect(settingsOf(page)).toBeHidden()
+  await page.keyboard.type(' message')
+  await expect(field).toHaveText('Half a message')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

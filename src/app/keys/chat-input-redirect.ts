@@ -150,6 +150,11 @@ export function createChatInputRedirect() {
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
     },
 
+    /** For steps through the browser's history, by which somebody leaves a field as by a press. */
+    leaveField(): void {
+      ownField = null
+    },
+
     noteKey(event: KeyboardEvent): void {
       const { key, target, ctrlKey, metaKey, altKey } = event
       if (modifierKeys.has(key)) return
