@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { chatOf } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { expect, test as gallery } from './gallery'
-import { togglePanel } from './panels-and-settings'
+import { settingsOf, togglePanel } from './panels-and-settings'
 import { openPlainWindow } from './plain-views'
 import { git, openWindow, test } from './workspace'
 
@@ -320,6 +320,62 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await page.keyboard.type('!')
   await expect(page.getByPlaceholder('Your answer')).toBeHidden()
   await expect(chat.field).toHaveText('Hello there!')
+})
+
+test('whoever leaves the settings by the Back of the browser goes on with the message', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Half a')
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await expect(settingsOf(page).getByRole('combobox', { name: 'Search settings' })).toBeFocused()
+  await page.goBack()
+  await expect(settingsOf(page)).toBeHidden()
+  await page.keyboard.type(' message')
+  await expect(field).toHaveText('Half a message')
+})
+
+test('whoever corrects a word in a file goes on with the commit message or comment that they come back to', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'README.md'), 'Harbor\nQuay\n')
+  await openWindow(page, await agent.createSession())
+  const rail = page.getByRole('navigation', { name: 'Panels' })
+  const show = (name: string) => panel(page).getByRole('tab', { name }).click()
+  await rail.getByRole('button', { name: 'Files', exact: true }).click()
+  await panel(page).getByRole('treeitem', { name: 'README.md' }).dblclick()
+  const file = panel(page).getByRole('textbox', { name: 'README.md' })
+  await panel(page).getByRole('button', { name: 'Edit' }).click()
+  await rail.getByRole('button', { name: 'Changes' }).click()
+  await panel(page).locator('[data-column-number="1"]').last().click()
+  const comment = panel(page).getByRole('textbox', { name: /^Comment on/ })
+  await page.keyboard.type('Better')
+  await rail.getByRole('button', { name: 'Git' }).click()
+  const message = panel(page).getByRole('textbox', { name: 'Commit message' })
+  await message.click()
+  await page.keyboard.type('Name')
+  await show('README.md')
+  await file.getByText('Quay').dblclick()
+  await page.keyboard.type('Pier')
+  await expect(file).toContainText('Pier')
+  // The space presses nothing.
+  await rail.getByRole('button', { name: 'Git' }).click()
+  await page.keyboard.type(' the pier')
+  await expect(message).toHaveValue('Name the pier')
+  await show('Changes')
+  await page.keyboard.type(' so')
+  await expect(comment).toHaveText('Better so')
+  // A key takes leave of this text alone, and whoever walks on by keys presses what they come to.
+  await panel(page).locator('[data-column-number="2"]').last().click()
+  await page.keyboard.type('No')
+  await expect(comment).toHaveCount(2)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Space')
+  await expect(comment).toHaveCount(1)
+  await show('Git')
+  await page.keyboard.type('!')
+  await expect(message).toHaveValue('Name the pier!')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

@@ -59,9 +59,9 @@ export function createChatInputRedirect() {
   let written: Element | null = null
   /** They have written in another field since. On rows they may look for a name by now. */
   let isElsewhere = false
-  /** The text there, such as a comment or the message of a commit, unless a key has left it. */
-  let otherText: HTMLElement | null = null
-  /** Keys have led away from it since the last press. */
+  /** The last texts there, such as a comment or the message of a commit, newest first, without those that a key has left. */
+  let otherTexts: HTMLElement[] = []
+  /** Keys have led away from them since the last press. */
   let isWalking = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
@@ -75,12 +75,12 @@ export function createChatInputRedirect() {
     return [...document.querySelectorAll(notesPanel)].some((panel) => !panel.closest('[inert]'))
   }
 
-  /** The other text while it is half written and in sight. After a look at another panel it is drawn anew, with the same words. */
+  /** The newest of them that is half written and in sight. After a look at another panel it is drawn anew, with the same words. */
   function findOtherText(): Composer | null {
-    if (!isElsewhere || !otherText) return null
-    const words = wordsOf(otherText)
-    if (!otherText.isConnected) otherText = listTexts().find((text) => wordsOf(text) === words) ?? otherText
-    return words && otherText.checkVisibility({ visibilityProperty: true }) ? readComposer(otherText) : null
+    if (!isElsewhere) return null
+    otherTexts = otherTexts.map((old) => (old.isConnected ? old : (listTexts().find((text) => wordsOf(text) === wordsOf(old)) ?? old)))
+    const inSight = otherTexts.find((text) => wordsOf(text) && text.checkVisibility({ visibilityProperty: true }))
+    return inSight ? readComposer(inSight) : null
   }
 
   const isLookingElsewhere = () => isElsewhere && findOtherText() === null
@@ -95,7 +95,7 @@ export function createChatInputRedirect() {
 
   /** Whoever has only pressed with the mouse since writes on, whatever got the focus. */
   const isHalfWritten = ({ element, field }: Composer) =>
-    (element === written || (element === otherText && !isWalking)) && !field.isEmpty?.()
+    (element === written || (otherTexts.includes(element) && !isWalking)) && !field.isEmpty?.()
 
   /** Rows and marked words have a use for letters, too, and give way only to a half-written text. */
   function findComposerFor(event: Event): Composer | null {
@@ -136,11 +136,16 @@ export function createChatInputRedirect() {
       if (column || isChosen) {
         ;[lastPanel, lastColumn] = [null, column]
         // From one message they turn to the other. Whoever only answers the agent writes on.
-        if (!column?.contains(otherText) && !closest(target, requests)) otherText = null
+        if (!column?.contains(otherTexts[0] ?? null) && !closest(target, requests)) otherTexts = []
         if (written && !column?.contains(written)) written = findComposer()?.element ?? written
       } else lastPanel = closest(target, panel) ?? lastPanel
       // The menus of notes lie elsewhere on the page.
       if (!closest(target, '[role="menu"]')) wasInNotes = closest(target, notesPanel) !== null
+    },
+
+    /** For steps through the browser's history, by which somebody leaves a field as by a press. */
+    leaveField(): void {
+      ownField = null
     },
 
     noteKey(event: KeyboardEvent): void {
@@ -162,12 +167,16 @@ export function createChatInputRedirect() {
       // Whoever looks for something in between goes on afterwards. A note is kept as it is.
       const isSearching = target instanceof HTMLInputElement
       const isLeft = key === 'Escape' || key === 'Tab' || closest(target, notesPanel) !== null
-      if (isInField && !isInLayer && !isSearching) otherText = isLeft || !readText(target) ? null : (target as HTMLElement)
+      if (isInField && !isInLayer && !isSearching) {
+        const text = target as HTMLElement
+        const others = otherTexts.filter((other) => wordsOf(other) !== wordsOf(text))
+        otherTexts = isLeft || !readText(text) ? others : [text, ...others].slice(0, 4)
+      }
       const isWriting = ([...key].length === 1 && !isShortcut) || key === 'Backspace' || (isInField && key === 'Enter')
       if (isInLayer || (!message && (isWriting || key === 'Escape'))) return
       written = leavingKeys.has(key) || isShortcut ? null : message
       // Whoever walks on by keys presses what they have come to.
-      if (!isShortcut && !key.startsWith('Page')) isWalking = !message && !isInField
+      if (!isShortcut && !key.startsWith('Page')) isWalking = !message && (!isInField || key === 'Tab')
     },
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
@@ -204,7 +213,7 @@ export function createChatInputRedirect() {
     redirectPaste(event: ClipboardEvent): boolean {
       const { clipboardData } = event
       // Only messages take pictures.
-      if (!clipboardData?.types.includes('text/plain')) otherText = null
+      if (!clipboardData?.types.includes('text/plain')) otherTexts = []
       // An editor that has taken it already has called off the default.
       const composer = clipboardData && !event.defaultPrevented ? findComposerFor(event) : null
       if (!clipboardData || !composer) return false

@@ -104,6 +104,7 @@ export function listenToWindowKeys(): () => void {
   window.addEventListener('blur', selectionKeys.forget, { signal })
   window.addEventListener('pointerdown', redirect.rememberPlace, capture)
   window.addEventListener('focusin', redirect.rememberPlace, capture)
+  window.addEventListener('popstate', redirect.leaveField, capture)
   window.addEventListener('paste', pasteAtFocus, capture)
   window.addEventListener('paste', (event) => isChatInFront() && redirect.redirectPaste(event), { signal })
   for (const type of ['mouseup', 'auxclick'] as const) window.addEventListener(type, keepFromPasting, { signal })
