@@ -1,9 +1,10 @@
 /**
- * Reference for text areas with the class `field-sizing-content`: makes them as high as their text where the browser can't do it,
- * such as Safari before 26.2. Their number of rows is changed, so that limits and sizes in their styles still hold.
+ * Reference for text areas. One with the class `field-sizing-content` becomes as high as its text also where the browser can't do it,
+ * such as Safari before 26.2. Its number of rows is changed, so that limits and sizes in its styles still hold.
  */
 export function growWithText(textarea: HTMLTextAreaElement | null): (() => void) | undefined {
-  if (!textarea?.classList.contains('field-sizing-content') || CSS.supports('field-sizing', 'content')) return
+  if (!textarea) return
+  if (!textarea.classList.contains('field-sizing-content') || CSS.supports('field-sizing', 'content')) return takeOverContent(textarea)
   const fit = () => {
     // What lies around keeps its height meanwhile: it would scroll.
     textarea.style.marginBottom = `${textarea.offsetHeight}px`
@@ -16,27 +17,24 @@ export function growWithText(textarea: HTMLTextAreaElement | null): (() => void)
   }
   const size = new ResizeObserver(fit)
   size.observe(textarea)
-  const forget = followValue(textarea, () => queueMicrotask(fit))
-  return () => {
-    size.disconnect()
-    forget()
-  }
+  takeOverContent(textarea, () => queueMicrotask(fit))
+  return () => size.disconnect()
 }
 
 /**
- * React writes every new value of a text area into its content as well. That content is of no use here, and changing it below the
- * focus makes Safari work out the styles of the whole page anew with each key, because some of them ask for `:has(:focus-visible)`.
- * So the value is taken here in its place.
+ * React writes every new value of a text area into its content as well. That content is of no use here, and changing it has a price:
+ * in Chromium, Undo then takes back one letter at a time, and below the focus Safari works out the styles of the whole page anew with
+ * each key, because some of them ask for `:has(:focus-visible)`. So the value is taken here in its place, and stays so: React lets go of
+ * a reference that changes before it writes.
  */
-function followValue(textarea: HTMLTextAreaElement, onChange: () => void): () => void {
+function takeOverContent(textarea: HTMLTextAreaElement, onChange?: () => void): undefined {
   let known = textarea.value
   Object.defineProperty(textarea, 'defaultValue', {
     configurable: true,
     get: () => known,
     set(value: string) {
       known = value
-      onChange()
+      onChange?.()
     },
   })
-  return () => void Reflect.deleteProperty(textarea, 'defaultValue')
 }

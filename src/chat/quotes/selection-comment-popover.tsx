@@ -1,7 +1,9 @@
 import { type ComponentProps, type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { growWithText } from '../../ui/grow-with-text'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { useSharedRef } from '../../ui/shared-ref'
 import { goOnAtEnd } from '../../ui/text-entry'
 import { AnchoredLayer } from '../../kit/quotes/anchored-layer'
 
@@ -45,8 +47,6 @@ export function SelectionCommentPopover({ comment, text, onTextChange, onSave, o
   )
 }
 
-const highestField = 120
-
 type CommentFieldProps = { text: string; onChange(text: string): void; onSave(text: string): void; onCancel(): void }
 
 function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
@@ -56,12 +56,6 @@ function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
     ref.current?.focus({ preventScroll: true })
     goOnAtEnd(ref.current)
   }, [])
-  useLayoutEffect(() => {
-    const field = ref.current
-    if (!field) return
-    field.style.height = 'auto'
-    field.style.height = `${Math.min(field.scrollHeight, highestField)}px`
-  }, [text])
 
   const handleKeyDown = (event: KeyboardEvent) => {
     const saves = event.key === 'Enter' && !event.shiftKey
@@ -74,12 +68,12 @@ function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
   return (
     <>
       <textarea
-        ref={ref}
+        ref={useSharedRef(growWithText, ref)}
         rows={1}
         value={text}
         aria-label={t('chat.textSelection.comment')}
         placeholder={t('chat.textSelection.comment.placeholder')}
-        className="w-64 max-w-[70vw] resize-none bg-transparent px-2 py-1 outline-none"
+        className="field-sizing-content max-h-[120px] w-64 max-w-[70vw] resize-none bg-transparent px-2 py-1 outline-none"
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={handleKeyDown}
       />

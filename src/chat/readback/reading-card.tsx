@@ -2,8 +2,10 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { nonEmptyTrimmed, type Reading } from '../../shell/readback'
 import { Button } from '../../ui/button'
+import { growWithText } from '../../ui/grow-with-text'
 import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
+import { useSharedRef } from '../../ui/shared-ref'
 import { goOnAtEnd } from '../../ui/text-entry'
 import { useCopyText } from '../../ui/use-copied'
 
@@ -62,7 +64,7 @@ export function ReadbackReadingEditor({ reading, onAccept, onCancel }: ReadingPr
     <div className="flex flex-col gap-1.5 rounded-lg border bg-background p-2">
       <bdi className="px-1 font-medium wrap-anywhere">{reading.label}</bdi>
       <textarea
-        ref={field}
+        ref={useSharedRef(growWithText, field)}
         rows={3}
         value={draft}
         aria-label={t('chat.readback.editPromptAria')}
