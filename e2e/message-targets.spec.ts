@@ -161,7 +161,7 @@ test('the details of a conflict go to the agent with the words that ask for it, 
   await togglePanel(page, 'Git')
   const hand = async () => {
     await page.getByRole('button', { name: 'Resolve with the agent' }).click()
-    await page.getByRole('button', { name: 'In this session' }).click()
+    await page.getByRole('button', { name: 'Resolve here' }).click()
     await expect(chat.field).toContainText('conflict')
   }
   const readHidden = async () => {

@@ -1,19 +1,21 @@
+import { translateNow } from '../i18n/translate-now'
 import type { PaletteCommand } from '../shell/palette-commands'
 import { useUIStore } from '../shell/ui-store'
 import { readOfferedPages } from './offered-pages'
 import type { SettingsPageEntry } from './page-registry'
-import { loadSettingsItems } from './search-items'
+import { loadSettingsItems, readOtherWords } from './search-items'
 
 /** The pages and rows of the settings, as the command palette finds them. */
 export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> {
   const pages = readOfferedPages()
   const items = await loadSettingsItems(pages)
+  const otherWordsOf = readOtherWords(translateNow)
   const open = (page: SettingsPageEntry, itemId?: string) => useUIStore.getState().requestSettingsJump(page.slug, itemId)
   const toPage = (page: SettingsPageEntry): PaletteCommand => ({
     id: `settings:${page.slug}`,
     title: (t) => t(page.titleKey),
     icon: page.icon,
-    keywords: () => page.keywords.join(' '),
+    keywords: () => otherWordsOf({ titleKey: page.titleKey, keywords: page.keywords.join(' ') }),
     run: () => open(page),
   })
   // A shortcut bears the name of its command, which the palette has as well.
@@ -23,7 +25,7 @@ export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> 
     title: (t) => t(titleKey),
     icon: page.icon,
     detail: (t) => t(page.titleKey),
-    keywords: (t) => [descriptionKey && t(descriptionKey), keywords].filter(Boolean).join(' '),
+    keywords: (t) => [descriptionKey && t(descriptionKey), otherWordsOf({ titleKey, keywords })].filter(Boolean).join(' '),
     run: () => open(page, id),
   }))
   return [...pages.map(toPage), ...rows]

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import type { Translate } from '../i18n/translate'
+import { type Translate, translate } from '../i18n/translate'
 import { foldText } from '../lib/fold-text'
 import { type SettingsItem, useSettingsPages } from '../shell/settings-pages'
 import { useUIStore } from '../shell/ui-store'
@@ -34,14 +34,33 @@ export function useSettingsItems(offered: readonly SettingsPageEntry[], isWanted
   return useUIStore(useShallow(() => index?.items.filter(({ isOffered }) => isOffered?.() ?? true) ?? null))
 }
 
-/** The settings whose texts, page or keywords hold every word of the query. */
+type Named = Pick<SettingsItem, 'titleKey' | 'keywords'>
+
+/** What answers further words that find a setting: its keywords, and what people call these in their language. */
+export function readOtherWords(t: Translate): (named: Named) => string {
+  const entries = t('settings.view.search.otherWords').split(', ')
+  const known = entries.map((entry) => {
+    const [words = '', meant = ''] = entry.split(': ')
+    return { words, meant: meant.split(' ').map((word) => ` ${word}`) }
+  })
+  return ({ titleKey, keywords = '' }) => {
+    const english = ` ${translate({}, titleKey)} ${keywords}`.toLowerCase()
+    const own = known.filter(({ meant }) => meant.every((word) => english.includes(word)))
+    return [keywords, ...own.map(({ words }) => words)].join(' ')
+  }
+}
+
+/** The settings that have every word of the query in their texts or the name of their page, or another word that begins with it. */
 export function searchSettingsItems(query: string, items: readonly IndexedItem[], t: Translate): FoundItem[] {
   const words = foldText(query).split(/\s+/).filter(Boolean)
   if (words.length === 0) return []
+  const otherWordsOf = readOtherWords(t)
   return items.flatMap((item) => {
     const title = t(item.titleKey)
     const description = item.descriptionKey ? t(item.descriptionKey) : null
-    const text = foldText([title, description, t(item.page.titleKey), item.keywords].filter(Boolean).join(' '))
-    return words.every((word) => text.includes(word)) ? [{ ...item, title, description }] : []
+    const text = foldText([title, description, t(item.page.titleKey)].filter(Boolean).join(' '))
+    // Only from their beginning: "ton" is in "buttons".
+    const others = foldText(` ${otherWordsOf(item)}`)
+    return words.every((word) => text.includes(word) || others.includes(` ${word}`)) ? [{ ...item, title, description }] : []
   })
 }

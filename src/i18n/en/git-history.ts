@@ -86,7 +86,7 @@ export const gitHistory = {
   'gitView.conflict.headInfo': 'Stopped at',
   'gitView.conflict.errorLoadingDetails': 'The conflicts could not be loaded',
   'gitView.conflict.resolveNewSession': 'Resolve in a new session',
-  'gitView.conflict.resolveCurrentSession': 'In this session',
+  'gitView.conflict.resolveCurrentSession': 'Resolve here',
   'gitView.conflict.continueLater': 'Do it myself',
 
   'gitView.branch.currentBranchTooltip': 'Branch',

@@ -18,6 +18,9 @@ export const screen = {
   'settings.view.search.aria': 'Search settings',
   'settings.view.search.results': 'Settings found',
   'settings.view.search.noResults': 'No settings found',
+  // What people may call a setting that has no such word, each with the English words by which it is found. Every language has its own.
+  'settings.view.search.otherWords':
+    'typeface: font, colour: color, cellphone mobile smartphone: phone, e-mail mail: email, erase remove: delete, price spending: cost, privacy: telemetry, spellcheck: spelling, photo: picture, hibernate: sleep, sound: loud',
   'settings.view.unavailable.title': 'Not available here',
   'settings.view.unavailable.description': 'This page of the settings belongs to another kind of device or window.',
   'settings.view.actions.back': 'Back to the list',
