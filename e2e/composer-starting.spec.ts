@@ -204,6 +204,19 @@ test('a starter begins with the words and pictures that are in the field', async
   await chat.expectEmpty()
 })
 
+test('a starter leaves a message for several models whole', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page)
+  await page.getByRole('button', { name: /^Model/ }).click()
+  await page.getByRole('option', { name: 'Several models at once…' }).click()
+  await chat.field.fill('The total is wrong ')
+  await chat.paste({ images: ['total.png'] })
+  await expect(chat.field).toContainText('total.png')
+  await page.getByRole('list', { name: 'Starters' }).getByRole('button', { name: 'Hunt a bug', exact: true }).click()
+  const session = await shownSession(page)
+  await expect.poll(() => readPrompts(agent, session)).toEqual([expect.objectContaining({ text: expect.not.stringContaining('total') })])
+  expect((await readPrompts(agent, session))[0]).not.toHaveProperty('files.0')
+})
+
 test('starters are arranged, and one begins a session in a worktree that is set up first', async ({ page, workspace }) => {
   const { agent, project } = workspace
   await mkdir(join(project, '.morvalen'))

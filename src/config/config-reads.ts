@@ -27,3 +27,9 @@ export function selectProvidersForDirectory(state: ConfigState, directory: strin
 export function selectAgentsForDirectory(state: ConfigState, directory: string | null | undefined): AgentRecord[] {
   return getDirectoryConfig(directoryKeyOf(directory) ?? state.activeDirectoryKey, state).agents
 }
+
+/** The window's own as long as nobody has asked for those of that folder. */
+export function selectKnownAgents(state: ConfigState, directory: string | null | undefined): AgentRecord[] {
+  const agents = selectAgentsForDirectory(state, directory)
+  return agents.length > 0 ? agents : state.agents
+}

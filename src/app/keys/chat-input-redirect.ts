@@ -169,7 +169,7 @@ export function createChatInputRedirect() {
       const isLeft = key === 'Escape' || key === 'Tab' || closest(target, notesPanel) !== null
       if (isInField && !isInLayer && !isSearching) {
         const text = target as HTMLElement
-        const others = otherTexts.filter((other) => wordsOf(other) !== wordsOf(text))
+        const others = otherTexts.filter((other) => other !== text && (other.isConnected || wordsOf(other) !== wordsOf(text)))
         otherTexts = isLeft || !readText(text) ? others : [text, ...others].slice(0, 4)
       }
       const isWriting = ([...key].length === 1 && !isShortcut) || key === 'Backspace' || (isInField && key === 'Enter')

@@ -59,6 +59,8 @@ export type ComposerSendRequest = {
   presetText?: string
   /** The composer's text goes out behind the preset one, as if that had been typed before it. */
   takesWords?: boolean
+  /** Nothing of the composer goes along, neither words nor files. */
+  isAlone?: boolean
   /** "force": even while it is switched off. */
   readback?: 'force' | 'skip'
 }

@@ -9,6 +9,7 @@ export function usePresetSubmit(composer: Composer, isActive: boolean): void {
   const preset = useComposerInputStore((state) => (isActive ? state.pendingPresetSubmit : null))
   useEffect(() => {
     if (!preset || !useComposerInputStore.getState().consumePendingPresetSubmit()) return
-    void submitComposer(composer, { ...preset, takesWords: preset.takesWords && !getSendMode(composer.target) })
+    const takesWords = preset.takesWords && !getSendMode(composer.target)
+    void submitComposer(composer, { ...preset, takesWords, isAlone: !takesWords })
   }, [composer, preset])
 }

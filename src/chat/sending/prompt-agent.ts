@@ -1,4 +1,4 @@
-import { selectAgentsForDirectory } from '../../config/config-reads'
+import { selectKnownAgents } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import type { SendChoice } from '../../config/choices/send-choice'
@@ -7,7 +7,7 @@ import { isAutoModel } from '../../contract/auto-model'
 import { mayChangeFiles } from '../../kit/pickers/agents/agent-permissions'
 import { pickWindowAgent } from '../../kit/pickers/agents/pick-agent'
 import { readChatChoice } from '../../kit/pickers/use-session-selection'
-import type { AgentRecord } from '../../runtime/opencode/records'
+import type { AgentRecord, MessageRecord } from '../../runtime/opencode/records'
 import { getDirectoryForSession } from '../../sessions/directories/session-directory'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { readSessionMessages } from '../../sync/sync-reads'
@@ -16,7 +16,7 @@ import { readSessionMessages } from '../../sync/sync-reads'
 // carried out.
 
 function findAgent(sessionId: string, name: string | undefined): AgentRecord | undefined {
-  const agents = selectAgentsForDirectory(useConfigStore.getState(), getDirectoryForSession(sessionId))
+  const agents = selectKnownAgents(useConfigStore.getState(), getDirectoryForSession(sessionId))
   return agents.find((agent) => agent.name === name)
 }
 
@@ -29,7 +29,9 @@ function pickAgent(sessionId: string, name: string): void {
 function readAnsweringAgent(sessionId: string, promptId?: string): string | undefined {
   const messages = readSessionMessages(sessionId)
   const place = messages.findIndex(({ id }) => id === promptId)
-  const answer = place < 0 ? messages.findLast(({ role }) => role === 'assistant') : messages[place + 1]
+  // New instructions for the agent may stand between the two.
+  const isTurn = ({ role }: MessageRecord) => role === 'user' || role === 'assistant'
+  const answer = place < 0 ? messages.findLast(({ role }) => role === 'assistant') : messages.slice(place + 1).find(isTurn)
   return answer?.role === 'assistant' ? answer.agent : undefined
 }
 

@@ -232,6 +232,8 @@ describe('work that changes files', () => {
       useConfigStore.setState({ activeDirectoryKey: '/shop', settingsDefaultAgent, directoryScoped: {} })
       changeDirectoryConfig('/shop', { agents, currentAgentName, ...model })
       expect(readWorkWish(null, '/shop').agent).toBe(offered)
+      // Nobody has asked yet who works there.
+      expect(readWorkWish(null, '/harbor').agent).not.toBe('plan')
     },
   )
 })

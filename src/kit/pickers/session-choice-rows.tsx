@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { readSessionBeginning } from '../../config/choices/apply-defaults'
-import { selectAgentsForDirectory, selectProvidersForDirectory } from '../../config/config-reads'
+import { selectKnownAgents, selectProvidersForDirectory } from '../../config/config-reads'
 import { useConfigStore } from '../../config/config-store'
 import { loadAgents } from '../../config/loading/load-agents'
 import { loadProviders } from '../../config/models/load-providers'
@@ -25,7 +25,7 @@ export function readFirstWish(sessionId: string | null): SessionChoice {
 /** For work that changes files. An agent that only plans gives way to one that can do it, if possible to that of new sessions. */
 export function readWorkWish(sessionId: string | null, directory: string | null): SessionChoice {
   const wish = readFirstWish(sessionId)
-  const agents = selectAgentsForDirectory(useConfigStore.getState(), directory)
+  const agents = selectKnownAgents(useConfigStore.getState(), directory)
   const chosen = agents.find(({ name }) => name === wish.agent)
   if (!chosen || mayChangeFiles(chosen)) return wish
   const workers = agents.filter((agent) => canLeadSession(agent) && mayChangeFiles(agent))

@@ -62,7 +62,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
   if (mode) return !isSignedIn() || isSendRefusedIn(target) || asksForFolder(composer, sendAgain) ? undefined : mode.send(composer)
 
   const delivery = isSessionWorking(sessionId) ? request.delivery : undefined
-  const shown = queuedOnly ? noContent : readContent(target)
+  const shown = queuedOnly || request.isAlone ? noContent : readContent(target)
   const content = withPreset(shown, request)
   const isFilled = hasContent(content)
   const isPrompt = content.inputMode === 'normal'
@@ -149,7 +149,8 @@ function post(
   if (sessionId && plan.choice && plan.road !== 'side' && !request.queuedOnly)
     rememberSessionChoice(sessionId, plan.choice, { isWindowChoice: sessionId === useSessionUiStore.getState().currentSessionId })
   const draft = target.draftId === null ? null : (leftDraft ?? useSessionUiStore.getState().newSessionDraft)
-  const content = request.queuedOnly ? noContent : takeContent(target, request, leavesOpenComments)
+  const staysFilled = request.queuedOnly || request.isAlone
+  const content = staysFilled ? withPreset(noContent, request) : takeContent(target, request, leavesOpenComments)
   const posting = postMessage({ ...plan, target, draft, content })
   onSent({ keepsPlace: plan.road === 'queue' })
   return posting
