@@ -180,6 +180,29 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
 })
 
+test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  await writeFile(join(project, 'm.txt'), numbered(3))
+  await openChanges(page, workspace)
+  // Nothing can hold its place while the list is shorter than the panel, and later nobody waits for that.
+  await fileOf(page, 'm.txt').getByText('line 1', { exact: true }).hover()
+  await writeFile(join(project, 'f.txt'), numbered(3))
+  await expect(fileOf(page, 'f.txt').getByText('line 3', { exact: true })).toBeInViewport()
+  await chatOf(page).field.click()
+  await writeFile(join(project, 'c.txt'), numbered(60))
+  const watched = fileOf(page, 'c.txt').getByText('line 2', { exact: true })
+  await expect(watched).toBeInViewport()
+
+  await watched.hover()
+  const { y } = (await watched.boundingBox())!
+  await writeFile(join(project, 'a.txt'), numbered(30))
+  await expect(fileOf(page, 'a.txt').getByText('line 30', { exact: true })).toBeAttached()
+  await expect.poll(async () => Math.abs((await watched.boundingBox())!.y - y)).toBeLessThan(2)
+})
+
 test('what somebody has opened stays open while the file and the width change', async ({ page, workspace }) => {
   await page.setViewportSize({ width: 1_600, height: 800 })
   const { project } = workspace

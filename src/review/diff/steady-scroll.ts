@@ -11,6 +11,8 @@ type Anchor = ReadPlace & {
   seen: number
   /** Where it was when it was chosen. */
   found: number
+  /** How far the area was scrolled then. */
+  scrolled: number
   scrollTop: number
   /** Takes its place when it goes. */
   next: Element | null
@@ -20,6 +22,9 @@ type Anchor = ReadPlace & {
 const tolerance = 200
 /** In milliseconds without scrolling, after which the line at the edge counts again. */
 const restingTime = 100
+
+/** An area in which buttons must not move: somebody points at it, writes in it, or has a menu of it open. */
+const inUse = ':hover, :focus-within, :has([data-popup-open])'
 
 /** In pixels: so much of a file is its name, which stays at the top for as long as anything of it is seen. */
 const nameHeight = 36
@@ -76,6 +81,8 @@ export function createSteadyScroll(): SteadyScroll {
       return remember()
     }
     const before = area.scrollTop
+    // Whoever only watches, from the very top, sees what comes above.
+    if (before === 0 && anchor.scrolled === 0 && !area.matches(inUse)) return remember()
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
     // There may be too little below to scroll that far, until a file is drawn anew.
@@ -155,7 +162,7 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
   const top = findTop(anchor, area) ?? 0
-  return { ...anchor, top, seen: top, found: top, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
+  return { ...anchor, top, seen: top, found: top, scrolled: area.scrollTop, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
 }
 
 /** Whoever writes a comment looks at its line, and not at the first one in sight. */

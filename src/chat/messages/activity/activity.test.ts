@@ -131,6 +131,18 @@ test.each([
     2,
     1,
   ],
+  [
+    'a line that was broken beside a new one, and put right alone',
+    ['@@ -1,3 +1,4 @@\n {\n-a,\n+a\n+new,\n b', '@@ -1,4 +1,4 @@\n {\n-a\n+a,\n new,\n b'],
+    1,
+    0,
+  ],
+  [
+    'lines that have other ends now',
+    ['@@ -1 +1 @@\n-a\r\n+a', '@@ -5 +5 @@\n-b\n\\ No newline at end of file\n+B', '@@ -5 +5 @@\n-B\n+b'],
+    2,
+    2,
+  ],
 ])('what is left of %s', (_, patches, additions, deletions) => {
   expect(countNetChanges(patches)).toEqual({ additions, deletions })
 })

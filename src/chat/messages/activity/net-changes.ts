@@ -1,59 +1,57 @@
 import { type DiffLine, parseUnifiedDiffHunks } from '../../../kit/diffs/diff-hunks'
+import { findFirst } from '../../../lib/find-first'
 import type { LineCounts } from './count-patch-lines'
 
-type Change = Record<'added' | 'removed', DiffLine[]>
-
-/** What patches that followed each other leave of their changes: a line that one brought and the next took away is none. */
+/** What patches that followed each other leave of their changes: a line that one brought or took away and a later one put right is none. */
 export function countNetChanges(patches: readonly string[]): LineCounts {
-  /** The numbers of the new lines, in the file as it is by then. */
-  let brought: number[] = []
-  let deletions = 0
-  for (const change of withoutUndone(patches.map(readChange))) {
-    const [added, removed] = [numbersOf(change.added), numbersOf(change.removed)]
-    const gone = new Set(removed)
-    const kept = brought.filter((line) => !gone.has(line))
-    deletions += removed.length - (brought.length - kept.length)
-    brought = [...moveLines(kept, added, removed), ...added].toSorted((one, other) => one - other)
+  /** New lines, with their numbers in the file as it is by then. */
+  let brought: DiffLine[] = []
+  /** Old lines, with the number of the line that has come in their place. */
+  let gone: DiffLine[] = []
+  for (const patch of patches) {
+    const lines = parseUnifiedDiffHunks(withLineEnds(patch)).flatMap((hunk) => hunk.lines)
+    const added = lines.filter(({ type }) => type === 'added')
+    const removed = lines.filter(({ type }) => type === 'removed')
+    gone = moveLines(inOrder([...gone, ...without(removed, brought)]), added, removed)
+    brought = inOrder([...moveLines(without(brought, removed), added, removed), ...added])
   }
-  return { additions: brought.length, deletions }
+  /** Equal for the same text between the same two lines that have stayed. */
+  const nameOf = ({ lineNumber, content }: DiffLine) =>
+    `${lineNumber - findFirst(brought, (line) => line.lineNumber >= lineNumber)} ${content}`
+  const unchanged = countCommon(gone.map(nameOf), brought.map(nameOf))
+  return { additions: brought.length - unchanged, deletions: gone.length - unchanged }
 }
 
-const numbersOf = (lines: readonly DiffLine[]) => lines.map(({ lineNumber }) => lineNumber)
+/** Lines that differ only in their ends are others, but the ends aren't read. */
+const withLineEnds = (patch: string) => patch.replaceAll('\r\n', '\r\r\n').replace(/\n\\ .*/g, '\\')
 
-function readChange(patch: string): Change {
-  const lines = parseUnifiedDiffHunks(patch).flatMap((hunk) => hunk.lines)
-  return { added: lines.filter(({ type }) => type === 'added'), removed: lines.filter(({ type }) => type === 'removed') }
+function without(lines: readonly DiffLine[], others: readonly DiffLine[]): DiffLine[] {
+  const numbers = new Set(others.map(({ lineNumber }) => lineNumber))
+  return lines.filter(({ lineNumber }) => !numbers.has(lineNumber))
 }
 
-/** A change goes with a later one that brings back what was there. Those between them are right without it only where it moved no lines. */
-function withoutUndone(changes: readonly Change[]): Change[] {
-  const left: Change[] = []
-  for (const change of changes) {
-    const undone = left.findLastIndex(
-      ({ added, removed }, index) =>
-        (index === left.length - 1 || added.length === removed.length) &&
-        hasSameLines(added, change.removed) &&
-        hasSameLines(removed, change.added),
-    )
-    if (undone < 0) left.push(change)
-    else left.splice(undone, 1)
+const inOrder = (lines: readonly DiffLine[]) => lines.toSorted((one, other) => one.lineNumber - other.lineNumber)
+
+/** The length of the longest row of texts that both have in the same order. */
+function countCommon(some: readonly string[], others: readonly string[]): number {
+  const places = new Map<string, number[]>()
+  for (let place = others.length; place-- > 0;) {
+    const known = places.get(others[place]!)
+    if (known) known.push(place)
+    else places.set(others[place]!, [place])
   }
-  return left
-}
-
-function hasSameLines(some: readonly DiffLine[], others: readonly DiffLine[]): boolean {
-  return (
-    some.length === others.length &&
-    some.every(({ lineNumber, content }, index) => lineNumber === others[index]!.lineNumber && content === others[index]!.content)
-  )
+  /** For each length the first place at which such a row ends. */
+  const ends: number[] = []
+  for (const text of some) for (const place of places.get(text) ?? []) ends[findFirst(ends, (end) => end >= place)] = place
+  return ends.length
 }
 
 /** Where lines stand once others are taken out and put in above them. All in rising order. */
-function moveLines(lines: readonly number[], added: readonly number[], removed: readonly number[]): number[] {
+function moveLines(lines: readonly DiffLine[], added: readonly DiffLine[], removed: readonly DiffLine[]): DiffLine[] {
   let [above, gone] = [0, 0]
   return lines.map((line) => {
-    while (removed[gone]! < line) gone += 1
-    while (added[above]! <= line - gone + above) above += 1
-    return line - gone + above
+    while (removed[gone] && removed[gone]!.lineNumber < line.lineNumber) gone += 1
+    while (added[above] && added[above]!.lineNumber <= line.lineNumber - gone + above) above += 1
+    return { ...line, lineNumber: line.lineNumber - gone + above }
   })
 }
