@@ -102,6 +102,21 @@ test("a command of one's own shows what it writes while it runs, and can be stop
   await expect(command.getByRole('group', { name: 'Output' })).toHaveText('begun')
 })
 
+test('what ends with the work of the agent was stopped and has not failed, also after a reload', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await agent.show(session, 'permission')
+  await expect(page.getByRole('button', { name: 'Allow once' })).toBeVisible()
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await header(page, /^Shell Command node --version Stopped$/).click()
+  const command = cardOf(page, /^Shell Command node --version Stopped$/)
+  await expect(command).toContainText('Interrupted')
+  await expect(command).not.toContainText('Error')
+  await page.reload()
+  await expect(command).toContainText('Interrupted')
+  await expect(command).not.toContainText('Error')
+})
+
 test('attached pictures, texts and JSON open large', async ({ page, workspace: { agent } }) => {
   const file = (name: string, type: string, content: Buffer | string) => {
     return { name, uri: `data:${type};base64,${Buffer.from(content).toString('base64')}` }

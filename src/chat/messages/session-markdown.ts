@@ -83,10 +83,16 @@ function writeAnswerPart(part: PartRecord): string {
   return part.type === 'text' ? closeOpenFence(part.text.trim()) : ''
 }
 
+const endings = {
+  refused: 'chat.export.notAllowed',
+  stopped: 'chat.toolPart.background.stopped',
+  failed: 'chat.export.failed',
+} as const
+
 function writeToolCall({ tool, state }: ToolPart): string {
   const subject = oneLine(firstText(state.input, 'command', 'pattern', 'path', 'filePath', 'url', 'query', 'description', 'name') ?? '')
   const shown = subject && ` ${inlineCode(subject.length > 160 ? `${subject.slice(0, 160)}…` : subject)}`
-  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? ` (${t(state.isRefused ? 'chat.export.notAllowed' : 'chat.export.failed')})` : ''}`
+  return `- **${getToolDisplayInfo(tool).displayName}**${shown}${state.status === 'error' ? ` (${t(endings[state.halt ?? 'failed'])})` : ''}`
 }
 
 function inlineCode(text: string): string {

@@ -35,8 +35,10 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
   const displayName = useToolName(tool)
   const isAtWork = !isFinishedToolStatus(state.status)
   const isBusy = useMinDuration(isAtWork, 1000)
-  const error = state.status === 'error' && (state.error || t('chat.toolPart.failed'))
-  const hasFailed = state.status === 'error' && !state.isRefused
+  const error =
+    state.status === 'error' &&
+    (state.halt === 'stopped' ? t('chat.toolPart.background.stopped') : state.error || t('chat.toolPart.failed'))
+  const hasFailed = state.status === 'error' && !state.halt
   const subject = formatToolSummaryTitle(summarizeToolCall(tool, state.input, metadataOf(part)), directory, t)
 
   const [isLoading, setLoading] = useState(false)

@@ -18,6 +18,7 @@ import type {
   RunningShell,
   SessionRecord,
   SessionStatus,
+  ToolHalt,
   ToolInput,
   ToolMetadata,
 } from './records'
@@ -50,7 +51,7 @@ export type ToolTransition =
   | { kind: 'called'; input: ToolInput; executed: boolean; start: number }
   | { kind: 'progress'; metadata: ToolMetadata }
   | { kind: 'success'; executed: boolean; output: string; metadata?: ToolMetadata; attachments?: FilePart[]; end: number }
-  | { kind: 'failed'; executed: boolean; error: string; isRefused?: true; output?: string; metadata?: ToolMetadata; end: number }
+  | { kind: 'failed'; executed: boolean; error: string; halt?: ToolHalt; output?: string; metadata?: ToolMetadata; end: number }
 
 export type CatalogKind =
   | 'agent'

@@ -147,6 +147,9 @@ export type ToolPart = PartBase & {
 export type ToolInput = Record<string, unknown>
 export type ToolMetadata = Record<string, unknown>
 
+/** "refused": the user, or a rule of theirs, did not allow the call. "stopped": it ended with the work that it belonged to. */
+export type ToolHalt = 'refused' | 'stopped'
+
 export type ToolState =
   /** The input is still being written; `raw` is its text so far. */
   | { status: 'pending'; input: Record<string, never>; raw: string }
@@ -163,8 +166,8 @@ export type ToolState =
       status: 'error'
       input: ToolInput
       error: string
-      /** The user, or a rule of theirs, did not allow it: nothing went wrong. */
-      isRefused?: true
+      /** Nothing went wrong. */
+      halt?: ToolHalt
       output?: string
       metadata?: ToolMetadata
       time: { start: number; end: number }

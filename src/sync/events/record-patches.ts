@@ -85,5 +85,5 @@ function endTool(state: Extract<ToolState, { status: 'pending' | 'running' }>, e
   }
   return ending.kind === 'success'
     ? definedOnly({ ...shared, status: 'completed', output: ending.output, attachments: ending.attachments })
-    : definedOnly({ ...shared, status: 'error', error: ending.error, isRefused: ending.isRefused })
+    : definedOnly({ ...shared, status: 'error', error: ending.error, halt: ending.halt })
 }

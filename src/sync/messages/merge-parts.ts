@@ -148,5 +148,8 @@ export function interruptTool(part: ToolPart, end: number): ToolPart {
   const { state } = part
   const start = state.status === 'running' ? state.time.start : end
   const metadata = state.status === 'running' && state.metadata ? { metadata: state.metadata } : {}
-  return { ...part, state: { status: 'error', input: state.input, error: interruptedError, ...metadata, time: { start, end } } }
+  return {
+    ...part,
+    state: { status: 'error', input: state.input, error: interruptedError, halt: 'stopped', ...metadata, time: { start, end } },
+  }
 }

@@ -30,10 +30,8 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   const deeds = { explored: false, commands: 0, researched: false, failed: 0 }
   const calls = messages.flatMap(listCalls)
   const thoughts = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'reasoning' && part.text.trim()))
-  const stopped = new Set(messages.filter(wasStopped).flatMap(({ parts }) => parts))
-  for (const call of calls) {
-    const { tool, state } = call
-    if (hasFailed(state) && !(state.status === 'error' && stopped.has(call))) deeds.failed++
+  for (const { tool, state } of calls) {
+    if (hasFailed(state)) deeds.failed++
     // A command that ended badly has run all the same.
     if (state.status === 'error' && isShellTool(tool) && state.metadata?.exit != null) deeds.commands++
     if (state.status !== 'completed') continue
@@ -52,11 +50,9 @@ export function summarizeTurnActivity(messages: readonly MessageWithParts[]): Tu
   return { ...deeds, ...lines, files: files.size, changedFiles, subagents: children.size, steps: calls.length + thoughts.length }
 }
 
-const wasStopped = ({ info }: MessageWithParts) => info.role === 'assistant' && info.error?.type === 'aborted'
-
 /** A command may have run to its end and still say that something went wrong. */
 function hasFailed(state: ToolPart['state']): boolean {
-  if (state.status === 'error') return !state.isRefused
+  if (state.status === 'error') return !state.halt
   return state.status === 'completed' && typeof state.metadata?.exit === 'number' && state.metadata.exit !== 0
 }
 

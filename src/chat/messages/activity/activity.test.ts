@@ -22,7 +22,7 @@ describe('what a turn has done', () => {
   test('counts commands that have run, and nothing else that failed or still runs', () => {
     const twice = call('shell')
     const failed = (tool: string, metadata = {}) => call(tool, { status: 'error', metadata })
-    const refused = call('shell', { status: 'error', isRefused: true })
+    const halted = (halt: string) => call('shell', { status: 'error', halt })
     const child = () => call('subagent', { metadata: { sessionID: 'ses_2' } })
     const parts = [
       twice,
@@ -31,7 +31,8 @@ describe('what a turn has done', () => {
       failed('shell'),
       failed('read'),
       call('shell', { status: 'running' }),
-      refused,
+      halted('refused'),
+      halted('stopped'),
     ]
     expect(summarizeTurnActivity([answer(parts), answer([call('webfetch'), child(), child()])])).toMatchObject({
       commands: 2,

@@ -10,10 +10,11 @@ import type { ToolPartHeader } from './card-props'
 /** How a call stands, where that is not simply "done". */
 export function CallBadges({ part, label }: { part: ToolPart; label: ToolPartHeader['label'] }) {
   const { t } = useI18n()
-  if (label === 'stopped') return <StatusBadge>{t('chat.toolPart.background.stopped')}</StatusBadge>
-  const code = isShellTool(part.tool) ? metadataOf(part)?.exit : undefined
   const { state } = part
-  if (state.status === 'error' && state.isRefused) return <StatusBadge>{t('chat.toolPart.refused')}</StatusBadge>
+  const halt = state.status === 'error' ? state.halt : undefined
+  if (label === 'stopped' || halt === 'stopped') return <StatusBadge>{t('chat.toolPart.background.stopped')}</StatusBadge>
+  if (halt === 'refused') return <StatusBadge>{t('chat.toolPart.refused')}</StatusBadge>
+  const code = isShellTool(part.tool) ? metadataOf(part)?.exit : undefined
   return (
     <>
       {label === 'background' && <StatusBadge>{t('chat.toolPart.background.label')}</StatusBadge>}

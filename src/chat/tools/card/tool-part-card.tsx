@@ -45,7 +45,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
   const title = formatToolSummaryTitle(summary, directory, t)
   const counts = isFileChangeTool(tool) ? getToolDiffCounts(metadata) : null
   const isAtWork = !isFinishedToolStatus(state.status)
-  const hasFailed = state.status === 'error' && !state.isRefused && header?.label !== 'stopped'
+  const hasFailed = state.status === 'error' && !state.halt && header?.label !== 'stopped'
   const animate = Boolean(animateTailText) && isAtWork
   const filePath = isFileChangeTool(tool) && state.status === 'completed' ? getChangedFilePath(tool, state.input, metadata) : undefined
   const openFile = filePath && opener.openFile ? () => openChangedFile(opener, part, filePath, directory) : undefined

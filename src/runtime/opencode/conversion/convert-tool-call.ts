@@ -1,7 +1,7 @@
 import type { SessionMessageAssistantTool, SessionStructuredError, ToolContent } from '@opencode/client'
 import { definedOnly } from '../../../lib/defined-only'
 import { isRecord } from '../../../lib/is-record'
-import type { FilePart, ToolPart, ToolState } from '../records'
+import type { FilePart, ToolHalt, ToolPart, ToolState } from '../records'
 import { toolFilePartId, toolPartId } from './part-ids'
 
 type MessageScope = { sessionID: string; messageID: string }
@@ -53,7 +53,7 @@ function convertState({ state, time }: Partial<SessionMessageAssistantTool>, cal
         status: 'error',
         input: state.input,
         error: state.error?.message ?? '',
-        isRefused: state.error && isRefusal(state.error),
+        halt: state.error && readHalt(state.error),
         output: readOutputText(state.content),
         metadata,
         time: { start, end },
@@ -70,9 +70,9 @@ function describeUnknownState(state: unknown, time: { start: number; end: number
   return { status: 'completed', input: isRecord(input) ? input : {}, output, time }
 }
 
-/** Also a question that the user dismissed. */
-export function isRefusal({ type }: SessionStructuredError): true | undefined {
-  return /^permission\.|\.dismissed$/.test(type) || undefined
+/** A question that the user dismissed is refused, too. */
+export function readHalt({ type }: SessionStructuredError): ToolHalt | undefined {
+  return type === 'aborted' ? 'stopped' : /^permission\.|\.dismissed$/.test(type) ? 'refused' : undefined
 }
 
 type SentContent = readonly (ToolContent | { type: 'file'; uri: string; mime: string; name?: string | null })[]

@@ -13,7 +13,7 @@ import {
 import type { SessionRecord } from '../records'
 import { convertSessionMessage, convertUserContent, readExitCode } from './convert-message'
 import { convertRunningShell } from './convert-records'
-import { isRefusal, readOutputFiles, readOutputText } from './convert-tool-call'
+import { readHalt, readOutputFiles, readOutputText } from './convert-tool-call'
 import { reasoningPartId, textPartId, toolPartId } from './part-ids'
 
 // Turns OpenCode's events into the application's. While an answer streams this runs thousands of times a second, so
@@ -309,7 +309,7 @@ const table: { [Type in EventType]?: Translation<Type> } = {
         kind: 'failed',
         executed,
         error: error.message,
-        isRefused: isRefusal(error),
+        halt: readHalt(error),
         output: readOutputText(content),
         metadata,
         end: created,

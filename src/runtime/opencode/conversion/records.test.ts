@@ -7,7 +7,7 @@ import { getHtmlQuestionCardState } from '../tool-calls/html-question-card'
 import { summarizeToolCall } from '../tool-calls/tool-call-summary'
 import { convertSessionMessage } from './convert-message'
 import { deniesAnyProvider, integrationPolicies, mergeConfig } from './convert-records'
-import { convertToolCall, isRefusal } from './convert-tool-call'
+import { convertToolCall, readHalt } from './convert-tool-call'
 
 const time = { start: 1, end: 2 }
 
@@ -78,13 +78,12 @@ test('an attachment without content or place costs nothing but itself', () => {
 })
 
 test.each([
-  ['permission.refused', true],
-  ['question.dismissed', true],
+  ['permission.refused', 'refused'],
+  ['question.dismissed', 'refused'],
+  ['aborted', 'stopped'],
   ['question.empty', undefined],
   ['file.missing', undefined],
-])('a call that ended with "%s" was refused by the user: %s', (type, isRefused) =>
-  expect(isRefusal({ type, message: 'No' })).toBe(isRefused),
-)
+])('a call that ended with "%s" was held up, not at fault: %s', (type, halt) => expect(readHalt({ type, message: 'No' })).toBe(halt))
 
 test('a failed compaction has an empty summary, and an unknown kind of message is nothing', () => {
   const failed = {
