@@ -67,7 +67,10 @@ for (const { name, hand, options } of ways) {
         else await use(chat.card.getByRole('button', { name: 'Connect a provider' }))
         const lantern = settings.getByRole('button', { name: /Lantern/ })
         await expect(lantern).toBeVisible()
-        if (hand === 'keyboard') await keyboard.type('lant')
+        if (hand === 'keyboard') {
+          await keyboard.type('lant')
+          await expect(settings.getByRole('searchbox', { name: 'Search providers' })).toHaveValue('lant')
+        }
         await use(lantern)
       })
 

@@ -66,8 +66,10 @@ export function SettingsView({ onClose }: { onClose: () => void }) {
   const request = useUIStore((state) => state.settingsJumpRequest)
   useEffect(() => {
     if (!request) return
-    useUIStore.getState().clearSettingsJumpRequest()
-    void select(normalizeSettingsPageSlug(request.page), request.itemId)
+    const { settingsPage, clearSettingsJumpRequest } = useUIStore.getState()
+    clearSettingsJumpRequest()
+    // A page that is shown already isn't left, and somebody may be writing in it.
+    if (request.itemId || request.page !== settingsPage) void select(normalizeSettingsPageSlug(request.page), request.itemId)
   }, [request, select])
   useJumpTarget(
     root,
