@@ -87,6 +87,39 @@ test('in a file that mixes its line ends, keys and clicks at the end of a line m
   await expect.poll(() => readFile(file, 'utf8')).toBe('one!?\none!?\r\n>two\nthree\r\n')
 })
 
+test('a press left of the text means the text beside it, and only one on a mark folds', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'letter.md'), `# Dear Ada\n${'word '.repeat(200)}\nYours\n`)
+  await openFiles(page, workspace)
+  await row(page, 'letter.md').dblclick()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  const editor = editorOf(page, 'letter.md')
+  const [title, paragraph, end] = ['Dear Ada', 'word', 'Yours'].map((text) => editor.locator('.cm-line', { hasText: text }))
+  await end!.click()
+  const { x, y, height } = (await paragraph!.boundingBox())!
+  // Its last row, in each of the two columns between number and text.
+  for (const [left, letter] of [
+    [8, 'B'],
+    [18, 'A'],
+  ] as const) {
+    await page.mouse.click(x - left, y + height - 5)
+    await page.keyboard.type(letter)
+  }
+  await expect(paragraph!).toHaveText(/^(word ){20,}AB(word )+$/)
+
+  const [from, to] = [(await end!.boundingBox())!, (await title!.boundingBox())!]
+  await page.mouse.move(x - 8, from.y + 5)
+  await page.mouse.down()
+  await page.mouse.move(x - 8, to.y + 5, { steps: 3 })
+  await page.mouse.up()
+  await expect(paragraph!).toBeVisible()
+  await page.keyboard.type('To ')
+  await expect(editor).toHaveText('To Yours')
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.mouse.click(x - 8, to.y + 5)
+  await expect(paragraph!).toBeHidden()
+  await expect(editor).toBeFocused()
+})
+
 test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'wide.ts'), `const far = '${'far '.repeat(80)}'\n  short\n`)
   await openFiles(page, workspace)

@@ -1,6 +1,7 @@
 import { type EditorState, type Extension, type Range, RangeSet, StateEffect, StateField } from '@codemirror/state'
 import { type EditorView, gutter, GutterMarker } from '@codemirror/view'
 import '../view.css'
+import { pressBesideText } from './press-beside-text'
 
 /** "deleted": lines are gone behind this one; "deletedAbove": before the first one. */
 type GitLineMark = 'added' | 'modified' | 'deleted' | 'deletedAbove'
@@ -49,7 +50,12 @@ const marksField = StateField.define<RangeSet<GutterMarker>>({
 /** Tells in the margin which lines differ from those in git. */
 export const gitGutter: Extension = [
   marksField,
-  gutter({ class: 'mv-git-gutter', markers: ({ state }) => state.field(marksField), initialSpacer: () => new ChangeMarker('added') }),
+  gutter({
+    class: 'mv-git-gutter',
+    markers: ({ state }) => state.field(marksField),
+    initialSpacer: () => new ChangeMarker('added'),
+    domEventHandlers: { mousedown: pressBesideText },
+  }),
 ]
 
 export function showGitLineMarks(view: EditorView, marks: ReadonlyMap<number, GitLineMark>): void {
