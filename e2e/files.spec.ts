@@ -120,6 +120,17 @@ test('a press left of the text means the text beside it, and only one on a mark 
   await expect(editor).toBeFocused()
 })
 
+test('a letter wraps its lines whatever its name ends with, and code without an ending does not', async ({ page, workspace }) => {
+  const wraps = { 'Letter to Mr. Smith': true, Plans: true, Makefile: false }
+  for (const name of Object.keys(wraps)) await writeFile(join(workspace.project, name), 'far '.repeat(200))
+  await openFiles(page, workspace)
+  for (const [name, isWrapped] of Object.entries(wraps)) {
+    await row(page, name).dblclick()
+    const scroller = page.locator('.cm-scroller', { has: editorOf(page, name) })
+    await expect.poll(() => scroller.evaluate((element) => element.scrollWidth === element.clientWidth), name).toBe(isWrapped)
+  }
+})
+
 test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'wide.ts'), `const far = '${'far '.repeat(80)}'\n  short\n`)
   await openFiles(page, workspace)

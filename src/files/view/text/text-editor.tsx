@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState }
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { fileExtension } from '../../../lib/file-kinds'
+import { getLanguageForPath } from '../../../lib/languages'
 import { normalizePath, pathBaseName } from '../../../lib/paths'
 import { shortcutActionRegistry } from '../../../shell/shortcuts/action-registry'
 import { getShortcutBinding, type ShortcutActionId } from '../../../shell/shortcuts/actions'
@@ -67,7 +68,9 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   const isSmall = text.length <= longestColoredText
   // Prose has a line for each paragraph, and on phones hardly a line of code fits.
   const isPhone = useUIStore((state) => state.isMobile)
-  const wrapsLines = isSmall && (isPhone || ['md', 'markdown', 'txt'].includes(fileExtension(path)))
+  // The name of a letter can end with anything: "Letter to Mr. Smith".
+  const isProse = getLanguageForPath(path) === null || ['md', 'markdown', 'txt'].includes(fileExtension(path))
+  const wrapsLines = isSmall && (isPhone || isProse)
   const quoting = useMemo(() => {
     const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
     const tell = ({ startState, state, view: changed }: ViewUpdate) => {
