@@ -80,6 +80,9 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   const tree = page.getByRole('tree')
   await tree.press('F2')
   // Only the name is selected, not its ending.
+  await nameField(page).pressSequentially('README')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('alert')).toHaveText('There is already something called “README.md” in harbor.')
   await nameField(page).pressSequentially('notes')
   await nameField(page).press('Enter')
   await expect(page.getByRole('tab', { name: 'notes.md' })).toBeVisible()
