@@ -80,6 +80,9 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   const tree = page.getByRole('tree')
   await tree.press('F2')
   // Only the name is selected, not its ending.
+  await nameField(page).pressSequentially('README')
+  await nameField(page).press('Enter')
+  await expect(page.getByRole('alert')).toHaveText('There is already something called “README.md” in harbor.')
   await nameField(page).pressSequentially('notes')
   await nameField(page).press('Enter')
   await expect(page.getByRole('tab', { name: 'notes.md' })).toBeVisible()
@@ -122,6 +125,32 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(row(page, 'one.md')).toBeHidden()
   await tree.press('Delete')
   await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
+})
+
+test('a new file goes where the user was last in the tree', async ({ page, workspace: { project } }) => {
+  for (const name of ['docs', 'src']) await mkdir(join(project, name))
+  await writeFile(join(project, 'docs/guide.md'), '')
+  await openTree(page)
+  const expectPlace = async (folder: string) => {
+    await page.getByRole('button', { name: 'New file' }).click()
+    await expect(page.getByRole('dialog')).toContainText(`It is created in ${folder}.`)
+    await nameField(page).press('Escape')
+    await expect(page.getByRole('dialog')).toBeHidden()
+  }
+  await row(page, 'docs').click()
+  await row(page, 'guide.md').click()
+  await expect(page.getByRole('tab', { name: 'guide.md' })).toBeVisible()
+  await expectPlace('docs')
+  await row(page, 'src').click()
+  await expectPlace('src')
+
+  // Below the last row is the folder at the top, which has no row of its own.
+  const tree = page.getByRole('tree')
+  const { height } = (await tree.boundingBox())!
+  await tree.click({ position: { x: 40, y: height - 10 } })
+  await expectPlace('harbor')
+  await tree.press('F2')
+  await expect(nameField(page)).toHaveValue('src')
 })
 
 test('whoever renames or deletes a file that they had left by a key goes on in the tree', async ({ page, workspace: { project } }) => {

@@ -72,7 +72,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
     if (failure === null && isDeleting) onGoOn(node.path)
     if (failure === null) onClose()
     else if (isDeleting) readState(failure === t('dialog.common.hasChanged'))
-    else inputRef.current?.select()
+    else if (inputRef.current) selectStem(inputRef.current, node)
   }
 
   const deletion = node.isLink ? 'deleteLink' : node.type === 'directory' ? 'deleteFolder' : 'deleteFile'
@@ -165,7 +165,7 @@ function RepositoryWarning({ folder }: { folder: string }) {
 }
 
 /** Somebody who renames a file seldom means its ending. */
-function selectStem(input: HTMLInputElement, { name, type }: TreeNode): void {
-  const dot = name.lastIndexOf('.')
-  input.setSelectionRange(0, type === 'file' && dot > 0 && input.value === name ? dot : input.value.length)
+function selectStem(input: HTMLInputElement, { type }: TreeNode): void {
+  const dot = input.value.lastIndexOf('.')
+  input.setSelectionRange(0, type === 'file' && dot > 0 ? dot : input.value.length)
 }

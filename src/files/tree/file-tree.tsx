@@ -104,7 +104,9 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   return (
     <div data-file-tree className="flex min-h-0 flex-1 flex-col">
       <TreeToolbar
-        {...{ searchRef, actions, query, searchOptions, selectedPath }}
+        {...{ searchRef, actions, query, searchOptions }}
+        rows={tree.rows}
+        lastPath={(!isSearching && focused?.path) || selectedPath}
         isUploading={upload.uploadingDirectory === root}
         onQueryChange={(next) => {
           setQuery(next)

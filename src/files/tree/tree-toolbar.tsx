@@ -13,14 +13,16 @@ import { SearchInput } from '../../ui/search-input'
 import { Spinner } from '../../ui/spinner'
 import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
 import type { TreeActions } from './tree-actions'
-import type { TreeNode } from './tree-rows'
+import type { TreeNode, TreeRow } from './tree-rows'
 
 type Options = { regex: boolean; includeHidden: boolean }
 
 type TreeToolbarProps = {
   searchRef: RefObject<HTMLInputElement | null>
   actions: TreeActions
-  selectedPath: string | null
+  rows: readonly TreeRow[]
+  /** What was used last, in the tree or on screen. New files go into it or beside it. */
+  lastPath: string | null
   /** Into the folder at the top, which has no row of its own. */
   isUploading: boolean
   query: string
@@ -33,7 +35,7 @@ type TreeToolbarProps = {
 
 /** The search field, and what concerns the tree as a whole. */
 export function TreeToolbar(props: TreeToolbarProps) {
-  const { searchRef, actions, selectedPath, isUploading, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange } = props
+  const { searchRef, actions, rows, lastPath, isUploading, query, onQueryChange, onOpenFirst, searchOptions, onSearchOptionsChange } = props
   const { t } = useI18n()
   const { root, files } = actions
   const rootNode: TreeNode = { name: pathBaseName(root), path: root, type: 'directory' }
@@ -61,7 +63,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
           <IconButton
             icon="file-add"
             label={t('sidebarFilesTree.actions.newFileTitle')}
-            onClick={() => actions.openDialog('createFile', folderAround(selectedPath, rootNode))}
+            onClick={() => actions.openDialog('createFile', folderAround(lastPath, rows, rootNode))}
           />
         )}
         {isUploading && (
@@ -98,8 +100,9 @@ export function TreeToolbar(props: TreeToolbarProps) {
   )
 }
 
-/** New files go beside the one on screen. */
-function folderAround(path: string | null, rootNode: TreeNode): TreeNode {
+function folderAround(path: string | null, rows: readonly TreeRow[], rootNode: TreeNode): TreeNode {
+  const row = rows.find(({ key }) => key === path)
+  if (row?.kind === 'node' && row.node.type === 'directory') return row.node
   const folder = path?.startsWith(`${rootNode.path}/`) ? parentDirectory(path) : null
   return folder ? { name: pathBaseName(folder), path: folder, type: 'directory' } : rootNode
 }
