@@ -5,7 +5,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import { needChromium } from './engine'
-import { openSettings } from './panels-and-settings'
+import { openSettings, togglePanel } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
 import { createRepository, expect, git, openWindow, test } from './workspace'
@@ -1030,4 +1030,33 @@ test('a long text goes where it was pasted, also when the message has grown befo
   await page.keyboard.type(' What is it?')
   await chat.card.getByRole('button', { name: 'Send', exact: true }).tap()
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([`Look at this: ${log} What is it?`])
+})
+
+test.describe('on a laptop with a touch screen', () => {
+  test.use({ viewport: { width: 1200, height: 800 }, isMobile: false })
+
+  test('a swipe closes the panel, and does not leave the session, also after a page that had an entry for Back', async ({
+    page,
+    workspace: { agent },
+  }) => {
+    needChromium(page, 'no other browser lets a test swipe')
+    await page.addInitScript(() => {
+      const ask = matchMedia.bind(window)
+      window.matchMedia = (query) => ask(query === '(pointer: coarse)' ? 'not all' : query)
+    })
+    await openWindow(page, await agent.createSession({ title: 'Before' }))
+    const session = await agent.createSession({ title: 'Now' })
+    await openWindow(page, session)
+    await page.getByRole('button', { name: 'Usage', exact: true }).click()
+    await page.waitForFunction(() => history.state?.layers === 1)
+    await page.keyboard.press('Escape')
+    await togglePanel(page, 'Files')
+    const panel = page.getByLabel('Right panel', { exact: true })
+    await expect(panel).toBeVisible()
+    await expect(async () => {
+      await swipe(page, { x: 10, y: 600 }, { x: 250 })
+      await expect(panel).toBeHidden({ timeout: 1000 })
+    }).toPass()
+    await expect(page).toHaveURL(`/?session=${session}`)
+  })
 })

@@ -329,6 +329,19 @@ test('closed settings leave nothing behind that Back would lead into', async ({ 
   await page.goBack()
   await expect(settingsOf(page)).toBeHidden()
   await expect(page.getByRole('heading', { name: 'Usage' })).toBeVisible()
+  // Of what lies over it Back closes only that.
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await page.keyboard.press('ControlOrMeta+p')
+  const palette = page.getByRole('dialog', { name: 'Command palette' })
+  await expect(palette).toBeVisible()
+  await page.goBack()
+  await expect(palette).toBeHidden()
+  await expect(page.getByRole('heading', { name: 'Usage' })).toBeVisible()
+  // It is closed in the same way, and what it lay over is there again.
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await page.goBack()
+  await expect(page.getByRole('heading', { name: 'Usage' })).toBeHidden()
+  await expect(page).toHaveURL(`/?session=${session}`)
 
   await page.goBack()
   await expect(page).toHaveURL('/')

@@ -1,7 +1,7 @@
 import { isVSCodeWebView } from '../runtime/platform'
 
-// On touch screens what lies open above the page has entries of the browser's history, one each, with the address of the page: Back
-// closes it. Entries of what was closed otherwise stay until they are used again, or until Back skips them.
+// What lies open above the page, and is to be closed by Back, has entries of the browser's history, one each, with the
+// address of the page. Entries of what was closed otherwise stay until they are used again, or until Back skips them.
 
 type Place = { layers: number; address: string }
 
@@ -32,8 +32,8 @@ export const countOpenLayers = (): number => layers?.count() ?? 0
 /** Closes what lies on top, as Back does. Answers whether there was something: else Back would leave the page. */
 export function closeTopLayer(): boolean {
   if (!layers || layers.count() === 0) return false
-  // What has only just opened has no entry yet.
-  if (here.layers < layers.count()) layers.closeTop()
+  // What has only just opened has no entry yet, and some things never get one.
+  if (Math.min(here.layers, layers.countEntries()) < layers.count()) layers.closeTop()
   else history.back()
   return true
 }
@@ -41,6 +41,8 @@ export function closeTopLayer(): boolean {
 type Layers = {
   /** How many things lie open. */
   count(): number
+  /** How many of them Back closes. The others are closed only by what the application has for it, such as a swipe. */
+  countEntries(): number
   closeTop(): void
 }
 
@@ -49,20 +51,20 @@ const settleTime = 50
 
 /** Answers what to call when something may have opened, and how to stop. */
 export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: () => void } {
-  const { count, closeTop } = watched
+  const { countEntries, closeTop } = watched
   layers = watched
   let isSteppingOff = false
   let timer: ReturnType<typeof setTimeout> | undefined
 
   function follow(): void {
     // In an editor the history is the host's.
-    if (!isVSCodeWebView() && matchMedia('(pointer: coarse)').matches) timer ??= setTimeout(addEntries, settleTime)
+    if (!isVSCodeWebView()) timer ??= setTimeout(addEntries, settleTime)
   }
 
   function addEntries(): void {
     timer = undefined
     if (isSteppingOff) return
-    for (const open = count(); here.layers < open; here = readPlace()) {
+    for (const open = countEntries(); here.layers < open; here = readPlace()) {
       history.pushState({ ...(history.state as object | null), layers: here.layers + 1 }, '')
     }
   }
@@ -74,15 +76,15 @@ export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: 
     if (isSteppingOff || (isSamePlace && here.layers < left.layers)) event.stopImmediatePropagation()
     if (isSteppingOff) isSteppingOff = false
     else if (isSamePlace && here.layers < left.layers) {
-      if (count() > here.layers) {
+      if (countEntries() > here.layers) {
         closeTop()
         // What does not let itself be closed, such as a dialog that is saving, needs its entry again.
         follow()
       } else history.back()
-    } else if (here.layers > count()) {
+    } else if (here.layers > countEntries()) {
       // Nothing of it is open any longer.
       isSteppingOff = true
-      history.go(count() - here.layers)
+      history.go(countEntries() - here.layers)
     }
   }
 

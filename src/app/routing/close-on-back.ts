@@ -12,7 +12,8 @@ import { readCoveringZone, readZone, type ZoneView } from '../panels/zones/zone-
 
 /**
  * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat, and then the panels
- * beside it. What was opened in a panel, such as a file in the changes or these in a pull request, leads back there first.
+ * beside it. What was opened in a panel, such as a file in the changes or these in a pull request, leads back there first. With a mouse
+ * it closes only a page in place of the chat.
  */
 export function closeOnBack(): () => void {
   let place: Place = 'chat'
@@ -38,9 +39,15 @@ export function closeOnBack(): () => void {
     } else if (former === 'file' && next !== 'file') openedIn = null
     return Number(next !== 'chat') + Number(findOrigin() !== null) + readZonesBeside().length
   }
+  // The settings have an entry of their own, and so has each of their pages. A search may be open behind them.
+  const count = () => (useUIStore.getState().isSettingsDialogOpen ? Math.max(0, countCovering() - 1) : countOverlays() + countPlaces())
   const { follow, stop } = closeLayersOnBack({
-    // The settings have an entry of their own, and so has each of their pages. A search may be open behind them.
-    count: () => (useUIStore.getState().isSettingsDialogOpen ? Math.max(0, countCovering() - 1) : countOverlays() + countPlaces()),
+    count,
+    countEntries() {
+      const open = count()
+      if (matchMedia('(pointer: coarse)').matches) return open
+      return Number(place === 'page' && !useUIStore.getState().isSettingsDialogOpen)
+    },
     closeTop() {
       if (consumeOverlayBack()) return
       const directory = getChatDirectory() ?? ''
