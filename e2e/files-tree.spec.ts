@@ -143,14 +143,6 @@ test('a new file goes where the user was last in the tree', async ({ page, works
   await expectPlace('docs')
   await row(page, 'src').click()
   await expectPlace('src')
-
-  // Below the last row is the folder at the top, which has no row of its own.
-  const tree = page.getByRole('tree')
-  const { height } = (await tree.boundingBox())!
-  await tree.click({ position: { x: 40, y: height - 10 } })
-  await expectPlace('harbor')
-  await tree.press('F2')
-  await expect(nameField(page)).toHaveValue('src')
 })
 
 test('whoever renames or deletes a file that they had left by a key goes on in the tree', async ({ page, workspace: { project } }) => {

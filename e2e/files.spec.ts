@@ -121,7 +121,7 @@ test('a press left of the text means the text beside it, and only one on a mark 
 })
 
 test('a letter wraps its lines whatever its name ends with, and code without an ending does not', async ({ page, workspace }) => {
-  const wraps = { 'Letter to Mr. Smith': true, Plans: true, Makefile: false }
+  const wraps = { 'Letter to Mr. Smith': true, 'Letter home': true, Jenkinsfile: false }
   for (const name of Object.keys(wraps)) await writeFile(join(workspace.project, name), 'far '.repeat(200))
   await openFiles(page, workspace)
   for (const [name, isWrapped] of Object.entries(wraps)) {

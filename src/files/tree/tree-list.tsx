@@ -117,8 +117,7 @@ export function TreeList(props: TreeListProps) {
       onKeyDown={onKeyDown}
       onClick={(event) => {
         const node = nodeAt(event)
-        // The folder at the top has no row of its own, so keys are still for the one that they were for.
-        if (!node) return setFocused({ path: scope.root, index: focusedIndex })
+        if (!node) return
         focusNode(node)
         if (node.type === 'directory') {
           if (!isSecondHalf(event)) actions.toggle(node.path)

@@ -54,6 +54,7 @@ export function createSteadyScroll(): SteadyScroll {
   let area: HTMLElement | null = null
   let anchor: Anchor | null = null
   let observer: ResizeObserver | null = null
+  let wasLed = false
   const isShown = () => area !== null && area.clientHeight > 0
 
   let resting: ReturnType<typeof setTimeout> | undefined
@@ -81,8 +82,8 @@ export function createSteadyScroll(): SteadyScroll {
       return remember()
     }
     const before = area.scrollTop
-    // Whoever only watches, from the very top, sees what comes above.
-    if (before === 0 && anchor.scrolled === 0 && !area.matches(inUse)) return remember()
+    // Whoever only watches, from the very top, sees what comes above. A file that somebody came for stays in sight.
+    if (!wasLed && before === 0 && anchor.scrolled === 0 && !area.matches(inUse)) return remember()
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
     // There may be too little below to scroll that far, until a file is drawn anew.
@@ -121,6 +122,7 @@ export function createSteadyScroll(): SteadyScroll {
     },
     followReader,
     leave(scroll) {
+      wasLed = true
       scroll()
       remember()
     },

@@ -34,6 +34,11 @@ const inOrder = (lines: readonly DiffLine[]) => lines.toSorted((one, other) => o
 
 /** The length of the longest row of texts that both have in the same order. */
 function countCommon(some: readonly string[], others: readonly string[]): number {
+  // A file that was written anew has mostly the same lines, and many that are alike.
+  let start = 0
+  while (start < some.length && some[start] === others[start]) start += 1
+  if (start > 0) return start + countCommon(some.slice(start), others.slice(start))
+  if (some.length > 0 && some.at(-1) === others.at(-1)) return countCommon(some.toReversed(), others.toReversed())
   const places = new Map<string, number[]>()
   for (let place = others.length; place-- > 0;) {
     const known = places.get(others[place]!)

@@ -68,8 +68,9 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   const isSmall = text.length <= longestColoredText
   // Prose has a line for each paragraph, and on phones hardly a line of code fits.
   const isPhone = useUIStore((state) => state.isMobile)
-  // The name of a letter can end with anything: "Letter to Mr. Smith".
-  const isProse = getLanguageForPath(path) === null || ['md', 'markdown', 'txt'].includes(fileExtension(path))
+  // The name of a letter can end with anything: "Letter to Mr. Smith". Those of programs have no spaces.
+  const isLetter = getLanguageForPath(path) === null && pathBaseName(path).includes(' ')
+  const isProse = isLetter || ['md', 'markdown', 'txt'].includes(fileExtension(path))
   const wrapsLines = isSmall && (isPhone || isProse)
   const quoting = useMemo(() => {
     const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
