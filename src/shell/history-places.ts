@@ -73,7 +73,8 @@ export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: 
     const left = here
     here = readPlace()
     const isSamePlace = here.address === left.address
-    if (isSteppingOff || (isSamePlace && here.layers < left.layers)) event.stopImmediatePropagation()
+    // Those who only note that somebody has stepped listen as early as this.
+    if (isSteppingOff || (isSamePlace && here.layers < left.layers)) event.stopPropagation()
     if (isSteppingOff) isSteppingOff = false
     else if (isSamePlace && here.layers < left.layers) {
       if (countEntries() > here.layers) {
