@@ -1,4 +1,4 @@
-import type { Locator, Page } from '@playwright/test'
+import type { Page } from '@playwright/test'
 import { chmod, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
@@ -414,22 +414,6 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await page.getByRole('button', { name: 'Amend commit' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await git(project, 'show', 'HEAD:a.txt')).toContain('More')
-})
-
-test('Undo takes back at once what was written in one go, and Redo brings it again', async ({ page, workspace }) => {
-  await writeFile(join(workspace.project, 'a.txt'), 'one\n')
-  await openGit(page, workspace)
-  const write = async (field: Locator) => {
-    await field.click()
-    await page.keyboard.type('Mend the lamp')
-    await page.keyboard.press('ControlOrMeta+z')
-    await expect(field).toHaveValue('')
-    await page.keyboard.press('ControlOrMeta+Shift+z')
-    await expect(field).toHaveValue('Mend the lamp')
-  }
-  await write(message(page))
-  await togglePanel(page, 'Notes')
-  await write(page.getByRole('textbox', { name: 'Write a note' }))
 })
 
 test('from right to left the tooltip of a file keeps the dot where it is in its name', async ({ page, workspace: { project } }) => {

@@ -85,7 +85,7 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect(reply).toHaveValue('Looks good')
   await panel.getByRole('button', { name: /^Comment/ }).click()
   await expect(reply).toHaveValue('')
-  await expect(panel.getByText('Looks good')).toBeVisible()
+  await expect(panel.getByRole('region', { name: 'Activity' }).getByText('Looks good')).toBeVisible()
   expect(pull.comments.map(({ author, body }) => [author, body])).toEqual([
     ['ben', expect.stringContaining('Ready')],
     ['ada', 'Looks good'],
