@@ -27,7 +27,7 @@ test.each([
   ['https://code.example/group/team/app/-/blob/main/a.txt', 'https://code.example/group/team/app'],
   ['https://code.example/tree/app', 'https://code.example/tree/app'],
   ['C:\\work\\ada@home', undefined],
-  ['C:/work/ada@home', undefined],
+  ['C:/code/ada@home', undefined],
   ['ada@home', undefined],
 ])('%j, written for a folder, has the address %s', (text, address) => expect(findRemoteAddress(text)).toBe(address))
 
