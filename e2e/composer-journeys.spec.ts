@@ -609,6 +609,40 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await expect(chat.attachments).toHaveCount(1)
 })
 
+test('what is deleted from the text does not go out with it, and undo brings it back', async ({ page, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings({ largeTextPasteBehavior: 'attach' })
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Never cited') }
+  await chat.card.locator('input[type=file]').setInputFiles(notes)
+  await page.keyboard.type('Look at ')
+  await chat.paste({ text: 'the first log\n'.repeat(60) })
+  await chat.paste({ images: ['private.png'] })
+  await expect(chat.attachments).toHaveCount(3)
+  // The picture, and then the log.
+  for (const left of [2, 1]) {
+    for (const _part of ['blank', 'chip']) await page.keyboard.press('Backspace')
+    await expect(chat.attachments).toHaveCount(left)
+  }
+  await chat.paste({ text: 'the second log\n'.repeat(60) })
+  await expect(chat.attachments).toHaveText([/notes/, /pasted-text-2/])
+  for (const _step of ['second log', 'deleting']) await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.attachments).toHaveCount(3)
+  await chat.card.getByRole('button', { name: 'Remove private.png' }).press('Enter')
+  await expect(chat.field).not.toContainText('private')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('ControlOrMeta+x')
+  await expect(chat.attachments).toHaveText([/notes/])
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.attachments).toHaveCount(2)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ text: expect.stringMatching(/^Look at \[pasted-text.txt\]\s*$/) }])
+  const [{ files = [] } = {}] = await readPrompts(agent, session)
+  const contents = files.map(({ data }) => Buffer.from(data, 'base64').toString())
+  expect(contents).toEqual([expect.stringContaining('Never cited'), expect.stringContaining('the first log')])
+})
+
 test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({
   page,
   browser,
