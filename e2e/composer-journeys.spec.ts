@@ -643,6 +643,26 @@ test('what is deleted from the text does not go out with it, and undo brings it 
   expect(contents).toEqual([expect.stringContaining('Never cited'), expect.stringContaining('the first log')])
 })
 
+test('undo leads from an earlier prompt back to the half-written one, with its own picture', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  await page.keyboard.type('The first ')
+  await chat.paste({ images: ['old.png'] })
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+  await page.keyboard.type('The second ')
+  await chat.paste({ images: ['new.png'] })
+  await expect(chat.attachments).toHaveCount(1)
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  await expect(chat.field).toContainText('old.png')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.card.getByRole('button', { name: 'Remove new.png' })).toBeAttached()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{}, { text: 'The second [new.png] ', files: [{ name: 'new.png' }] }])
+  await chat.expectEmpty()
+})
+
 test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({
   page,
   browser,

@@ -76,7 +76,9 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     // Keyboards on a screen tell no keys. A pasted "![image](…)" is no command.
     const [before, beginning] = [getComposerText(identity), editorRef.current?.getText(0, 2) ?? '']
     const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'
-    changeComposerText(identity, entersShell ? { text: value, inputMode: 'shell' } : { text: value })
+    // Undo leads back to what an earlier prompt has covered.
+    const recall = value && value === before.recall?.setAside ? null : before.recall
+    changeComposerText(identity, { text: value, recall, ...(entersShell && { inputMode: 'shell' }) })
     citedFiles.get()?.followCitations(identity, before.text, change)
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
