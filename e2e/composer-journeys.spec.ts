@@ -4,8 +4,9 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
-import { openDevtools } from './engine'
+import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
+import { switchTo } from './requests'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -641,6 +642,39 @@ test('what is deleted from the text does not go out with it, and undo brings it 
   const [{ files = [] } = {}] = await readPrompts(agent, session)
   const contents = files.map(({ data }) => Buffer.from(data, 'base64').toString())
   expect(contents).toEqual([expect.stringContaining('Never cited'), expect.stringContaining('the first log')])
+})
+
+test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {
+  await allowClipboard(context)
+  await workspace.saveSettings({ largeTextPasteBehavior: 'attach' })
+  const { agent } = workspace
+  const [right, wrong] = [await agent.createSession({ title: 'Right' }), await agent.createSession({ title: 'Wrong' })]
+  const chat = await openChat(page, right)
+  await chat.paste({ text: 'the log of the harbor\n'.repeat(60) })
+  await expect(chat.attachments).toHaveCount(1)
+  await switchTo(page, 'Wrong')
+  await expect(chat.attachments).toHaveCount(0)
+  await page.keyboard.type('And why ')
+  for (const ship of ['first', 'second']) await chat.paste({ text: `the log of the ${ship} ship\n`.repeat(60) })
+  await expect(chat.attachments).toHaveCount(2)
+  for (const key of ['a', 'x']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await expect(chat.attachments).toHaveCount(0)
+  await switchTo(page, 'Right')
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('ControlOrMeta+End')
+  await page.keyboard.press('ControlOrMeta+v')
+  await expect(chat.attachments).toHaveCount(3)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPromptTexts(agent, right)).toHaveLength(1)
+  const [{ text = '', files = [] } = {}] = await readPrompts(agent, right)
+  const contents = new Map(files.map(({ name, data }) => [`[${name}]`, Buffer.from(data, 'base64').toString().split('\n')[0]]))
+  // Each chip still stands for its own.
+  expect(text.match(/\[.*?\]/g)?.map((citation) => contents.get(citation))).toEqual([
+    'the log of the harbor',
+    'the log of the first ship',
+    'the log of the second ship',
+  ])
+  expect(await readPromptTexts(agent, wrong)).toEqual([])
 })
 
 test('undo leads from an earlier prompt back to the half-written one, with its own picture', async ({ page, workspace: { agent } }) => {

@@ -1,10 +1,12 @@
 import type { ComposerEditorChange } from '../../../kit/editor/editor-types'
+import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
 import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
-import { type DraftIdentity, draftKey } from '../../../sessions/drafts/composer-drafts'
-import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
+import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
 import { restoreAttachments } from '../content/stored-attachments'
+import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
 
@@ -55,4 +57,39 @@ export function followCitations(identity: DraftIdentity, before: string, { value
   if (insertedText) return
   for (const file of selectAttachedFiles(useComposerInputStore.getState(), identity))
     if (isCited(before, file) && !text.includes(file.filename)) removeFile(identity, file)
+}
+
+/** What the message had from which something was copied last. */
+let copied: Removal | null = null
+for (const type of ['copy', 'cut'])
+  globalThis.document?.addEventListener(
+    type,
+    ({ target }) => {
+      const key = target instanceof Element && target.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo
+      copied = key ? { key, files: useComposerInputStore.getState().attachments.get(key) ?? [] } : null
+    },
+    { capture: true },
+  )
+
+/** Words from another message come with the files that they cite, under names that are free here. */
+export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): void {
+  if (!copied || copied.key === draftKey(identity) || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return
+  const files = copied.files.filter((file) => isCited(text, file))
+  if (files.length === 0) return
+  const attached = selectAttachedFiles(useComposerInputStore.getState(), identity).map(({ filename }) => filename)
+  const names = uniqueAttachmentNames(
+    files.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
+    [...attached, ...namesOfRemoved(identity)],
+  )
+  restoreAttachments(
+    files.map((file, index) => {
+      const filename = names[index]!
+      return { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
+    }),
+    identity,
+  )
+  const newNames = new Map(files.map(({ filename }, index) => [filename, names[index]!]))
+  const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
+  event.preventDefault()
+  editor.insertText(text.replace(/\[([^[\]]+)\]/g, cite), { asPaste: true })
 }
