@@ -4,8 +4,9 @@ import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
-import { openDevtools } from './engine'
+import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
+import { switchTo } from './requests'
 import { createRepository, expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -607,6 +608,93 @@ test('a long text goes where it was pasted, whatever is pressed in place of an a
   await page.keyboard.press('Alt+[')
   await expect(chat.field).toHaveText('pasted-text.txt [')
   await expect(chat.attachments).toHaveCount(1)
+})
+
+test('what is deleted from the text does not go out with it, and undo brings it back', async ({ page, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings({ largeTextPasteBehavior: 'attach' })
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Never cited') }
+  await chat.card.locator('input[type=file]').setInputFiles(notes)
+  await page.keyboard.type('Look at ')
+  await chat.paste({ text: 'the first log\n'.repeat(60) })
+  await chat.paste({ images: ['private.png'] })
+  await expect(chat.attachments).toHaveCount(3)
+  // The picture, and then the log.
+  for (const left of [2, 1]) {
+    for (const _part of ['blank', 'chip']) await page.keyboard.press('Backspace')
+    await expect(chat.attachments).toHaveCount(left)
+  }
+  await chat.paste({ text: 'the second log\n'.repeat(60) })
+  await expect(chat.attachments).toHaveText([/notes/, /pasted-text-2/])
+  for (const _step of ['second log', 'deleting']) await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.attachments).toHaveCount(3)
+  await chat.card.getByRole('button', { name: 'Remove private.png' }).press('Enter')
+  await expect(chat.field).not.toContainText('private')
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.press('ControlOrMeta+x')
+  await expect(chat.attachments).toHaveText([/notes/])
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.attachments).toHaveCount(2)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ text: expect.stringMatching(/^Look at \[pasted-text.txt\]\s*$/) }])
+  const [{ files = [] } = {}] = await readPrompts(agent, session)
+  const contents = files.map(({ data }) => Buffer.from(data, 'base64').toString())
+  expect(contents).toEqual([expect.stringContaining('Never cited'), expect.stringContaining('the first log')])
+})
+
+test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {
+  await allowClipboard(context)
+  await workspace.saveSettings({ largeTextPasteBehavior: 'attach' })
+  const { agent } = workspace
+  const [right, wrong] = [await agent.createSession({ title: 'Right' }), await agent.createSession({ title: 'Wrong' })]
+  const chat = await openChat(page, right)
+  await chat.paste({ text: 'the log of the harbor\n'.repeat(60) })
+  await expect(chat.attachments).toHaveCount(1)
+  await switchTo(page, 'Wrong')
+  await expect(chat.attachments).toHaveCount(0)
+  await page.keyboard.type('And why ')
+  for (const ship of ['first', 'second']) await chat.paste({ text: `the log of the ${ship} ship\n`.repeat(60) })
+  await expect(chat.attachments).toHaveCount(2)
+  for (const key of ['a', 'x']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await expect(chat.attachments).toHaveCount(0)
+  await switchTo(page, 'Right')
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('ControlOrMeta+End')
+  await page.keyboard.press('ControlOrMeta+v')
+  await expect(chat.attachments).toHaveCount(3)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPromptTexts(agent, right)).toHaveLength(1)
+  const [{ text = '', files = [] } = {}] = await readPrompts(agent, right)
+  const contents = new Map(files.map(({ name, data }) => [`[${name}]`, Buffer.from(data, 'base64').toString().split('\n')[0]]))
+  // Each chip still stands for its own.
+  expect(text.match(/\[.*?\]/g)?.map((citation) => contents.get(citation))).toEqual([
+    'the log of the harbor',
+    'the log of the first ship',
+    'the log of the second ship',
+  ])
+  expect(await readPromptTexts(agent, wrong)).toEqual([])
+})
+
+test('undo leads from an earlier prompt back to the half-written one, with its own picture', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  await page.keyboard.type('The first ')
+  await chat.paste({ images: ['old.png'] })
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+  await page.keyboard.type('The second ')
+  await chat.paste({ images: ['new.png'] })
+  await expect(chat.attachments).toHaveCount(1)
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  await expect(chat.field).toContainText('old.png')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.card.getByRole('button', { name: 'Remove new.png' })).toBeAttached()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{}, { text: 'The second [new.png] ', files: [{ name: 'new.png' }] }])
+  await chat.expectEmpty()
 })
 
 test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({

@@ -215,6 +215,12 @@ test('a starter leaves a message for several models whole', async ({ page, works
   const session = await shownSession(page)
   await expect.poll(() => readPrompts(agent, session)).toEqual([expect.objectContaining({ text: expect.not.stringContaining('total') })])
   expect((await readPrompts(agent, session))[0]).not.toHaveProperty('files.0')
+  await chat.expectEmpty()
+  // It waits for them, where it was written.
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  await expect(chat.field).toHaveText(/The total is wrong.*total\.png/s)
+  await expect(chat.attachments).toHaveCount(1)
+  await expect(chat.card.getByRole('button', { name: 'Add a model' })).toBeVisible()
 })
 
 test('starters are arranged, and one begins a session in a worktree that is set up first', async ({ page, workspace }) => {

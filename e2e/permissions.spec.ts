@@ -536,12 +536,15 @@ test('whoever has sent a message in one chat, and then allows something in the o
 test('Enter in an empty field refuses nothing that the agent asks, and what is to wait goes on waiting', async ({ page, workspace }) => {
   const replies = recordReplies(page)
   const { chat, session } = await openBusyChat(page, workspace.agent)
+  const pressBoth = async () => {
+    for (const key of ['Enter', 'ControlOrMeta+Enter']) await chat.field.press(key)
+  }
   await chat.send('Then this')
-  await chat.field.press('Enter')
+  await pressBoth()
   await expect(chat.queue).toContainText('Then this')
   await askerOf(workspace, session)('a')
   await expectReady(page, 'run a')
-  await chat.field.press('Enter')
+  await pressBoth()
   await allowOf(page).click()
   await expect(dockOf(page)).toBeHidden()
   expect(replies).toEqual(['per_a:once'])

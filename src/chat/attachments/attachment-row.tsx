@@ -7,10 +7,11 @@ import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { findUnsupportedModalities } from '../../lib/prompt/attachment-types'
 import { useChatActions } from '../../sessions/chat-scope'
 import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
-import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
+import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { mergeClassNames } from '../../ui/class-names'
 import { Icon } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
+import { removeFile } from '../composer/intake/cited-files'
 import { LatePopup } from '../tools/dialog/late-popup'
 import type { ToolOutputPopup } from '../tools/popup'
 import { ActiveEditorChip, findEditorOffer } from './active-editor-chip'
@@ -21,13 +22,11 @@ type AttachmentRowProps = {
   files: AttachedFile[]
   /** Who will read the message, where that is not the window's current model. */
   model?: SelectedModel | null
-  /** For each file that the user took away; a document goes together with its images. */
-  onRemoved?(file: AttachedFile): void
   className?: string
 }
 
 /** What goes out with the next message. */
-export const AttachmentRow = memo(function AttachmentRow({ identity, files, model, onRemoved, className }: AttachmentRowProps) {
+export const AttachmentRow = memo(function AttachmentRow({ identity, files, model, className }: AttachmentRowProps) {
   const { t } = useI18n()
   const offer = findEditorOffer(
     useComposerInputStore((state) => state.activeEditorFile),
@@ -37,10 +36,8 @@ export const AttachmentRow = memo(function AttachmentRow({ identity, files, mode
   const [popup, setPopup] = useState<ToolOutputPopup | null>(null)
   if (files.length === 0 && !offer) return null
 
-  const remove = ({ id }: AttachedFile) => {
-    useComposerInputStore.getState().removeAttachedFile(id)
-    const kept = selectAttachedFiles(useComposerInputStore.getState(), identity)
-    for (const file of files) if (!kept.includes(file)) onRemoved?.(file)
+  const remove = (file: AttachedFile) => {
+    removeFile(identity, file)
     // The button that has the focus is about to go.
     if (document.activeElement instanceof HTMLButtonElement) focusInput()
   }

@@ -6,7 +6,6 @@ import { ComposerStrips } from '../strips/composer-strips'
 import type { Composer } from './composer-types'
 import { changeComposerText } from './content/composer-texts'
 import { useQuotes } from './content/message-quotes'
-import { removeReference } from './intake/attach-pasted'
 import { submitComposer } from './submit/submit-composer'
 
 const ContextDraftChips = lateView(() => import('../attachments/context-draft-chips').then((module) => module.ContextDraftChips))
@@ -52,14 +51,7 @@ export const Chips = memo(function Chips({ composer: { target }, selection, prev
       </p>
       <div className="flex shrink-0 flex-col gap-1.5 px-3 pt-3 empty:hidden">
         {hasQuotes && <ContextDraftChips place={target} previewHost={previewHost} />}
-        {(files.length > 0 || hasEditorFile) && (
-          <AttachmentRow
-            identity={target.identity}
-            files={files}
-            model={selection?.model}
-            onRemoved={({ filename }) => removeReference(target.identity, filename)}
-          />
-        )}
+        {(files.length > 0 || hasEditorFile) && <AttachmentRow identity={target.identity} files={files} model={selection?.model} />}
       </div>
     </>
   )

@@ -20,7 +20,7 @@ import type { LargePasteChoice } from '../attachments/large-text-paste-offer'
 import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
 import { changeComposerText, confirmMention, getComposerText, subscribeComposerTexts, useComposerText } from './content/composer-texts'
-import { attachPastedText } from './intake/attach-pasted'
+import { attachPastedText, citedFiles } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
 import { handleComposerPaste } from './intake/paste'
@@ -76,7 +76,10 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     // Keyboards on a screen tell no keys. A pasted "![image](…)" is no command.
     const [before, beginning] = [getComposerText(identity), editorRef.current?.getText(0, 2) ?? '']
     const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'
-    changeComposerText(identity, entersShell ? { text: value, inputMode: 'shell' } : { text: value })
+    // Undo leads back to what an earlier prompt has covered.
+    const recall = value && value === before.recall?.setAside ? null : before.recall
+    changeComposerText(identity, { text: value, recall, ...(entersShell && { inputMode: 'shell' }) })
+    citedFiles.get()?.followCitations(identity, before.text, change)
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
     queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))

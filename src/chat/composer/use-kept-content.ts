@@ -19,6 +19,7 @@ import { beginDraft } from './content/begin-draft'
 import { isSharedText, saveComposerTexts, subscribePartings } from './content/composer-texts'
 import { isSpokenInto, useSpokenTexts } from './content/spoken-texts'
 import { loadStoredAttachments } from './content/stored-attachments'
+import { getSendMode } from './submit/send-mode'
 
 subscribePartings(storeCommentsAnew)
 
@@ -38,7 +39,7 @@ function isSameWriting(from: ComposerTarget, to: ComposerTarget, materializedSes
   if (from.runtimeKey !== to.runtimeKey) return false
   if (isNowhere(from.identity)) return true
   if (from.identity.sessionId) return from.identity.sessionId === to.identity.sessionId
-  if (to.sessionId) return to.sessionId === materializedSessionId
+  if (to.sessionId) return to.sessionId === materializedSessionId && !getSendMode(from)
   if (from.draftId === to.draftId) return true
   // A message that is still being spoken stays where its words will come.
   if (isSpokenInto(useSpokenTexts.getState(), from)) return false
@@ -56,8 +57,9 @@ function isInNextDraft(from: ComposerTarget, to: ComposerTarget): boolean {
 /** That of the window's own chat. */
 let mainComposer: ComposerTarget | null = null
 
+/** What is written for several models is for no session, not even for one that begins there. */
 function leaveDraft(target: ComposerTarget): void {
-  if (!isSpokenInto(useSpokenTexts.getState(), target)) leaveStartingDraft(target)
+  if (!isSpokenInto(useSpokenTexts.getState(), target) && !getSendMode(target)) leaveStartingDraft(target)
 }
 
 // At once: what is handed to another new session of the same folder, such as an issue, comes before that has been drawn.

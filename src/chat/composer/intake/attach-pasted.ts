@@ -2,6 +2,7 @@ import { translateNow } from '../../../i18n/translate-now'
 import { attachFiles, nameOnceConverted } from '../../../sessions/attachments/add-attached-file'
 import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
+import { lateModule, loadAnyway } from '../../../ui/late-module'
 import { toast } from '../../../ui/toast'
 import { admitFiles, reportRefusedFiles } from '../../attachments/attach-files'
 import type { ComposerEditorHandle, EditorSelection } from '../../../kit/editor/editor-types'
@@ -12,11 +13,12 @@ import {
   fitInsertion,
   uniqueAttachmentNames,
 } from '../../../kit/editor/paste-text'
-import { changeComposerText, getComposerText } from '../content/composer-texts'
+
+export const citedFiles = lateModule(() => import('./cited-files'))
 
 function nameApart(identity: DraftIdentity, files: readonly File[]): File[] {
   const attached = selectAttachedFiles(useComposerInputStore.getState(), identity).map(({ filename }) => filename)
-  const names = uniqueAttachmentNames(files, attached)
+  const names = uniqueAttachmentNames(files, [...attached, ...(citedFiles.get()?.namesOfRemoved(identity) ?? [])])
   return files.map((file, index) => fileWithName(file, names[index]!))
 }
 
@@ -26,25 +28,12 @@ export function insertFitted(editor: ComposerEditorHandle, text: string, { start
   if (text) editor.replaceRange(start, end, fitInsertion(text, value.slice(0, start), value.slice(end)))
 }
 
-function findReference(text: string, filename: string): EditorSelection | null {
-  const reference = attachmentReferenceText([filename])
-  const start = text.indexOf(reference)
-  const end = start + reference.length
-  return start < 0 || text[end] === '(' ? null : { start, end: text[end] === ' ' ? end + 1 : end }
-}
-
-export function removeReference(identity: DraftIdentity, filename: string): void {
-  const { text } = getComposerText(identity)
-  const place = findReference(text, filename)
-  if (place) changeComposerText(identity, { text: text.slice(0, place.start) + text.slice(place.end) })
-}
-
 /** The files are cited at once. A citation whose file turns out to be none that can be read goes again, whatever the editor shows then. */
 async function attachAndCite(identity: DraftIdentity, editor: ComposerEditorHandle, files: File[], text = ''): Promise<string[]> {
   insertFitted(editor, combinePastedText(text, attachmentReferenceText(files.map(nameOnceConverted))))
-  const outcomes = await attachFiles(identity, files)
+  const [outcomes, { removeCitation }] = await Promise.all([attachFiles(identity, files), loadAnyway(citedFiles)])
   const refused = files.filter((_file, index) => outcomes[index] === 'refused').map(nameOnceConverted)
-  for (const name of refused) removeReference(identity, name)
+  for (const name of refused) removeCitation(identity, name)
   return refused
 }
 

@@ -74,9 +74,9 @@ export async function sendByEnter(composer: Composer, isAtOnce = false): Promise
   const { queueTarget } = composer.target
   const content = readContent(composer.target)
   const isBusy = queueTarget !== null && (isSessionWorking(queueTarget.sessionId) || isQueueHeld(queueTarget))
-  if (isAtOnce || !isBusy || content.inputMode === 'shell') return submitComposer(composer, { isAtOnce, delivery: 'steer' })
   // Whoever presses twice, or means what the agent asks above, would refuse that and send what is to wait.
-  if (!hasContent(content)) return undefined
+  if (isBusy && !hasContent(content)) return undefined
+  if (isAtOnce || !isBusy || content.inputMode === 'shell') return submitComposer(composer, { isAtOnce, delivery: 'steer' })
   const { followUpBehavior } = useMessageQueueStore.getState()
   return followUpBehavior === 'queue' ? queueComposerMessage(composer) : submitComposer(composer, { delivery: 'steer' })
 }

@@ -3,7 +3,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { isLargePastedText } from '../../attachments/large-paste'
 import type { ComposerEditorHandle } from '../../../kit/editor/editor-types'
 import { clipboardFiles } from '../../../kit/editor/paste-text'
-import { attachPastedFiles, attachPastedText, insertFitted } from './attach-pasted'
+import { attachPastedFiles, attachPastedText, citedFiles, insertFitted } from './attach-pasted'
 import type { InlineDoublePasteDetector } from './double-paste'
 
 export type PasteTarget = {
@@ -40,7 +40,7 @@ export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget):
     event.preventDefault()
     // Beside copied files the text is only their names.
     void attachPastedFiles(identity, editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
-  }
+  } else citedFiles.get()?.pasteCopiedWords(event, text, target)
 }
 
 function pasteLargeText(event: ClipboardEvent, text: string, { identity, editor, readScope, detector, offer }: PasteTarget): void {
