@@ -522,3 +522,16 @@ test('a chat in the side panel opens its files in the panels on screen, also tho
   await panel.getByRole('button', { name: 'morvalen-demo/recipes/scale.mjs' }).click()
   await expect(panel.getByRole('textbox', { name: 'scale.mjs' })).toContainText('const decimals = 2')
 })
+
+test('in a window that stays open overnight, messages of the day before say so', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Good evening')
+  await agent.idle(session)
+  await page.clock.install()
+  await openWindow(page, session)
+  const times = page.getByText(/^(Yesterday, )?\d+:\d+ [AP]M$/)
+  await expect(times).toHaveText([/^\d/, /^\d/])
+  await page.clock.fastForward('24:00:00')
+  await expect(times).toHaveText([/^Yesterday/, /^Yesterday/])
+})

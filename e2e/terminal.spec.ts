@@ -536,6 +536,17 @@ test('a double click runs an action once, and neither stops it nor opens what ha
   }
 })
 
+test('an action that another window changes or adds is called and run as it is by now', async ({ page, workspace }) => {
+  const { address, agent, project } = workspace
+  await openWindow(page, await agent.createSession())
+  for (const name of ['Deploy', 'Empty the database']) {
+    const body = JSON.stringify({ projectPath: project, projectActions: [{ id: 'one', name, command: 'true' }] })
+    const headers = { 'content-type': 'application/json' }
+    await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
+    await expect(page.getByRole('button', { name: `Run ${name}` }).first()).toBeVisible()
+  }
+})
+
 test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {
   const { address, agent, project } = workspace
   const worktree = join(project, '..', 'harbor-side')

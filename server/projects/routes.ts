@@ -48,7 +48,7 @@ export const projectListRoom: Room = ({ http }, services) => {
 }
 
 /** What projects prepare for new sessions and worktrees, and whether the user trusts what came with the repository. */
-export const projectSetupRoom: Room = ({ http }, { environment, settings, log }) => {
+export const projectSetupRoom: Room = ({ http }, { environment, settings, notices, log }) => {
   const path = '/api/projects/:projectId/config'
   const opening = JsonFile.open(join(environment.dataDirectory, 'project-setup.json'), {}, z.record(z.string(), ownSchema).parse)
   opening.catch((error) => log.warn('projects', 'The setup of the projects could not be read', error))
@@ -66,6 +66,7 @@ export const projectSetupRoom: Room = ({ http }, { environment, settings, log })
   http.put(path, async (context) => {
     const { projectPath: _projectPath, ...change } = await readBody(context.req.raw, personalConfigChange)
     await changeOwn(await projectOf(context), change)
+    notices.publish('morvalen:project-setup-changed', {})
     return answerSetup(await projectOf(context))
   })
 
@@ -80,6 +81,7 @@ export const projectSetupRoom: Room = ({ http }, { environment, settings, log })
       if (wasTrusted || !commandsOf(after).some((command) => held.includes(command))) {
         await changeOwn(project, { trustedHash: hashOfCommands(after) })
       }
+      notices.publish('morvalen:project-setup-changed', {})
       return answerJson(after)
     })
   })

@@ -41,6 +41,8 @@ export type AppEvents = {
   'morvalen:scheduled-tasks-changed': { projectId: string }
   /** A window, or the server itself, changed these settings. The values don't travel along. */
   'morvalen:settings-changed': { keys: string[] }
+  /** What a project prepares: its actions, the commands for new worktrees, its starters. */
+  'morvalen:project-setup-changed': Record<string, never>
   /** The folders of the sidebar, in which sessions are kept. */
   'morvalen:session-folders-changed': Record<string, never>
   /** A file of the server's own could not be read. Most are first opened when somebody needs them. */

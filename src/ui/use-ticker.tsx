@@ -28,6 +28,7 @@ function useTicker<Value>(
 const readCount = (_: number, count: number) => count
 const readTime = (now: number) => now
 const readMinute = (now: number, _: number, last: number) => (Math.floor(now / 60_000) === Math.floor(last / 60_000) ? last : now)
+const readDay = (now: number) => new Date(now).toDateString()
 
 export function useTickerCount(enabled: boolean, rate: TickerRate): number {
   return useTicker(enabled, rate, () => tickerCount(rate), readCount)
@@ -41,6 +42,11 @@ export function useSecondTick(enabled: boolean): number {
 /** The time in milliseconds, once a minute: enough for "5 min ago". */
 export function useMinuteClock(): number {
   return useTicker(true, 'second', Date.now, readMinute)
+}
+
+/** For views that name a day as seen from today. Many may ask: they draw again only at midnight. */
+export function useToday(): string {
+  return useTicker(true, 'second', () => readDay(Date.now()), readDay)
 }
 
 /** Goes round from 0 to `count` - 1, a step a beat. */

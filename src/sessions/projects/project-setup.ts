@@ -43,15 +43,6 @@ export async function writeProjectSetup(project: SetupProject, { scope, lists }:
   if (scope === 'shared') await callServer(`${projectSetupAddress(project)}/shared`, z.unknown(), { method: 'PUT', body: lists })
   else await callServer(projectSetupAddress(project), z.unknown(), { method: 'PUT', body: { projectPath: project.path, ...lists } })
   loading.delete(keyOf(project))
-  for (const listener of writeListeners) listener()
-}
-
-const writeListeners = new Set<() => void>()
-
-/** Tells when this window has changed what a project prepares. Answers how to stop. */
-export function onProjectSetupWritten(listener: () => void): () => void {
-  writeListeners.add(listener)
-  return () => void writeListeners.delete(listener)
 }
 
 /** Not what somebody asked for a while ago. */

@@ -49,6 +49,7 @@ const readers = {
     z.object({ projectId: text }).transform((change) => ({ type: 'scheduled-tasks-changed' as const, ...change })),
   'morvalen:settings-changed': () =>
     z.object({ keys: z.array(z.string()) }).transform((change) => ({ type: 'settings-changed' as const, ...change })),
+  'morvalen:project-setup-changed': () => z.object({}).transform(() => ({ type: 'project-setup-changed' as const })),
   'morvalen:session-folders-changed': () => z.object({}).transform(() => ({ type: 'session-folders-changed' as const })),
   'morvalen:file-damaged': () => damagedFile.transform((damage) => ({ type: 'file-damaged' as const, damage })),
   'morvalen:worktree-changed': () =>

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { ProjectSetup } from '../../contract/project-setup'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { onProjectSetupWritten, readProjectSetup } from '../../sessions/projects/project-setup'
+import { readProjectSetup } from '../../sessions/projects/project-setup'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { loadFolderTerminals } from '../sessions/folder-terminals'
 import { changeTab, getFolderTerminals, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -56,7 +57,7 @@ export function useProjectActions(place: ActionPlace | null): { actions: Project
   }, [place])
   useEffect(() => {
     reload()
-    const leaveSetup = onProjectSetupWritten(reload)
+    const leaveSetup = subscribeAppEvents(({ type }) => type === 'project-setup-changed' && reload())
     const leaveStream = followStream((change) => change.type === 'connected' && change.eventsMissed && reload())
     return () => {
       leaveSetup()

@@ -4,7 +4,6 @@ import type { AssistantMessage } from '../../../runtime/opencode/records'
 import { isVSCodeWebView } from '../../../runtime/platform'
 import { useAppSurface } from '../../../sessions/chat-scope'
 import { EnteredActions, type MessageAction } from '../../../shell/chat/message-actions'
-import { useUIStore } from '../../../shell/ui-store'
 import { mergeClassNames } from '../../../ui/class-names'
 import { forkAfterMessage } from '../../sending/fork'
 import { useOpenChatDialog } from '../../tools/dialog/chat-dialog'
@@ -13,8 +12,8 @@ import { exportMessageImage } from '../actions/export-message-image'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
 import type { MessageError } from '../message-error'
-import { formatMessageTime } from '../../../i18n/message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
+import { useMessageTime } from '../use-message-time'
 import { AnswerFacts } from './answer-facts'
 
 const loadDialog = () => import('./new-session-from-answer').then((module) => module.NewSessionFromAnswer)
@@ -44,10 +43,7 @@ type FooterProps = AnswerFooterProps & { entered: readonly MessageAction[] }
 function Footer(props: FooterProps) {
   const { info, isLatestTurn = true, userMessageCreatedAt, assistantVariant } = props
   const alwaysShowActions = useAlwaysShowActions()
-  const time = formatMessageTime(
-    info.time.completed ?? info.time.created,
-    useUIStore((state) => state.timeFormatPreference),
-  )
+  const time = useMessageTime(info.time.completed ?? info.time.created)
   const actions = useAnswerActions(props)
   const hoverClasses = !isLatestTurn && !alwaysShowActions && shownOnHoverClasses
   // The first sign stands below the text, not the edge of its button.

@@ -1,13 +1,12 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, PartRecord } from '../../../runtime/opencode/records'
 import { EnteredActions, type MessageAction } from '../../../shell/chat/message-actions'
-import { useUIStore } from '../../../shell/ui-store'
 import { copyText } from '../../../ui/copy-text'
 import { useBranchActions } from '../actions/branch-actions'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
-import { formatMessageTime } from '../../../i18n/message-time'
 import { useAlwaysShowActions } from '../use-always-show-actions'
+import { useMessageTime } from '../use-message-time'
 import { extractPartsText } from './parts-text'
 
 /** The row below a prompt. */
@@ -23,10 +22,9 @@ export function UserMessageActions({ info, parts }: { info: MessageRecord; parts
 function Actions({ info, text, entered }: { info: MessageRecord; text: string; entered: readonly MessageAction[] }) {
   const { t } = useI18n()
   const alwaysShowActions = useAlwaysShowActions()
-  const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const pin = useContextPinAction(info)
   const branchActions = useBranchActions(info)
-  const time = info.time.created > 0 ? formatMessageTime(info.time.created, timeFormat) : ''
+  const time = useMessageTime(info.time.created)
 
   const copy: MessageAction = {
     id: 'copy',
