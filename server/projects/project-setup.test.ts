@@ -7,7 +7,7 @@ import { serveTestRoom, type TestRoom } from '../files/test-room'
 import { projectSetupRoom } from './routes'
 
 let room: TestRoom
-beforeEach(async () => void (room = await serveTestRoom([projectSetupRoom])))
+beforeEach(async () => void (room = await serveTestRoom([projectSetupRoom], { notices: { publish: () => {} } })))
 afterEach(() => room.close())
 
 const call = (method: string, below = '', body?: object) => {
