@@ -127,7 +127,7 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
 })
 
-test('a new file goes where the user was last in the tree', async ({ page, workspace: { project } }) => {
+test('a new file goes where the user was last in the tree', async ({ page, workspace: { project }, expectedErrors }) => {
   for (const name of ['docs', 'src']) await mkdir(join(project, name))
   await writeFile(join(project, 'docs/guide.md'), '')
   await openTree(page)
@@ -143,6 +143,26 @@ test('a new file goes where the user was last in the tree', async ({ page, works
   await expectPlace('docs')
   await row(page, 'src').click()
   await expectPlace('src')
+
+  // Below the last row is the folder at the top, which has no row of its own.
+  const tree = page.getByRole('tree')
+  const { height } = (await tree.boundingBox())!
+  const pressBelow = () => tree.click({ position: { x: 40, y: height - 10 } })
+  await pressBelow()
+  await expectPlace('harbor')
+  await tree.press('F2')
+  await expect(nameField(page)).toHaveValue('src')
+  await nameField(page).press('Escape')
+
+  // What comes into an empty tree gets its keys.
+  expectedErrors.push(/404/)
+  for (const name of ['docs', 'src', 'README.md']) await rm(join(project, name), { recursive: true })
+  await expect(page.getByRole('treeitem')).toHaveCount(0)
+  await pressBelow()
+  await writeFile(join(project, 'first.md'), '')
+  await expect(row(page, 'first.md')).toBeVisible()
+  await tree.press('F2')
+  await expect(nameField(page)).toHaveValue('first.md')
 })
 
 test('whoever renames or deletes a file that they had left by a key goes on in the tree', async ({ page, workspace: { project } }) => {

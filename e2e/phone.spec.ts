@@ -5,7 +5,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, openChat, readPromptTexts, shownSession } from './composer'
 import { needChromium } from './engine'
-import { openSettings, togglePanel } from './panels-and-settings'
+import { openSettings, settingsOf, togglePanel } from './panels-and-settings'
 import { swipe } from './swipe'
 import { expectRoomForFingers } from './touch-targets'
 import { createRepository, expect, git, openWindow, test } from './workspace'
@@ -135,6 +135,50 @@ test('Back closes what lies open, the topmost first, and then leads to the sessi
   await page.waitForFunction(() => history.state?.layers === 1)
   await back()
   await expect(settings.getByRole('heading', { name: 'Providers' })).toBeVisible()
+})
+
+test('Back pressed again and again closes one thing after the other, and does not leave the application', async ({
+  page,
+  workspace: { agent },
+}) => {
+  // Browsers step over all that a page has added since the last Back without a press in it, and over what came before that.
+  await page.addInitScript(() => {
+    const push = history.pushState.bind(history)
+    let isPressed = true
+    window.addEventListener('popstate', () => (isPressed = false), { capture: true })
+    window.addEventListener('pointerdown', () => (isPressed = true), { capture: true })
+    history.pushState = (...entry) => {
+      if (!isPressed) console.error('The next Back would leave the application')
+      push(...entry)
+    }
+  })
+  await openWindow(page, await agent.createSession())
+  /** What is still open then has its entry. */
+  const backTo = async (layers: number) => {
+    await page.goBack()
+    await page.waitForFunction((count) => (history.state?.layers ?? 0) === count, layers)
+  }
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await page.getByRole('button', { name: 'Usage', exact: true }).tap()
+  await page.getByRole('button', { name: 'Provider limits' }).tap()
+  await expect(settingsOf(page)).toBeVisible()
+  await backTo(1)
+  await expect(page.getByRole('heading', { name: 'Usage' })).toBeVisible()
+  await backTo(0)
+  await expect(page.getByRole('heading', { name: 'Usage' })).toBeHidden()
+
+  await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+  await page.getByRole('button', { name: 'Scheduled tasks' }).tap()
+  await page.getByRole('button', { name: 'New task' }).tap()
+  const name = page.getByRole('dialog', { name: 'New task' }).getByRole('textbox', { name: 'Name' })
+  await name.fill('Night watch')
+  await page.waitForFunction(() => history.state?.layers === 2)
+  const question = page.getByRole('dialog', { name: 'Discard your changes?' })
+  await backTo(2)
+  await expect(question).toBeVisible()
+  await backTo(2)
+  await expect(question).toBeHidden()
+  await expect(name).toHaveValue('Night watch')
 })
 
 test('a panel over the chat does not hide that the agent asks there', async ({ page, workspace: { agent } }) => {

@@ -196,11 +196,24 @@ test('whoever watches from the top of the list sees what is written above it, an
   const watched = fileOf(page, 'c.txt').getByText('line 2', { exact: true })
   await expect(watched).toBeInViewport()
 
-  await watched.hover()
-  const { y } = (await watched.boundingBox())!
+  // So does whoever has been led to a line, once they have scrolled back.
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('line 50')
+  await expect(watched).not.toBeInViewport()
+  await page.keyboard.press('Escape')
+  await fileOf(page, 'c.txt').hover()
+  await page.mouse.wheel(0, -5000)
+  await expect(watched).toBeInViewport()
+  await chatOf(page).field.click()
+  await writeFile(join(project, 'b.txt'), numbered(60))
+  const newest = fileOf(page, 'b.txt').getByText('line 2', { exact: true })
+  await expect(newest).toBeInViewport()
+
+  await newest.hover()
+  const { y } = (await newest.boundingBox())!
   await writeFile(join(project, 'a.txt'), numbered(30))
   await expect(fileOf(page, 'a.txt').getByText('line 30', { exact: true })).toBeAttached()
-  await expect.poll(async () => Math.abs((await watched.boundingBox())!.y - y)).toBeLessThan(2)
+  await expect.poll(async () => Math.abs((await newest.boundingBox())!.y - y)).toBeLessThan(2)
 })
 
 test('what somebody has opened stays open while the file and the width change', async ({ page, workspace }) => {

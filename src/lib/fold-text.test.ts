@@ -5,6 +5,7 @@ test.each([
   ['tamano', 'Tamaño', true],
   ['cafe', 'cafe\u0301', true],
   ['haslo', 'Hasło', true],
+  ['schriftgrösse', 'Schriftgröße', true],
   ['isik', 'IŞIK, ışık, İşik', true],
   ['اظهار الاشعارات', 'إظهار الإشعارات', true],
   ['مدرسة', 'مَدْرَسَة', true],

@@ -12,9 +12,9 @@ let here = typeof history === 'undefined' ? { layers: 0, address: '' } : readPla
 
 export const countLayerEntries = (): number => here.layers
 
-/** Another place. It takes that of an entry for something that lay open. */
-export function enterPlace(state: object | null, address?: string): void {
-  if (here.layers > 0) history.replaceState(state, '', address)
+/** Another place. It takes that of an entry for something that lay open, unless it lies over that. */
+export function enterPlace(state: object | null, address?: string, isAbove = false): void {
+  if (here.layers > 0 && !isAbove) history.replaceState(state, '', address)
   else history.pushState(state, '', address)
   here = readPlace()
 }
@@ -69,6 +69,20 @@ export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: 
     }
   }
 
+  /** Once what was left has closed. New entries would do harm: browsers skip all that a page adds between two presses of Back. */
+  function settle(isAhead: boolean): void {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      const open = countEntries()
+      timer = undefined
+      if (here.layers > open) {
+        // Nothing of it is open any longer.
+        isSteppingOff = true
+        history.go(open - here.layers)
+      } else if (isAhead && here.layers < open) history.forward()
+    }, settleTime)
+  }
+
   function answerStep(event: PopStateEvent): void {
     const left = here
     here = readPlace()
@@ -80,13 +94,9 @@ export function closeLayersOnBack(watched: Layers): { follow: () => void; stop: 
       if (countEntries() > here.layers) {
         closeTop()
         // What does not let itself be closed, such as a dialog that is saving, needs its entry again.
-        follow()
+        settle(true)
       } else history.back()
-    } else if (here.layers > countEntries()) {
-      // Nothing of it is open any longer.
-      isSteppingOff = true
-      history.go(countEntries() - here.layers)
-    }
+    } else settle(false)
   }
 
   window.addEventListener('popstate', answerStep, { capture: true })

@@ -149,9 +149,10 @@ function writeAddress({ replace = false } = {}): void {
   if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
   const steps = countStepsOutOfSettings()
-  const isLeaving = !state.isSettingsOpen && readDeepLink(location.search)?.settingsPage != null
+  const wasInSettings = readDeepLink(location.search)?.settingsPage != null
+  const isLeaving = !state.isSettingsOpen && wasInSettings
   if (replace || (isLeaving && steps === 0)) replacePlace(state.isSettingsOpen ? history.state : null, address)
-  else if (state.isSettingsOpen) enterPlace(nextSettingsStep(), address)
+  else if (state.isSettingsOpen) enterPlace(nextSettingsStep(), address, !wasInSettings)
   else if (!isLeaving) enterPlace(null, address)
   else {
     // Closed settings leave no steps behind: Back leads to where the user was before them, and not into them again.

@@ -117,7 +117,8 @@ export function TreeList(props: TreeListProps) {
       onKeyDown={onKeyDown}
       onClick={(event) => {
         const node = nodeAt(event)
-        if (!node) return
+        // The folder at the top has no row of its own, so keys are still for the one that they were for.
+        if (!node) return setFocused({ path: scope.root, index: Math.max(0, focusedIndex) })
         focusNode(node)
         if (node.type === 'directory') {
           if (!isSecondHalf(event)) actions.toggle(node.path)

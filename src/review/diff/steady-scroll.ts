@@ -54,6 +54,7 @@ export function createSteadyScroll(): SteadyScroll {
   let area: HTMLElement | null = null
   let anchor: Anchor | null = null
   let observer: ResizeObserver | null = null
+  /** Until they scroll back to the top. */
   let wasLed = false
   const isShown = () => area !== null && area.clientHeight > 0
 
@@ -68,7 +69,9 @@ export function createSteadyScroll(): SteadyScroll {
     const seen = anchor.seen + anchor.scrollTop - scrollTop
     // Where the text has become too short, the browser scrolls back on its own.
     const isCutOff = scrollTop < anchor.scrollTop && scrollTop + clientHeight >= scrollHeight - 1
-    const top = isCutOff || scrollTop === anchor.scrollTop ? anchor.top : seen
+    const isStill = isCutOff || scrollTop === anchor.scrollTop
+    const top = isStill ? anchor.top : seen
+    wasLed &&= isStill || scrollTop > 0
     anchor = { ...anchor, top, seen, scrollTop }
   }
   const settle = (isScrolling = false) => {
