@@ -68,7 +68,10 @@ export function createSteadyScroll(): SteadyScroll {
     const seen = anchor.seen + anchor.scrollTop - scrollTop
     // Where the text has become too short, the browser scrolls back on its own.
     const isCutOff = scrollTop < anchor.scrollTop && scrollTop + clientHeight >= scrollHeight - 1
-    const top = isCutOff || scrollTop === anchor.scrollTop ? anchor.top : seen
+    const isAsLeft = isCutOff || scrollTop === anchor.scrollTop
+    // Whoever has scrolled back to the very top themselves watches from there again.
+    if (!isAsLeft && scrollTop === 0) wasLed = false
+    const top = isAsLeft ? anchor.top : seen
     anchor = { ...anchor, top, seen, scrollTop }
   }
   const settle = (isScrolling = false) => {
