@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { chmod, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
@@ -414,6 +414,43 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   await page.getByRole('button', { name: 'Amend commit' }).click()
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   expect(await git(project, 'show', 'HEAD:a.txt')).toContain('More')
+})
+
+test('Undo takes back at once what was written in one go, and Redo brings it again', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'a.txt'), 'one\n')
+  await openGit(page, workspace)
+  const write = async (field: Locator) => {
+    await field.click()
+    await page.keyboard.type('Mend the lamp')
+    await page.keyboard.press('ControlOrMeta+z')
+    await expect(field).toHaveValue('')
+    await page.keyboard.press('ControlOrMeta+Shift+z')
+    await expect(field).toHaveValue('Mend the lamp')
+  }
+  // Chromium begins another step whenever anything leaves the page, such as the sign that the commits are loading.
+  await expect(page.getByRole('list', { name: /commits/i }).getByText('Begin')).toBeVisible()
+  await write(message(page))
+  await togglePanel(page, 'Notes')
+  await write(page.getByRole('textbox', { name: 'Write a note' }))
+})
+
+test('Undo brings back the message that the model has replaced, and Redo the one it wrote', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'a.txt'), 'one\n')
+  await openGit(page, workspace)
+  await message(page).click()
+  await page.keyboard.type('Mend the lamp')
+  await page.getByRole('button', { name: 'Write the message' }).click()
+  await expect(message(page)).toHaveValue('Update a.txt')
+  await expect(message(page)).toBeFocused()
+  const press = async (keys: string, shown: string) => {
+    await page.keyboard.press(keys)
+    await expect(message(page)).toHaveValue(shown)
+  }
+  await press('ControlOrMeta+z', 'Mend the lamp')
+  await press('ControlOrMeta+Shift+z', 'Update a.txt')
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(message(page)).toHaveValue('Mend the lamp')
+  await press('ControlOrMeta+z', 'Update a.txt')
 })
 
 test('from right to left the tooltip of a file keeps the dot where it is in its name', async ({ page, workspace: { project } }) => {

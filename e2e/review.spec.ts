@@ -216,6 +216,26 @@ test('whoever watches from the top of the list sees what is written above it, an
   await expect.poll(async () => Math.abs((await newest.boundingBox())!.y - y)).toBeLessThan(2)
 })
 
+test('whoever came for a file sees what is written above all others once they have scrolled back to the top', async ({
+  page,
+  workspace,
+}) => {
+  await page.setViewportSize({ width: 1_600, height: 800 })
+  for (const name of ['m.txt', 'n.txt']) await writeFile(join(workspace.project, name), numbered(60))
+  await openChanges(page, workspace)
+  await page.getByRole('button', { name: 'Expand panel' }).click()
+  await panelOf(page).getByRole('list', { name: 'Changed files' }).getByText('n.txt').click()
+  await page.getByRole('button', { name: 'Restore panel' }).click()
+  const read = fileOf(page, 'n.txt').getByText('line 2', { exact: true })
+  await expect(read).toBeInViewport()
+  await read.hover()
+  await page.mouse.wheel(0, -9_000)
+  await expect(fileOf(page, 'm.txt').getByText('line 2', { exact: true })).toBeInViewport()
+  await chatOf(page).field.click()
+  await writeFile(join(workspace.project, 'a.txt'), numbered(30))
+  await expect(fileOf(page, 'a.txt').getByText('line 2', { exact: true })).toBeInViewport()
+})
+
 test('what somebody has opened stays open while the file and the width change', async ({ page, workspace }) => {
   await page.setViewportSize({ width: 1_600, height: 800 })
   const { project } = workspace

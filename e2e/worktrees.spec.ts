@@ -235,8 +235,8 @@ test('what was written for a worktree that can’t be made, or is gone, begins i
   workspace: { home, project, agent },
   expectedErrors,
 }) => {
-  // A folder may go while OpenCode is asked about it.
-  expectedErrors.push(/status of (40[49]|502)/, /Message send failed/)
+  // A folder may go while OpenCode or git is asked about it. Once its worktree is off the list, it is a stranger's.
+  expectedErrors.push(/status of (40[349]|502)/, /Message send failed/)
   const folder = join(home, 'data/worktrees')
   await writeFile(folder, 'in the way')
   const chat = await openChat(page)

@@ -18,7 +18,11 @@ export const settingsRoom: Room<'authority'> = ({ http }, services) => {
   const answer = () => answerJson(settingsAnswer(services))
   services.settings.onChange((keys) => services.notices.publish('morvalen:settings-changed', { keys: [...keys] }))
 
-  http.get('/api/config/settings', answer)
+  http.get('/api/config/settings', async () => {
+    // A page that is left saves its last changes, and the next one asks for them while they are still being written.
+    await services.settings.change({})
+    return answer()
+  })
   http.put('/api/config/settings', async (context) => {
     const { presentUiPassword, ...changes } = await readBody(context.req.raw, patch)
     const { desktopUiPassword: password } = changes

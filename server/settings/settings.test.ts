@@ -97,6 +97,13 @@ test('changes that come at once all count', async () => {
   expect(Object.keys(stored)).toHaveLength(20)
 })
 
+test('whoever asks while a change is still being written gets it', async () => {
+  const { settings, call } = await openServer()
+  const written = settings.change({ defaultAgent: 'plan' })
+  expect((await call()).answer).toMatchObject({ defaultAgent: 'plan' })
+  await written
+})
+
 test('a write that breaks off before the new file is in place leaves the old record', async () => {
   const { call } = await openServer()
   await call({ defaultAgent: 'old' })

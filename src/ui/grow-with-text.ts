@@ -23,9 +23,9 @@ export function growWithText(textarea: HTMLTextAreaElement | null): (() => void)
 
 /**
  * React writes every new value of a text area into its content as well. That content is of no use here, and changing it has a price:
- * in Chromium, Undo then takes back one letter at a time, and below the focus Safari works out the styles of the whole page anew with
- * each key, because some of them ask for `:has(:focus-visible)`. So the value is taken here in its place, and stays so: React lets go of
- * a reference that changes before it writes.
+ * in Chromium, Undo goes no further back at once than to when anything last left the page, and so takes back one letter at a time.
+ * Below the focus Safari works out the styles of the whole page anew with each key, because some of them ask for `:has(:focus-visible)`.
+ * So the value is taken here in its place, and stays so: React lets go of a reference that changes before it writes.
  */
 function takeOverContent(textarea: HTMLTextAreaElement, onChange?: () => void): undefined {
   let known = textarea.value

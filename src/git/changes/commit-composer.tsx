@@ -25,7 +25,7 @@ import { commitStaged } from './commit-staged'
 import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
 import { findPanel } from './find-panel'
 import { stopGitChange } from './stop-change'
-import { writeCommitMessage } from './write-message'
+import { typeInstead, writeCommitMessage } from './write-message'
 
 const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) => module.GitmojiPicker))
 
@@ -153,12 +153,11 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
           <IconButton
             icon="add"
             label={t('gitView.commit.highlights.insert')}
-            onClick={() =>
-              changeCommitWork(key, {
-                highlights: [],
-                message: `${message.trimEnd()}\n\n${highlights.map((one) => `- ${one}`).join('\n')}`,
-              })
-            }
+            onClick={() => {
+              const longer = `${message.trimEnd()}\n\n${highlights.map((one) => `- ${one}`).join('\n')}`
+              typeInstead(field.current, longer)
+              changeCommitWork(key, { highlights: [], message: longer })
+            }}
           />
           <IconButton icon="close" label={t('gitView.commit.dismiss')} onClick={() => changeCommitWork(key, { highlights: [] })} />
         </div>
@@ -171,7 +170,7 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
           disabled={running !== null || count === 0}
           onClick={() => {
             keepMessageFromMerge(key, isMerge)
-            void writeCommitMessage(directory, status, { files, areStaged })
+            void writeCommitMessage(directory, status, { files, areStaged }, field.current)
           }}
         />
         {hasGitmojis && <IconButton icon="emotion-happy" label={t('gitView.commit.addGitmoji')} onClick={() => setIsPicking(true)} />}
