@@ -30,6 +30,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 const requests = '[data-request-dock]'
 
 const notesPanel = '[data-notes-panel]'
+const comment = '[data-comment-input]'
+const fileText = '[data-open-file] :is(textarea, [contenteditable="true"])'
 
 /** Enter opens one there, and in some letters lead to names, or begin a comment. */
 const rows = '[role="tree"], diffs-container, [data-row-main], [data-move-file]'
@@ -63,6 +65,8 @@ export function createChatInputRedirect() {
   let otherTexts: HTMLElement[] = []
   /** Keys have led away from them since the last press. */
   let isWalking = false
+  /** They have been in the text of a file since they last turned to a message. */
+  let wasInFile = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
 
@@ -97,6 +101,11 @@ export function createChatInputRedirect() {
   const isHalfWritten = ({ element, field }: Composer) =>
     (element === written || (otherTexts.includes(element) && !isWalking)) && !field.isEmpty?.()
 
+  function isGoingOn(): boolean {
+    const composer = isLookingElsewhere() ? null : findComposer()
+    return composer !== null && isHalfWritten(composer)
+  }
+
   /** Rows and marked words have a use for letters, too, and give way only to a half-written text. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
@@ -126,7 +135,8 @@ export function createChatInputRedirect() {
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
       const left = type === 'pointerdown' ? document.activeElement : null
       const message = closest(target, composerFieldSelector) ?? closest(left, composerFieldSelector)
-      if (message) [written, isElsewhere] = [message, false]
+      if (message) [written, isElsewhere, wasInFile] = [message, false, false]
+      else if (closest(target, fileText)) wasInFile = closest(target, comment) === null
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
@@ -225,10 +235,9 @@ export function createChatInputRedirect() {
       return true
     },
 
-    isGoingOn(): boolean {
-      const composer = isLookingElsewhere() ? null : findComposer()
-      return composer !== null && isHalfWritten(composer)
-    },
+    isGoingOn,
+    isWritingToAgent: () => !isElsewhere && isGoingOn(),
+    wasInFile: () => wasInFile,
 
     refocusAfterWindowFocus(): void {
       const { activeElement } = document
