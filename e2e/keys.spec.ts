@@ -416,6 +416,15 @@ test('whoever comes back to a file or a note goes on in it, whatever else they h
   await page.keyboard.type(' them')
   await expect(note).toHaveValue('Ask them')
 
+  // A comment leads on to the message, in which nothing is written yet.
+  await togglePanel(page, 'Changes')
+  await panel(page).locator('[data-column-number="1"]').last().click()
+  await page.keyboard.type('Better')
+  await panel(page).getByRole('button', { name: 'Comment', exact: true }).click()
+  await expect(field).toBeFocused()
+  await togglePanel(page, 'Git')
+  await page.keyboard.type(' so')
+  await expect(message).toHaveValue('Name it so')
   await togglePanel(page, 'Files')
   await page.keyboard.type(' dawn')
   await expect(file).toHaveText('Sail at dawn')
