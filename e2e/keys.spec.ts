@@ -378,6 +378,67 @@ test('whoever corrects a word in a file goes on with the commit message or comme
   await expect(message).toHaveValue('Name the pier!')
 })
 
+test('whoever comes back to a file or a note goes on in it, whatever else they have written, until they turn to the agent', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'README.md'), 'Harbor\n')
+  await writeFile(join(project, 'plan.txt'), '')
+  await openWindow(page, await agent.createSession())
+  const { field, expectEmpty } = chatOf(page)
+  const show = (name: string) => panel(page).getByRole('tab', { name }).click()
+  await togglePanel(page, 'Files')
+  await panel(page).getByRole('treeitem', { name: 'plan.txt' }).dblclick()
+  const file = panel(page).getByRole('textbox', { name: 'plan.txt' })
+  await expect(file).toBeFocused()
+  await page.keyboard.type('Sail')
+
+  await togglePanel(page, 'Terminal')
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.type('true\n')
+  await show('plan.txt')
+  await page.keyboard.type(' at')
+  await expect(file).toHaveText('Sail at')
+
+  await togglePanel(page, 'Git')
+  const message = panel(page).getByRole('textbox', { name: 'Commit message' })
+  await message.click()
+  await page.keyboard.type('Name')
+  await togglePanel(page, 'Notes')
+  const note = panel(page).getByPlaceholder('Write a note')
+  await page.keyboard.type('Ask')
+  await expect(note).toHaveValue('Ask')
+  await togglePanel(page, 'Git')
+  await page.keyboard.type(' it')
+  await expect(message).toHaveValue('Name it')
+  // The space presses nothing.
+  await togglePanel(page, 'Notes')
+  await page.keyboard.type(' them')
+  await expect(note).toHaveValue('Ask them')
+
+  // A comment leads on to the message, in which nothing is written yet.
+  await togglePanel(page, 'Changes')
+  await panel(page).locator('[data-column-number="1"]').last().click()
+  await page.keyboard.type('Better')
+  await panel(page).getByRole('button', { name: 'Comment', exact: true }).click()
+  await expect(field).toBeFocused()
+  await togglePanel(page, 'Git')
+  await page.keyboard.type(' so')
+  await expect(message).toHaveValue('Name it so')
+  await togglePanel(page, 'Files')
+  await page.keyboard.type(' dawn')
+  await expect(file).toHaveText('Sail at dawn')
+  await expectEmpty()
+
+  await field.click()
+  await page.keyboard.type('Is')
+  await show('plan.txt')
+  await page.keyboard.type(' that')
+  await togglePanel(page, 'Notes')
+  await page.keyboard.type(' all?')
+  await expect(field).toHaveText('Is that all?')
+})
+
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const [main, beside] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'At the side' })]

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 import { create } from 'zustand'
 import { keepKeysAhead } from '../ui/keys-ahead'
 import { isTextEntryTarget } from '../ui/text-entry'
-import { isMessageGoingOn } from './composer-fields'
+import { isWritingToAgent, wasInFile } from './composer-fields'
 import type { ContextSurfaceMode } from './context-panel/context-surfaces'
 
 // Whoever opens a panel by key, or a terminal, file or notes at all, wants to go on in it, and it may still have to be fetched. None takes
@@ -55,9 +55,13 @@ function whenSomebodyWrites(giveUp: () => void): () => void {
   return () => window.removeEventListener('input', listen)
 }
 
-/** What a press opens. Most panels are looked at first, and in the middle of a message also notes and the chat at the side. */
+/**
+ * What a press opens. Most panels are looked at first, and in the middle of a message to the agent also notes and the chat at the side.
+ * Whoever goes from one file to the next, or does something else in between, goes on writing.
+ */
 export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
-  if (mode === 'terminal' || mode === 'browser' || ((mode === 'notes' || mode === 'chat') && !isMessageGoingOn())) askForFocus(mode)
+  const isToWrite = mode === 'file' ? wasInFile() : mode === 'notes' || mode === 'chat' ? !isWritingToAgent() : false
+  if (mode === 'terminal' || mode === 'browser' || (mode && isToWrite)) askForFocus(mode)
 }
 
 export const isFocusAwaited = (place: FocusPlace) => useAwaitedFocus.getState().place === place

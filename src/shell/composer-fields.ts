@@ -30,15 +30,23 @@ export function focusComposerField(element: HTMLElement | null | undefined): voi
   else element?.focus()
 }
 
-let judgeGoingOn = () => false
+/** Where the user wrote last. The keys of the window know. */
+type LastWords = { isGoingOn(): boolean; isWritingToAgent(): boolean; wasInFile(): boolean }
 
-/** Whether the next words go on with a message that the user has left only by the mouse. Nothing that opens then takes the focus. */
-export const isMessageGoingOn = () => judgeGoingOn()
+let lastWords: LastWords = { isGoingOn: () => false, isWritingToAgent: () => false, wasInFile: () => false }
 
-/** The keys of the window know. */
-export function enterGoingOn(judge: () => boolean): void {
-  judgeGoingOn = judge
+export function enterLastWords(words: LastWords): void {
+  lastWords = words
 }
+
+/** Whether the next words go on with a text that the user has left only by the mouse. Nothing that opens then takes the focus. */
+export const isMessageGoingOn = () => lastWords.isGoingOn()
+
+/** Whether that is a message to the agent. */
+export const isWritingToAgent = () => lastWords.isWritingToAgent()
+
+/** Whether they have been in the text of a file since they last turned to the agent. */
+export const wasInFile = () => lastWords.wasInFile()
 
 export function findComposerField(element: Element): ComposerField | undefined {
   return fields.get(element)

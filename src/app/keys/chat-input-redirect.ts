@@ -30,6 +30,8 @@ const keepsFocus = `[role="dialog"], ${panel}`
 const requests = '[data-request-dock]'
 
 const notesPanel = '[data-notes-panel]'
+const comment = '[data-comment-input]'
+const fileText = '[data-open-file] :is(textarea, [contenteditable="true"])'
 
 /** Enter opens one there, and in some letters lead to names, or begin a comment. */
 const rows = '[role="tree"], diffs-container, [data-row-main], [data-move-file]'
@@ -63,8 +65,12 @@ export function createChatInputRedirect() {
   let otherTexts: HTMLElement[] = []
   /** Keys have led away from them since the last press. */
   let isWalking = false
+  /** They have been in the text of a file since they last turned to a message. */
+  let wasInFile = false
   /** By the mouse, last. */
   let pressed: EventTarget | null = null
+  /** The last key or press was in one. */
+  let wasInComment = false
 
   /** It was taken away while somebody wrote. What they type next belongs nowhere. */
   const isFieldLost = () => ownField !== null && (ownField.getClientRects().length === 0 || ownField.closest('[inert]') !== null)
@@ -97,6 +103,11 @@ export function createChatInputRedirect() {
   const isHalfWritten = ({ element, field }: Composer) =>
     (element === written || (otherTexts.includes(element) && !isWalking)) && !field.isEmpty?.()
 
+  function isGoingOn(): boolean {
+    const composer = isLookingElsewhere() ? null : findComposer()
+    return composer !== null && isHalfWritten(composer)
+  }
+
   /** Rows and marked words have a use for letters, too, and give way only to a half-written text. */
   function findComposerFor(event: Event): Composer | null {
     const isTaken = takesText(event)
@@ -119,14 +130,18 @@ export function createChatInputRedirect() {
   return {
     /** For presses of the pointer and arriving focus. */
     rememberPlace(event: Event): void {
-      if (isOnScrollbar(event)) return
       const { type, target } = event
-      if (type === 'pointerdown') [pressed, isWalking] = [target, false]
+      const pressedMessage = closest(target, composerFieldSelector)
+      // What ends a comment gives the focus to the message. Whoever writes nothing there has not turned to it.
+      const isGiven = type === 'focusin' && pressedMessage !== null && wasInComment
+      if (isGiven || isOnScrollbar(event)) return
+      if (type === 'pointerdown') [pressed, isWalking, wasInComment] = [target, false, closest(target, comment) !== null]
       // Other fields also get the focus by themselves, as that of a terminal that somebody only looks at.
       // Some keys lead out of a message, and others only into its next line, or to another agent: then the cursor is still there.
-      const left = type === 'pointerdown' ? document.activeElement : null
-      const message = closest(target, composerFieldSelector) ?? closest(left, composerFieldSelector)
-      if (message) [written, isElsewhere] = [message, false]
+      const left = type === 'pointerdown' ? closest(document.activeElement, composerFieldSelector) : null
+      const message = pressedMessage ?? (left && readText(left)?.isEmpty?.() ? null : left)
+      if (message) [written, isElsewhere, wasInFile] = [message, false, false]
+      else if (closest(target, fileText)) wasInFile = closest(target, comment) === null
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
@@ -151,6 +166,7 @@ export function createChatInputRedirect() {
     noteKey(event: KeyboardEvent): void {
       const { key, target, ctrlKey, metaKey, altKey } = event
       if (modifierKeys.has(key)) return
+      wasInComment = closest(target, comment) !== null
       // A terminal gets them like letters. Whoever ends a line that came too late for their field goes on with the next one.
       const isWritten = isInTerminal(event) || (key === 'Enter' && isFieldLost())
       // What is pasted once the field is gone was meant for it, too.
@@ -163,7 +179,8 @@ export function createChatInputRedirect() {
       // What is pressed in a menu or dialog that the mouse has opened says nothing of the message. Nor does what is written in another
       // field, or closes it. Characters that no field gets may be for the message.
       const isInLayer = closest(target, openLayers) !== null && closest(target, requests) === null
-      isElsewhere ||= isInField && !isInLayer
+      if (message) [isElsewhere, wasInFile] = [false, false]
+      else isElsewhere ||= isInField && !isInLayer
       // Whoever looks for something in between goes on afterwards. A note is kept as it is.
       const isSearching = target instanceof HTMLInputElement
       const isLeft = key === 'Escape' || key === 'Tab' || closest(target, notesPanel) !== null
@@ -225,10 +242,9 @@ export function createChatInputRedirect() {
       return true
     },
 
-    isGoingOn(): boolean {
-      const composer = isLookingElsewhere() ? null : findComposer()
-      return composer !== null && isHalfWritten(composer)
-    },
+    isGoingOn,
+    isWritingToAgent: () => !isElsewhere && isGoingOn(),
+    wasInFile: () => wasInFile,
 
     refocusAfterWindowFocus(): void {
       const { activeElement } = document

@@ -1,4 +1,4 @@
-import { enterGoingOn } from '../../shell/composer-fields'
+import { enterLastWords } from '../../shell/composer-fields'
 import { useLayoutViews } from '../../shell/layout-views'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import {
@@ -55,7 +55,7 @@ export function listenToWindowKeys(): () => void {
   const heldKeys = followHeldKeys(signal)
   const selectionKeys = createSelectionKeys(() => bindingOf('add_selection_to_chat'))
   const redirect = createChatInputRedirect()
-  enterGoingOn(redirect.isGoingOn)
+  enterLastWords(redirect)
   // Looking for an open dialog searches the whole page, which typing in a field must not pay for.
   const mayBeForChat = (event: KeyboardEvent) => !isTextEntryTarget(event.target) && isChatInFront()
   /** Presses of Escape that close something on their way through the page. */

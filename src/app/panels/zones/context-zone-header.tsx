@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useMemo, useRef, type CSSProperties, type MouseEvent } from 'react'
+import { useCallback, useMemo, type CSSProperties, type MouseEvent } from 'react'
 import { useGitStore } from '../../../git/state/git-store'
 import { useShownRepository } from '../../../git/state/nested-repositories'
 import { currentBranchOf } from '../../../git/state/read-branch'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { disambiguateFileNames } from '../../../lib/disambiguate-file-names'
-import { askForFocus, askForFocusAfterPress } from '../../../shell/awaited-focus'
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { pullLabel, useBranchPull } from '../../../shell/branch-pulls'
 import { sessionIdOfTab, isFileTab, isPullRequestListTab, type ContextPanelTab } from '../../../shell/context-panel/context-panel-tabs'
 import type { ContextZone } from '../../../shell/context-panel/context-surfaces'
@@ -12,7 +12,6 @@ import { useUIStore } from '../../../shell/ui-store'
 import { IconButton } from '../../../ui/icon-button'
 import type { SortableTabItem } from '../../../ui/tabs/sortable-tab-item'
 import { SortableTabsStrip } from '../../../ui/tabs/sortable-tab-strip'
-import { isTextEntryTarget } from '../../../ui/text-entry'
 import { useCoveredCorners } from '../../layout/covered-corners'
 import { startSurfaceDrag } from '../dragging/surface-drag'
 import { contextTabIcon } from './context-tab-icon'
@@ -40,15 +39,6 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
   const { start, end } = useCoveredCorners()
   const style = { '--covered-start': `${start}px`, '--covered-end': `${end}px` } as CSSProperties
   const tabOf = (id: string) => tabs.find((tab) => tab.id === id)
-  /** Whether the last field that had the focus is that of a file. */
-  const wasInFile = useRef(false)
-  useEffect(() => {
-    const follow = ({ target }: FocusEvent) => {
-      if (isTextEntryTarget(target)) wasInFile.current = (target as Element).closest('[data-open-file]') !== null
-    }
-    window.addEventListener('focusin', follow)
-    return () => window.removeEventListener('focusin', follow)
-  }, [])
 
   return (
     <header className="mv-zone-header" data-single-tab={tabs.length === 1 || undefined} style={style}>
@@ -58,10 +48,7 @@ export function ContextZoneHeader({ zone, directory, view }: ContextZoneHeaderPr
         activeId={activeTab?.id}
         onSelect={(id) => {
           setActiveContextPanelTab(directory, id)
-          const mode = tabOf(id)?.mode
-          // Whoever goes from one file to the next, or looks at another panel in between, goes on writing.
-          if (mode === 'file' && wasInFile.current) askForFocus(mode)
-          else askForFocusAfterPress(mode)
+          askForFocusAfterPress(tabOf(id)?.mode)
         }}
         onClose={(id) => closeContextPanelTab(directory, id)}
         onReorder={(id, overId) => reorderContextPanelTabs(directory, id, overId)}
