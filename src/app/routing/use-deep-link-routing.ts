@@ -7,7 +7,7 @@ import { openNewSessionDraft, returnToLastDraft } from '../../sessions/drafts/se
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
-import { enterPlace, replacePlace } from '../../shell/history-places'
+import { enterPlace, leaveLayerEntries, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
 import { uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
@@ -141,13 +141,20 @@ function returnToDraft(): void {
   isOpening = false
 }
 
-/** While the browser goes back to the entry from which the settings were opened. */
+/** While the browser goes back to the entry from which the settings were opened, or to that of a draft of which a session was made. */
 let isLeavingSettings = false
 
 function writeAddress({ replace = false } = {}): void {
   const state = readRoutingState()
   if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
+  // A session takes the entry of the draft that it was made of: Back leads to where the user was before both.
+  const { materializedDraftSessionId: made } = useSessionUiStore.getState()
+  if (made && made === state.sessionId && !readDeepLink(location.search)?.sessionId) {
+    isLeavingSettings = !state.isSettingsOpen && leaveLayerEntries()
+    if (isLeavingSettings) return
+    replace = true
+  }
   const steps = countStepsOutOfSettings()
   const isLeaving = !state.isSettingsOpen && readDeepLink(location.search)?.settingsPage != null
   if (replace || (isLeaving && steps === 0)) replacePlace(state.isSettingsOpen ? history.state : null, address)
