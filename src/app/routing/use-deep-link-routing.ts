@@ -9,7 +9,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { enterPlace, leaveLayerEntries, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
-import { uncoverChat } from '../../shell/show-chat'
+import { showChat, uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
@@ -124,7 +124,7 @@ async function openFromHistory(): Promise<void> {
   const link = readDeepLink(location.search)
   if (link?.settingsPage && shown.isSettingsOpen && link.sessionId === shown.sessionId) return void openSettings(link)
   // The page below the settings is still wanted when only they are left.
-  if ((link?.sessionId ?? null) !== shown.sessionId) useUIStore.getState().closeMainSurfaces()
+  if ((link?.sessionId ?? null) !== shown.sessionId) showChat()
   if (!link) return returnToDraft()
   await openLink(link)
   // Another session may have been opened while this one was looked up.
