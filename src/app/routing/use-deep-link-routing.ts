@@ -7,7 +7,7 @@ import { openNewSessionDraft, returnToLastDraft } from '../../sessions/drafts/se
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
-import { enterPlace, leaveLayerEntries, replacePlace } from '../../shell/history-places'
+import { countLayerEntries, enterPlace, leaveLayerEntries, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
 import { showChat, uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
@@ -148,9 +148,10 @@ function writeAddress({ replace = false } = {}): void {
   const state = readRoutingState()
   if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
-  // A session takes the entry of the draft that it was made of: Back leads to where the user was before both.
+  // A session takes the entry of the draft that it was made of: Back leads to where the user was before both, if that was here.
   const { materializedDraftSessionId: made } = useSessionUiStore.getState()
-  if (made && made === state.sessionId && !readDeepLink(location.search)?.sessionId) {
+  const hasBefore = window.navigation?.currentEntry!.index > countLayerEntries()
+  if (hasBefore && made && made === state.sessionId && !readDeepLink(location.search)?.sessionId) {
     isLeavingSettings = !state.isSettingsOpen && leaveLayerEntries()
     if (isLeavingSettings) return
     replace = true
