@@ -181,6 +181,27 @@ test('Back pressed again and again closes one thing after the other, and does no
   await expect(name).toHaveValue('Night watch')
 })
 
+test('Back from a session that has just begun leads to the one before, and not to an empty new one', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const before = await agent.createSession()
+  const { card, field } = await openChat(page, before)
+  await page.getByRole('button', { name: 'New session', exact: true }).tap()
+  await expect(page).toHaveURL('/')
+  // What lay open there has an entry still.
+  await field.fill('/')
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await field.fill('Hello')
+  await card.getByRole('button', { name: 'Send', exact: true }).tap()
+  const begun = await shownSession(page, before)
+  await expect(page.getByRole('article', { name: 'You' })).toContainText('Hello')
+  await page.goBack()
+  await expect(page).toHaveURL(`/?session=${before}`)
+  await page.goForward()
+  await expect(page).toHaveURL(`/?session=${begun}`)
+})
+
 test('a panel over the chat does not hide that the agent asks there', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ title: 'Asks' })
   await openWindow(page, session)

@@ -249,6 +249,30 @@ test('a long prompt keeps its styling, stays inside a low window, and in focus m
   await expect(page.getByRole('listbox')).toBeHidden()
 })
 
+test('whoever opens another session from focus mode sees it, and finds the half-written message again', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const [written, other] = [await agent.createSession({ title: 'Written' }), await agent.createSession({ title: 'Other' })]
+  for (const session of [written, other]) {
+    await agent.show(session, 'text')
+    await agent.idle(session)
+  }
+  await openWindow(page, written)
+  const answer = page.getByRole('article').last()
+  await promptOf(page).fill('Half a long message')
+  await page.getByRole('button', { name: 'Focus mode' }).click()
+  await expect(answer).toBeHidden()
+  await page.locator('[data-left-sidebar]').getByText('Other').click()
+  await expect(page).toHaveURL(new RegExp(other))
+  await expect(answer).toBeVisible()
+  await page.getByRole('button', { name: 'Focus mode' }).click()
+  await expect(answer).toBeHidden()
+  await page.goBack()
+  await expect(promptOf(page)).toHaveText('Half a long message')
+  await expect(answer).toBeVisible()
+})
+
 test('commands, skills, snippets, agents and files are suggested, announced and chosen by keyboard', async ({ page, workspace }) => {
   const files = { 'jobs/nightly.ts': '', '.opencode/skills/deploy/SKILL.md': '---\nname: deploy\ndescription: Ships it\n---\nShip.\n' }
   for (const [path, text] of Object.entries(files)) {

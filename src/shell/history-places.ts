@@ -12,6 +12,14 @@ let here = typeof history === 'undefined' ? { layers: 0, address: '' } : readPla
 
 export const countLayerEntries = (): number => here.layers
 
+/** Goes back to the place itself, and leaves open what lies there. Answers whether there were such entries. */
+export function leaveLayerEntries(): boolean {
+  const { layers } = here
+  here = { ...here, layers: 0 }
+  if (layers > 0) history.go(-layers)
+  return layers > 0
+}
+
 /** Another place. It takes that of an entry for something that lay open, unless it lies over that. */
 export function enterPlace(state: object | null, address?: string, isAbove = false): void {
   if (here.layers > 0 && !isAbove) history.replaceState(state, '', address)

@@ -32,6 +32,8 @@ let wentToChatAt = 0
 export function uncoverChat(directory?: string, before = Infinity): void {
   if (directory !== undefined) return uncover(contextPanelDirectoryKey(directory), before)
   wentToChatAt = Date.now()
+  // The large field of a message was for the chat that was there.
+  useUIStore.getState().setExpandedInput(false)
   uncover(keyInSight)
 }
 

@@ -7,9 +7,9 @@ import { openNewSessionDraft, returnToLastDraft } from '../../sessions/drafts/se
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
-import { enterPlace, replacePlace } from '../../shell/history-places'
+import { countLayerEntries, enterPlace, leaveLayerEntries, replacePlace } from '../../shell/history-places'
 import { useLayoutViews } from '../../shell/layout-views'
-import { uncoverChat } from '../../shell/show-chat'
+import { showChat, uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
@@ -124,7 +124,7 @@ async function openFromHistory(): Promise<void> {
   const link = readDeepLink(location.search)
   if (link?.settingsPage && shown.isSettingsOpen && link.sessionId === shown.sessionId) return void openSettings(link)
   // The page below the settings is still wanted when only they are left.
-  if ((link?.sessionId ?? null) !== shown.sessionId) useUIStore.getState().closeMainSurfaces()
+  if ((link?.sessionId ?? null) !== shown.sessionId) showChat()
   if (!link) return returnToDraft()
   await openLink(link)
   // Another session may have been opened while this one was looked up.
@@ -141,13 +141,21 @@ function returnToDraft(): void {
   isOpening = false
 }
 
-/** While the browser goes back to the entry from which the settings were opened. */
+/** While the browser goes back to the entry from which the settings were opened, or to that of a draft of which a session was made. */
 let isLeavingSettings = false
 
 function writeAddress({ replace = false } = {}): void {
   const state = readRoutingState()
   if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
+  // A session takes the entry of the draft that it was made of: Back leads to where the user was before both, if that was here.
+  const { materializedDraftSessionId: made } = useSessionUiStore.getState()
+  const hasBefore = window.navigation?.currentEntry!.index > countLayerEntries()
+  if (hasBefore && made && made === state.sessionId && !readDeepLink(location.search)?.sessionId) {
+    isLeavingSettings = !state.isSettingsOpen && leaveLayerEntries()
+    if (isLeavingSettings) return
+    replace = true
+  }
   const steps = countStepsOutOfSettings()
   const wasInSettings = readDeepLink(location.search)?.settingsPage != null
   const isLeaving = !state.isSettingsOpen && wasInSettings
