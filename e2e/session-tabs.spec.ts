@@ -3,6 +3,7 @@ import type { Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
 import { useHost } from './hosts'
+import { togglePanel } from './panels-and-settings'
 import { createRepository, expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
@@ -202,4 +203,25 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   await goTo('New session', 'Alpha')
   await goTo('Alpha', 'Half a thought')
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toHaveText('Half a thought')
+})
+
+test('Back shows the session that it leads to, whatever lay over the other one', async ({ page, workspace: { agent } }) => {
+  const [before, session] = [await agent.createSession({ title: 'Before' }), await agent.createSession({ title: 'Now' })]
+  await openWindow(page, before)
+  const row = page.locator('[data-left-sidebar]').getByText('Now', { exact: true })
+  await row.click()
+  await togglePanel(page, 'Files')
+  const enlarge = page.getByRole('button', { name: 'Expand panel' })
+  await enlarge.click()
+  await expect(enlarge).toBeHidden()
+  await row.hover()
+  await page.getByRole('button', { name: 'Archive', exact: true }).first().click()
+  const question = page.getByRole('dialog', { name: 'Archive this session?' })
+  await expect(question).toBeVisible()
+  await expect(page).toHaveURL(`/?session=${session}`)
+  await page.goBack()
+  await expect(question).toBeHidden()
+  await expect(page).toHaveURL(`/?session=${before}`)
+  await expect(enlarge).toBeVisible()
+  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeInViewport()
 })

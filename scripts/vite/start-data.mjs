@@ -26,6 +26,7 @@ const withoutFirstIcons = [
   'contract/',
   'chat/start/starter-chip.tsx',
   'sidebar/rows/menus/row-actions.tsx',
+  'sidebar/list/headers/project-actions.tsx',
   'app/notifications/register.ts',
   'shell/context-panel/context-rail.ts',
   'shell/branch-pulls.ts',

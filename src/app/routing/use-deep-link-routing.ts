@@ -13,6 +13,7 @@ import { showChat, uncoverChat } from '../../shell/show-chat'
 import { countStepsOutOfSettings, nextSettingsStep } from '../../shell/settings-steps'
 import { useUIStore } from '../../shell/ui-store'
 import { leaveForms } from '../../shell/unsaved-forms'
+import { closeOverlays } from '../../ui/dialogs/overlay-stack'
 import { closeOnBack } from './close-on-back'
 import { isLocationInSync, readDeepLink, writeSearch, type DeepLink, type RoutingState } from './deep-link'
 
@@ -119,8 +120,10 @@ async function openFromHistory(): Promise<void> {
   // A step inside a view, which follows it by itself.
   if (isLocationInSync(shown, location.search)) return
   if (isOwnStep) return writeAddress()
-  // What is half typed stays on screen, and the address goes back to it.
-  if (shown.isSettingsOpen && !(await leaveForms(() => {}))) return writeAddress()
+  // What lies over a session, such as a question about it, goes with it. What is half typed stays, and the address goes back to it.
+  const isOtherSession = (readDeepLink(location.search)?.sessionId ?? null) !== shown.sessionId
+  const isLeaving = shown.isSettingsOpen ? await leaveForms(() => {}) : !isOtherSession || (await closeOverlays())
+  if (!isLeaving) return writeAddress()
   const link = readDeepLink(location.search)
   if (link?.settingsPage && shown.isSettingsOpen && link.sessionId === shown.sessionId) return void openSettings(link)
   // The page below the settings is still wanted when only they are left.
