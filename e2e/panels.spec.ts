@@ -1,5 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import { findBarriers } from './barriers'
+import { chatOf } from './composer'
 import { needChromium } from './engine'
 import { openPlainWindow } from './plain-views'
 import { expect, test as base } from './shared-server'
@@ -197,6 +198,23 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await expect(toggle).toHaveAttribute('aria-pressed', 'false')
   await page.setViewportSize({ width: 1024, height: 800 })
   await expect(toggle).toHaveAttribute('aria-pressed', 'true')
+})
+
+test('whoever writes a message writes on while the window becomes narrow', async ({ page }) => {
+  const { field: message } = chatOf(page)
+  await railButton(page, 'Notes').click()
+  await message.click()
+  // The sidebar makes way. Where that is too little, the panel does.
+  for (const [width, isPanelShown] of [
+    [960, true],
+    [700, false],
+  ] as const) {
+    await page.setViewportSize({ width, height: 800 })
+    await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(isPanelShown ? 0 : 272)
+    await expect(panel(page, 'Right')).toBeVisible({ visible: isPanelShown })
+    await page.keyboard.type(`${width} `)
+    await expect(message).toContainText(String(width))
+  }
 })
 
 test('a page takes the place of the chat and of the panel below it; both are as they were after it', async ({ page }) => {

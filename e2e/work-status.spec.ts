@@ -111,6 +111,20 @@ test('when another panel opens or closes, the chat makes room in one way, not th
   expect(opening).toEqual(opening.toSorted((one, other) => one - other))
 })
 
+test('a panel that lay over the chat leaves it as wide as it was', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 960, height: 1000 })
+  const chat = await openChat(page, await agent.createSession({ title: 'Bread' }))
+  const widthOfChat = async () => (await chat.card.boundingBox())?.width
+  const before = await widthOfChat()
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Notes' }).click()
+  // It makes way for the panel, and leaves no room for both when it comes back.
+  await page.locator('[data-sidebar-toggle]').click()
+  await expect(page.getByRole('main', { name: 'Right panel' })).toBeVisible()
+  await page.getByRole('button', { name: 'Close panel' }).click()
+  await expect(page.locator('[data-context-zone="right"]')).toHaveAttribute('data-away', 'true')
+  expect(await widthOfChat()).toBe(before)
+})
+
 test('a new session has a panel, too, which runs the commands of its project', async ({ page, workspace: { project } }) => {
   const config = { projectPath: project, projectActions: [{ id: 'wait', name: 'Wait', command: 'sleep 60' }] }
   await page.request.put(`/api/projects/${encodeURIComponent(projectIdForPath(project))}/config`, { data: config })

@@ -1,15 +1,18 @@
+import { useEffect } from 'react'
 import { useAppActiveHeartbeat } from '../effects/active-heartbeat'
 import { useRoutingEvents } from '../effects/routing-events'
 import { useFileOpenRequests } from '../panels/use-file-open-requests'
 import { CoverOfChat } from './cover-of-chat'
 import { FireworksProvider } from './fireworks/fireworks'
 import { ReachedGoal } from './fireworks/reached-goal'
+import { followNarrowWindow } from './follow-narrow-window'
 
 /** What the main window follows once it has started: nothing of it shows in the first picture. */
 export function LateFollowers() {
   useAppActiveHeartbeat()
   useRoutingEvents()
   useFileOpenRequests()
+  useEffect(followNarrowWindow, [])
   return (
     <FireworksProvider>
       <ReachedGoal />

@@ -53,7 +53,8 @@ function widthAtRest(area: HTMLElement): number {
   if (!isLayoutTransitionActive()) return area.clientWidth
   return document.getAnimations().reduce((width, { effect }) => {
     const { target = null } = effect instanceof KeyframeEffect ? effect : {}
-    if (!target?.matches('.mv-zone, .mv-sidebar-frame')) return width
+    // A panel that lies over the chat takes no room that it could give back.
+    if (!target?.matches('.mv-zone, .mv-sidebar-frame') || getComputedStyle(target).position === 'absolute') return width
     const end = Number.parseFloat(String((effect as KeyframeEffect).getKeyframes().at(-1)?.width))
     return Number.isNaN(end) ? width : width + target.clientWidth - end
   }, area.clientWidth)

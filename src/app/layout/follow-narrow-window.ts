@@ -1,0 +1,35 @@
+import { flushSync } from 'react-dom'
+import { isMiniChatWindow } from '../../runtime/platform'
+import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { isChatRowNarrow, uncoverChat } from '../../shell/show-chat'
+import { useUIStore } from '../../shell/ui-store'
+import { closest } from '../keys/places'
+import { readZone } from '../panels/zones/zone-view'
+import { useLayoutStore } from './layout-store'
+
+/**
+ * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
+ * panel that opens. Where that is too little, the panel itself does for whoever writes below it. Answers how to stop.
+ */
+export function followNarrowWindow(): () => void {
+  const makeWay = () => {
+    const directory = getChatDirectory() ?? ''
+    const [side, other] = (['right', 'left'] as const).filter((zone) => readZone(directory, zone).isOpen)
+    if (!side || useLayoutStore.getState().isRowNarrow || !isChatRowNarrow() || isMiniChatWindow()) return
+    // All of it before the next picture: what lies below a panel even for a moment loses the focus.
+    const { classList } = document.documentElement
+    classList.add('mv-resizing')
+    const { isSidebarOpen, setSidebarOpen, setSidebarClosedFor } = useUIStore.getState()
+    if (isSidebarOpen) {
+      flushSync(() => setSidebarOpen(false))
+      // It comes back with the end of the panel, unless another one needs the room.
+      if (!other) setSidebarClosedFor(side)
+    }
+    if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) uncoverChat(directory)
+    requestAnimationFrame(() => classList.remove('mv-resizing'))
+  }
+  // By then the sidebar knows whether it floats.
+  const handleResize = () => requestAnimationFrame(makeWay)
+  window.addEventListener('resize', handleResize)
+  return () => window.removeEventListener('resize', handleResize)
+}
