@@ -204,13 +204,14 @@ test('whoever writes a message writes on while the window becomes narrow', async
   const { field: message } = chatOf(page)
   await railButton(page, 'Notes').click()
   await message.click()
-  // The sidebar makes way. Where that is too little, the panel does.
-  for (const [width, isPanelShown] of [
-    [960, true],
-    [700, false],
+  // The sidebar makes way as long as it has to. Where that is too little, the panel does.
+  for (const [width, sidebarWidth, isPanelShown] of [
+    [960, 0, true],
+    [1280, 272, true],
+    [700, 272, false],
   ] as const) {
     await page.setViewportSize({ width, height: 800 })
-    await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(isPanelShown ? 0 : 272)
+    await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)
     await expect(panel(page, 'Right')).toBeVisible({ visible: isPanelShown })
     await page.keyboard.type(`${width} `)
     await expect(message).toContainText(String(width))

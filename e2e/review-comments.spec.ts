@@ -382,13 +382,19 @@ test('words of a changed line are marked from its sign on, and take no keys once
   await expect(chatOf(page).field).toHaveText('Go on')
 })
 
-test('words of a long change take no keys once they are scrolled away', async ({ page, workspace: { project, agent } }) => {
+test('words of a long change are let go by Escape, and take no keys once they are scrolled away', async ({
+  page,
+  workspace: { project, agent },
+}) => {
   await writeFile(join(project, 'README.md'), 'A lamp\n'.repeat(400))
   await openChanges(page, await agent.createSession())
-  await fileOf(page, 'README.md')
-    .locator('[data-line="3"]')
-    .dblclick({ position: { x: 40, y: 8 } })
+  const line = fileOf(page, 'README.md').locator('[data-line="3"]')
   const comment = page.getByRole('button', { name: 'Comment', exact: true })
+  await line.dblclick({ position: { x: 40, y: 8 } })
+  await expect(comment).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(comment).toBeHidden()
+  await line.dblclick({ position: { x: 40, y: 8 } })
   await expect(comment).toBeVisible()
   await page.mouse.wheel(0, 2_500)
   await expect(comment).toBeHidden()

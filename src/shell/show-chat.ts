@@ -7,11 +7,11 @@ import { leaveForms } from './unsaved-forms'
 /** Where the row of chat and panels is narrower, a panel beside the chat lies over it, as in panels.css. */
 const narrowestRow = 680
 
-/** Whether a panel beside the chat hides it. */
-export function isChatRowNarrow(): boolean {
+/** Whether a panel beside the chat hides it. `taken`: what else shall stand there. */
+export function isChatRowNarrow(taken = 0): boolean {
   // A session that a link names may be there before a slow phone has drawn the row.
   const width = document.querySelector('[data-workspace-row]')?.clientWidth ?? window.innerWidth
-  return width < narrowestRow
+  return width - taken < narrowestRow
 }
 
 /**

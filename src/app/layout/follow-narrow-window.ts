@@ -6,12 +6,22 @@ import { useUIStore } from '../../shell/ui-store'
 import { closest } from '../keys/places'
 import { readZone } from '../panels/zones/zone-view'
 import { useLayoutStore } from './layout-store'
+import { effectiveSidebarWidth } from './sidebar/sidebar-width'
 
 /**
  * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
- * panel that opens. Where that is too little, the panel itself does for whoever writes below it. Answers how to stop.
+ * panel that opens, until there is room for all again. Where that is too little, the panel itself does for whoever writes below it.
+ * Answers how to stop.
  */
 export function followNarrowWindow(): () => void {
+  let hasMadeWay = false
+  const giveBack = () => {
+    const { sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
+    if (sidebarClosedFor === null) hasMadeWay = false
+    if (!hasMadeWay || isChatRowNarrow(effectiveSidebarWidth(sidebarWidth))) return
+    hasMadeWay = false
+    setSidebarOpen(true)
+  }
   const makeWay = () => {
     const directory = getChatDirectory() ?? ''
     const [side, other] = (['right', 'left'] as const).filter((zone) => readZone(directory, zone).isOpen)
@@ -24,12 +34,17 @@ export function followNarrowWindow(): () => void {
       flushSync(() => setSidebarOpen(false))
       // It comes back with the end of the panel, unless another one needs the room.
       if (!other) setSidebarClosedFor(side)
+      hasMadeWay = !other
     }
     if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) uncoverChat(directory)
     requestAnimationFrame(() => classList.remove('mv-resizing'))
   }
   // By then the sidebar knows whether it floats.
-  const handleResize = () => requestAnimationFrame(makeWay)
+  const handleResize = () =>
+    requestAnimationFrame(() => {
+      giveBack()
+      makeWay()
+    })
   window.addEventListener('resize', handleResize)
   return () => window.removeEventListener('resize', handleResize)
 }

@@ -1,7 +1,8 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { selectionCommentKeyText } from './read-selection'
 
-/** While text is selected: whoever begins to type is writing a comment on it. */
+/** While text is selected: whoever begins to type is writing a comment on it, and Escape lets it go. */
 export function useCommentKeys(onComment: (text: string) => void): void {
   const takeKey = useEffectEvent((event: KeyboardEvent) => {
     const text = selectionCommentKeyText(event)
@@ -11,7 +12,17 @@ export function useCommentKeys(onComment: (text: string) => void): void {
   })
   useLayoutEffect(() => {
     const listener = (event: KeyboardEvent) => takeKey(event)
+    // Before it reaches the panel, which would close.
+    const letGo = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || isTextEntryTarget(event.target)) return
+      event.preventDefault()
+      getSelection()?.removeAllRanges()
+    }
     document.addEventListener('keydown', listener)
-    return () => document.removeEventListener('keydown', listener)
+    document.addEventListener('keydown', letGo, { capture: true })
+    return () => {
+      document.removeEventListener('keydown', listener)
+      document.removeEventListener('keydown', letGo, { capture: true })
+    }
   }, [])
 }
