@@ -150,13 +150,16 @@ test('a new file goes where the user was last in the tree', async ({ page, works
   const pressBelow = () => tree.click({ position: { x: 40, y: height - 10 } })
   await pressBelow()
   await expectPlace('harbor')
+  // Also once the agent has put another above it.
+  await mkdir(join(project, 'nets'))
+  await expect(row(page, 'nets')).toBeVisible()
   await tree.press('F2')
   await expect(nameField(page)).toHaveValue('src')
   await nameField(page).press('Escape')
 
   // What comes into an empty tree gets its keys.
   expectedErrors.push(/404/)
-  for (const name of ['docs', 'src', 'README.md']) await rm(join(project, name), { recursive: true })
+  for (const name of ['docs', 'nets', 'src', 'README.md']) await rm(join(project, name), { recursive: true })
   await expect(page.getByRole('treeitem')).toHaveCount(0)
   await pressBelow()
   await writeFile(join(project, 'first.md'), '')

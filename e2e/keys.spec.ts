@@ -385,7 +385,7 @@ test('whoever comes back to a file or a note goes on in it, whatever else they h
   await writeFile(join(project, 'README.md'), 'Harbor\n')
   await writeFile(join(project, 'plan.txt'), '')
   await openWindow(page, await agent.createSession())
-  const { field, expectEmpty } = chatOf(page)
+  const { card, field, prompts, expectEmpty } = chatOf(page)
   const show = (name: string) => panel(page).getByRole('tab', { name }).click()
   await togglePanel(page, 'Files')
   await panel(page).getByRole('treeitem', { name: 'plan.txt' }).dblclick()
@@ -437,6 +437,22 @@ test('whoever comes back to a file or a note goes on in it, whatever else they h
   await togglePanel(page, 'Notes')
   await page.keyboard.type(' all?')
   await expect(field).toHaveText('Is that all?')
+  await page.keyboard.press('Enter')
+  await expect(prompts).toHaveCount(1)
+
+  // A comment may be all that the agent is told.
+  await show('plan.txt')
+  await file.click()
+  await togglePanel(page, 'Changes')
+  await panel(page).locator('[data-column-number="1"]').last().click()
+  await page.keyboard.type('Good')
+  await page.keyboard.press('Enter')
+  await expect(field).toBeFocused()
+  await card.getByRole('button', { name: /^Send/ }).click()
+  await expect(prompts).toHaveCount(2)
+  await show('plan.txt')
+  await page.keyboard.type('Thanks')
+  await expect(field).toHaveText('Thanks')
 })
 
 test('the keys for a session mean the chat in which they are pressed', async ({ page, workspace }) => {

@@ -29,6 +29,9 @@ const keepsFocus = `[role="dialog"], ${panel}`
 /** What the agent asks. It looks like a dialog, and yet the chat around it goes on. */
 const requests = '[data-request-dock]'
 
+/** Whoever presses there, as to send a few comments without a word of their own, has turned to the message. */
+const messageButtons = '[data-chat-input-footer]'
+
 const notesPanel = '[data-notes-panel]'
 const comment = '[data-comment-input]'
 const fileText = '[data-open-file] :is(textarea, [contenteditable="true"])'
@@ -142,6 +145,7 @@ export function createChatInputRedirect() {
       const message = pressedMessage ?? (left && readText(left)?.isEmpty?.() ? null : left)
       if (message) [written, isElsewhere, wasInFile] = [message, false, false]
       else if (closest(target, fileText)) wasInFile = closest(target, comment) === null
+      else if (closest(target, messageButtons)) wasInFile = false
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null

@@ -106,7 +106,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
       <TreeToolbar
         {...{ searchRef, actions, query, searchOptions }}
         rows={tree.rows}
-        lastPath={(!isSearching && focused?.path) || selectedPath}
+        lastPath={(!isSearching && (focused?.isBelow ? root : focused?.path)) || selectedPath}
         isUploading={upload.uploadingDirectory === root}
         onQueryChange={(next) => {
           setQuery(next)

@@ -20,8 +20,8 @@ import { findNode, type TreeFolder, type TreeNode, type TreeRow } from './tree-r
 import { useTreeDrag } from './use-tree-drag'
 import type { useFileTreeUpload } from './use-file-tree-upload'
 
-/** The row that keys are for; null: that of the file on screen. */
-export type FocusedRow = { path: string; index: number } | null
+/** The row that keys are for; null: that of the file on screen. `isBelow`: the last press was below it, in the folder at the top. */
+export type FocusedRow = { path: string; index: number; isBelow?: boolean } | null
 
 type TreeListProps = {
   ref: Ref<HTMLDivElement>
@@ -118,7 +118,7 @@ export function TreeList(props: TreeListProps) {
       onClick={(event) => {
         const node = nodeAt(event)
         // The folder at the top has no row of its own, so keys are still for the one that they were for.
-        if (!node) return setFocused({ path: scope.root, index: Math.max(0, focusedIndex) })
+        if (!node) return setFocused({ path: rows[focusedIndex]?.key ?? scope.root, index: Math.max(0, focusedIndex), isBelow: true })
         focusNode(node)
         if (node.type === 'directory') {
           if (!isSecondHalf(event)) actions.toggle(node.path)
