@@ -359,6 +359,24 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   await expect(page.getByRole('searchbox', { name: 'Search files' })).toBeFocused()
 })
 
+test('a text that is found far to the right in its line is in sight, and with it the beginning of a short one', async ({
+  page,
+  workspace: { project },
+}) => {
+  const far = (count: number) => `${'const pier = 1; '.repeat(count)}const lighthouse = 1`
+  await writeFile(join(project, 'boats.ts'), [far(6), far(400), 'const lighthouse = 2'].join('\n'))
+  await page.setViewportSize({ width: 960, height: 900 })
+  await openTree(page)
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('lighthouse')
+  const places = page.getByRole('region', { name: 'Text in files' }).getByRole('button')
+  const editor = page.getByRole('textbox', { name: 'boats.ts', exact: true })
+  for (const place of [1, 2, 3]) {
+    await places.nth(place).click()
+    await expect(editor.locator('.cm-activeLine').getByText(/lighthouse/)).toBeInViewport({ ratio: 1 })
+  }
+  expect(await editor.evaluate((content) => content.closest('.cm-scroller')!.scrollLeft)).toBe(0)
+})
+
 test('what the tree shows is found by its name, also when it is hidden, new or ignored', async ({ page, workspace: { project } }) => {
   await writeFile(join(project, '.gitignore'), '.env\n')
   for (const name of ['.flake8', '.env']) await writeFile(join(project, name), '')

@@ -131,6 +131,29 @@ test('a letter wraps its lines whatever its name ends with, and code without an 
   }
 })
 
+test('neither the first letter nor selected words nor a save move the text, however narrow its panel is', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'harbor-master.md'), '')
+  await openFiles(page, workspace)
+  await row(page, 'harbor-master.md').dblclick()
+  const editor = editorOf(page, 'harbor-master.md')
+  const save = page.getByRole('button', { name: 'Save', exact: true })
+  const top = async () => (await editor.boundingBox())!.y
+  for (const width of [1440, 960, 900, 700, 360]) {
+    await page.setViewportSize({ width, height: 900 })
+    await editor.click()
+    const before = await top()
+    await page.keyboard.type('Sail')
+    await expect(save).toBeVisible()
+    expect(await top(), `with a letter, ${width} wide`).toBe(before)
+    await page.keyboard.press('Shift+Home')
+    await expect(page.getByRole('button', { name: 'Add selection to message' })).toBeVisible()
+    expect(await top(), `with selected words, ${width} wide`).toBe(before)
+    await page.keyboard.press('ControlOrMeta+s')
+    await expect(save).toBeHidden()
+    expect(await top(), `saved, ${width} wide`).toBe(before)
+  }
+})
+
 test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'wide.ts'), `const far = '${'far '.repeat(80)}'\n  short\n`)
   await openFiles(page, workspace)

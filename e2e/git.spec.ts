@@ -636,6 +636,40 @@ test('a merge with a conflict is finished by hand', async ({ page, workspace }) 
   await expect.poll(() => git(project, 'log', '-1', '--format=%s')).toBe('Let it in')
 })
 
+test('whoever opens a file to solve its conflict or to edit it writes there, also from the middle of a message to the agent', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  await git(project, 'switch', '--create', 'idea')
+  await commitFile(project, 'README.md', 'Theirs\n', 'Idea')
+  await git(project, 'switch', 'main')
+  await commitFile(project, 'README.md', 'Ours\n', 'Ours')
+  await writeFile(join(project, 'next.txt'), 'dawn\n')
+  await git(project, 'merge', 'idea').catch(() => {})
+  await openGit(page, workspace)
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Solve')
+  // What is typed while a slow server still looks for the place is for the file, too.
+  await page.route('**/api/git/diff*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await route.continue()
+  })
+  await changes(page).getByText('README.md').click()
+  await page.keyboard.type('By hand ')
+  await expect(page.getByRole('textbox', { name: 'README.md' })).toContainText('By hand <<<<<<< HEAD')
+
+  await field.click()
+  await page.keyboard.type(' it')
+  await togglePanel(page, 'Git')
+  await changes(page).getByText('next.txt').click()
+  await page.getByRole('button', { name: 'Edit this file' }).click()
+  await page.keyboard.type('At ')
+  await expect(page.getByRole('textbox', { name: 'next.txt' })).toContainText('At dawn')
+  await expect(field).toHaveText('Solve it')
+})
+
 test('a project that holds several repositories shows one of them, and remembers which', async ({ page, workspace }) => {
   const root = join(workspace.home, 'fleet')
   for (const name of ['api', 'web']) await writeFile(join(await createRepository(join(root, name)), `${name}.txt`), 'new\n')

@@ -354,6 +354,22 @@ test('commands, skills, snippets, agents and files are suggested, announced and 
   await expect(page.getByRole('article', { name: 'You', exact: true }).last()).toContainText('in #fff')
 })
 
+test('the list behind "@" shows the whole name of each file, however deep it lies', async ({ page, workspace: { project, agent } }) => {
+  const folder = join(project, 'src/main/java/org/harbor/billing/invoices')
+  const names = ['BillingRepository.java', 'BillingRequest.java', 'BillingReport חשבונית.java']
+  await mkdir(folder, { recursive: true })
+  for (const name of names) await writeFile(join(folder, name), '')
+  await page.setViewportSize({ width: 390, height: 800 })
+  await openWindow(page, await agent.createSession())
+  await promptOf(page).click()
+  await page.keyboard.type('@billingre')
+  for (const name of names) {
+    const shown = page.getByRole('option').getByText(name, { exact: true })
+    await expect(shown).toBeInViewport({ ratio: 1 })
+    expect(await shown.evaluate((element) => element.scrollWidth - element.clientWidth), name).toBe(0)
+  }
+})
+
 test('a key chooses a file also while the lists are still being fetched', async ({ page }) => {
   let arrive = () => {}
   const isThere = new Promise<void>((resolve) => (arrive = resolve))

@@ -509,6 +509,35 @@ test('comments go out in the order of their lines, and name the right ones altho
     .toEqual(['Comment on `lists/one.txt` lines 12-12:', 'Comment on `lists/one.txt` lines 12-12 in an earlier version of the file:'])
 })
 
+test('where a panel covers the chat, it says where a comment went, and what is typed next is the message', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  await changeFiles(project, ['one.txt'])
+  await openChanges(page, await agent.createSession())
+  await page.setViewportSize({ width: 700, height: 900 })
+  const { card, field } = chatOf(page)
+  const writeIt = panelOf(page).getByRole('button', { name: 'Write it' })
+  await numberOf(page, 'one.txt', 10).click()
+  await page.keyboard.type('Why ten?')
+  await page.keyboard.press('Enter')
+  await expect(writeIt).toBeFocused()
+  await page.keyboard.type('so it is')
+  await expect(field).toHaveText('so it is')
+  await expect(card.getByRole('button', { name: /^Review comments/ })).toBeVisible()
+
+  // Also in a file, behind which the changes are still drawn.
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'one.txt' }).click()
+  await page.locator('.cm-lineNumbers').getByText('3', { exact: true }).click()
+  await page.keyboard.type('And three?')
+  await page.keyboard.press('Enter')
+  await expect(writeIt).toBeFocused()
+  await expect(panelOf(page).getByRole('status').filter({ hasText: 'Write it' })).toContainText('2 comments')
+  await page.keyboard.type('!')
+  await expect(field).toHaveText('so it is!')
+})
+
 test('files and rendered documents take comments, too', async ({ page, workspace: { project, agent } }) => {
   await writeFile(join(project, 'list.txt'), numbered())
   await writeFile(join(project, 'plan.md'), '# Plan\n\nFirst the **harbor** is counted.\n')

@@ -252,10 +252,10 @@ function FileMatches({ matches, moreCount, children }: { matches: readonly Conte
 /** A click without a press comes from the keyboard, and the next keys are for the file. */
 const isByKey = ({ detail }: MouseEvent) => detail === 0
 
-function openMatch(root: string, { path, line, text, cutStart, ranges }: ContentSearchMatch, isToUse: boolean): void {
+function openMatch(root: string, { path, line, text, ranges }: ContentSearchMatch, isToUse: boolean): void {
   const { openContextFile, setPendingFileNavigation } = useUIStore.getState()
   openContextFile(root, path, { preview: true })
-  setPendingFileNavigation({ path, line, text, column: cutStart ? 1 : (ranges[0]?.start ?? 0) + 1 })
+  setPendingFileNavigation({ path, line, text, column: (ranges[0]?.start ?? 0) + 1 })
   if (isToUse) askForFocus('open-file')
 }
 

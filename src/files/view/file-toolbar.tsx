@@ -71,11 +71,12 @@ export function FileToolbar(props: FileToolbarProps) {
     [label, formatShortcutBinding(getShortcutBinding(action, overrides))].join(' ')
   return (
     <PanelToolbar canWrap className="ps-3 max-sm:ps-2">
-      <PathTitle path={path} title={title} className="min-w-12" />
-      <div className="ms-auto flex flex-wrap items-center justify-end gap-1 max-sm:gap-0">
-        {/* On a phone the button says as much, and the last ones need the room. */}
+      {/* What comes and goes while somebody writes takes its room from the path: a row more would move the text. */}
+      <div className="@container flex min-h-7 min-w-32 flex-1 items-center gap-1 max-sm:gap-0 pointer-coarse:min-h-11">
+        <PathTitle path={path} title={title} />
+        {/* The button says as much. */}
         {isUnsaved && (
-          <span className="me-1 text-meta whitespace-nowrap text-muted-foreground max-sm:hidden">{t('filesView.state.unsaved')}</span>
+          <span className="me-1 text-meta whitespace-nowrap text-muted-foreground @max-xs:hidden">{t('filesView.state.unsaved')}</span>
         )}
         {isUnsaved && onSave && (
           <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>
@@ -83,6 +84,8 @@ export function FileToolbar(props: FileToolbarProps) {
           </Button>
         )}
         {onQuote && <IconButton icon="double-quotes-l" label={t('filesView.actions.quote')} onClick={onQuote} />}
+      </div>
+      <div className="ms-auto flex flex-wrap items-center justify-end gap-1 max-sm:gap-0">
         {onComment && (
           <IconButton
             icon="chat-1"

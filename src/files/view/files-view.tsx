@@ -8,6 +8,7 @@ import type { SurfacePlace } from '../../shell/context-panel/context-surface-vie
 import { useUIStore } from '../../shell/ui-store'
 import { askForFileFocus } from '../../kit/files/open-file-to-use'
 import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
+import { WaitingComments } from '../../review/comments/waiting-comments'
 import { OpenFileView } from './open-file-view'
 import { useIsUnsaved } from './use-is-unsaved'
 
@@ -38,5 +39,13 @@ export function FilesView({ directory, tab, visible }: SurfacePlace) {
     if (isPassing) useUIStore.getState().openContextFile(directory, path)
   }, [isPassing, directory, path])
 
-  return shown.map((open) => <OpenFileView key={open} directory={directory} path={open} visible={visible && open === path} />)
+  return (
+    <>
+      {shown.map((open) => (
+        <OpenFileView key={open} directory={directory} path={open} visible={visible && open === path} />
+      ))}
+      {/* Beside the files, which would take the letters that are typed there. */}
+      <WaitingComments directory={directory} />
+    </>
+  )
 }

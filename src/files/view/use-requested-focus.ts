@@ -5,7 +5,7 @@ import { takeFileFocus } from '../../kit/files/open-file-to-use'
 
 /** Somebody has opened the file to use it. Where it is no text to be edited, what is there gets the focus, for the keys that scroll. */
 export function useRequestedFocus(path: string, isShown: boolean, sectionRef: RefObject<HTMLElement | null>): void {
-  const isWanted = useUIStore(({ pendingFileNavigation: place }) => place !== null && !place.line && normalizePath(place.path) === path)
+  const isWanted = useUIStore(({ pendingFileNavigation: place }) => normalizePath(place?.path) === path)
   useEffect(() => {
     if (!isWanted || !isShown) return
     useUIStore.getState().setPendingFileNavigation(null)

@@ -1,4 +1,5 @@
 import { parseUnifiedDiffHunks } from '../../kit/diffs/diff-hunks'
+import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { firstChangedLine } from '../../kit/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
@@ -6,7 +7,7 @@ import { byCount } from '../../i18n/plural-forms'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { useUIStore } from '../../shell/ui-store'
+import { askForFocus, settleFocus } from '../../shell/awaited-focus'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -26,6 +27,8 @@ export async function findChangedFile(directory: string, path: string): Promise<
 /** Opens a file in the panel of a chat's folder, at its first conflict or else its first change. */
 export async function editChangedFile(directory: string, panelDirectory: string, change: Parameters<typeof getGitDiff>[1]): Promise<void> {
   const runtime = captureRuntime()
+  // What is typed while they are read is for the file, too.
+  askForFocus('open-file')
   const [place, diff] = await Promise.all([
     findChangedFile(directory, change.path),
     getGitDiff(directory, change).then(
@@ -35,8 +38,8 @@ export async function editChangedFile(directory: string, panelDirectory: string,
   ])
   const lines = parseUnifiedDiffHunks(diff).flatMap((hunk) => hunk.lines)
   const conflict = lines.find(({ type, content }) => type === 'added' && content.startsWith('<<<<<<< '))
-  if (runtime.isCurrent())
-    useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
+  if (runtime.isCurrent()) openFileToUse(panelDirectory, place, { line: conflict?.lineNumber ?? firstChangedLine(diff) ?? 1 })
+  else settleFocus('open-file')
 }
 
 /**

@@ -145,8 +145,9 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
 
 function focusNextStep(): void {
   focusChatInput()
-  // Where the panel covers the chat, a button leads there.
-  if (document.activeElement === document.body) document.querySelector<HTMLElement>('[data-write-message]')?.focus()
+  if (document.activeElement !== document.body) return
+  // Where the panel covers the chat, a button leads there. Those of other panels are out of sight, and take no focus.
+  for (const button of document.querySelectorAll<HTMLElement>('[data-write-message]')) button.focus()
 }
 
 export function focusField(id: string): void {

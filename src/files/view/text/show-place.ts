@@ -1,8 +1,16 @@
+import { EditorSelection } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
-/** Puts the cursor there, in the middle of the screen. */
+/** In letters. So much of what stands behind a place is shown with it. */
+const shownBehind = 32
+
+/** Puts the cursor there, in the middle of the screen. The beginning of its line stays in sight if there is room for both. */
 export function showPlace(view: EditorView, anchor: number): void {
-  view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
+  const end = Math.min(anchor + shownBehind, view.state.doc.lineAt(anchor).to)
+  // From there the editor goes only as far as it has to.
+  view.scrollDOM.scrollLeft = 0
+  const shown = EditorSelection.range(end, anchor)
+  view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(shown, { y: 'center' }) })
 }
 
 /** Line and column count from 1. What lies beyond the text or the line is its end. */

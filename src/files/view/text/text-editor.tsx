@@ -187,5 +187,10 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
 }
 
 function showLine(view: EditorView, { line, column = 1, text = '' }: { line?: number; column?: number; text?: string }): void {
-  if (line) showPlace(view, offsetOfPlace(view, findNearestLine(view, line, text), column))
+  if (!line) return
+  const nearest = findNearestLine(view, line, text)
+  const start = offsetOfPlace(view, nearest, 1)
+  // Of a long line only the text around the place is known.
+  const textStart = Math.max(0, view.state.doc.lineAt(start).text.indexOf(text))
+  showPlace(view, offsetOfPlace(view, nearest, textStart + column))
 }

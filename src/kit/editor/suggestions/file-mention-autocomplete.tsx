@@ -8,7 +8,7 @@ import { fuzzyFilter } from '../../../ui/fuzzy'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
 import { MarqueeText } from '../../../ui/text/marquee-text'
-import { type MentionFileEntry, mentionPathOf, shortenPath } from './mention-results'
+import { type MentionFileEntry, mentionPathOf } from './mention-results'
 import { mentionableAgents } from './mentionable-agents'
 import { RowDescription } from './row-description'
 import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
@@ -63,11 +63,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
           ) : (
             <FileIcon filePath={entry.name} className="size-3.5" />
           )}
-          <MarqueeText
-            dir="ltr"
-            text={revealHiddenCharacters(isSelected ? mentionPathOf(entry) : shortenPath(mentionPathOf(entry)))}
-            isActive={isSelected}
-          />
+          <MentionedPath path={mentionPathOf(entry)} isSelected={isSelected} />
         </>
       ),
       choose: () => onFileSelect(entry),
@@ -94,5 +90,21 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
       footer={t('chat.autocomplete.keyboardHint')}
       className="max-w-[640px]"
     />
+  )
+}
+
+/** Its end tells most: short of room, the folders lose their beginning, which comes by while the row is selected. */
+function MentionedPath({ path, isSelected }: { path: string; isSelected: boolean }) {
+  const nameStart = path.lastIndexOf('/', path.length - 2) + 1
+  return (
+    <span dir="ltr" className="flex min-w-0">
+      <MarqueeText
+        dir="rtl"
+        className="text-muted-foreground [&>span]:[direction:ltr] [&>span]:[unicode-bidi:isolate]"
+        text={revealHiddenCharacters(path.slice(0, nameStart))}
+        isActive={isSelected}
+      />
+      <span className="max-w-full shrink-0 truncate">{revealHiddenCharacters(path.slice(nameStart))}</span>
+    </span>
   )
 }

@@ -35,8 +35,3 @@ export function rankMentionSearchResults(
 export function mentionPathOf({ relativePath, name, kind }: MentionFileEntry): string {
   return `${relativePath || name}${kind === 'directory' ? '/' : ''}`
 }
-
-/** Cuts the middle out: the file's name and the top folder tell most. */
-export function shortenPath(path: string, length = 60): string {
-  return path.length <= length ? path : `${path.slice(0, 14)}…${path.slice(15 - length)}`
-}
