@@ -79,7 +79,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     // Undo leads back to what an earlier prompt has covered.
     const recall = value && value === before.recall?.setAside ? null : before.recall
     changeComposerText(identity, { text: value, recall, ...(entersShell && { inputMode: 'shell' }) })
-    citedFiles.get()?.followCitations(identity, before.text, change)
+    citedFiles.get()?.followCitations(identity, before.text, value)
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
     queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))
