@@ -739,6 +739,10 @@ test('a long message can be moved with its document, within its chat and to anot
 test('undo leads from an earlier prompt back to the half-written one, with its own picture', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   const chat = await openChat(page, session)
+  // One is named in the words, the other stands above them alone.
+  await chat.card.locator('input[type=file]').setInputFiles({ name: 'old.txt', mimeType: 'text/plain', buffer: Buffer.from('Old') })
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.focus()
   await page.keyboard.type('The first ')
   await chat.paste({ images: ['old.png'] })
   await page.keyboard.press('Enter')
@@ -751,6 +755,12 @@ test('undo leads from an earlier prompt back to the half-written one, with its o
   await expect(chat.field).toContainText('old.png')
   await page.keyboard.press('ControlOrMeta+z')
   await expect(chat.card.getByRole('button', { name: 'Remove new.png' })).toBeAttached()
+  // Also when it was changed.
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  await expect(chat.attachments).toHaveCount(2)
+  for (const key of ['ControlOrMeta+End', 'x', 'ControlOrMeta+z', 'ControlOrMeta+z']) await page.keyboard.press(key)
+  await expect(chat.field).toContainText('The second')
+  await expect(chat.attachments).toHaveCount(1)
   await page.keyboard.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{}, { text: 'The second [new.png] ', files: [{ name: 'new.png' }] }])
   await chat.expectEmpty()
