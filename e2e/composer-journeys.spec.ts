@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { strToU8, zipSync } from 'fflate'
 import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -621,11 +622,9 @@ test('what is deleted from the text does not go out with it, and undo brings it 
   await chat.paste({ text: 'the first log\n'.repeat(60) })
   await chat.paste({ images: ['private.png'] })
   await expect(chat.attachments).toHaveCount(3)
-  // The picture, and then the log.
-  for (const left of [2, 1]) {
-    for (const _part of ['blank', 'chip']) await page.keyboard.press('Backspace')
-    await expect(chat.attachments).toHaveCount(left)
-  }
+  // The picture, and then the log: at once, so that they are one step for undo.
+  for (const _part of ['blank', 'picture', 'blank', 'log']) await page.keyboard.press('Backspace')
+  await expect(chat.attachments).toHaveText([/notes/])
   await chat.paste({ text: 'the second log\n'.repeat(60) })
   await expect(chat.attachments).toHaveText([/notes/, /pasted-text-2/])
   for (const _step of ['second log', 'deleting']) await page.keyboard.press('ControlOrMeta+z')
@@ -642,6 +641,36 @@ test('what is deleted from the text does not go out with it, and undo brings it 
   const [{ files = [] } = {}] = await readPrompts(agent, session)
   const contents = files.map(({ data }) => Buffer.from(data, 'base64').toString())
   expect(contents).toEqual([expect.stringContaining('Never cited'), expect.stringContaining('the first log')])
+})
+
+test('a file goes with its own name in the text alone, and with every place of it', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession())
+  for (const [count, name] of ['data.csv', 'old-data.csv'].entries()) {
+    await chat.paste({ files: [[name, [65, 66]]] })
+    await expect(chat.attachments).toHaveCount(count + 1)
+  }
+  const removeFirst = async (key: string) => {
+    for (const press of ['ControlOrMeta+Home', 'Shift+ArrowRight', key]) await page.keyboard.press(press)
+  }
+  const removals = {
+    'deleted by its chip': () => removeFirst('Delete'),
+    'written over': () => removeFirst('x'),
+    async 'named twice, and taken away above the text'() {
+      await page.keyboard.press('ControlOrMeta+End')
+      await page.keyboard.type('and [data.csv] again')
+      await chat.card.getByRole('button', { name: 'Remove data.csv' }).press('Enter')
+      await expect(chat.field).not.toContainText('[data.csv]')
+      await chat.field.focus()
+    },
+  }
+  for (const [way, remove] of Object.entries(removals)) {
+    await test.step(way, async () => {
+      await remove()
+      await expect(chat.attachments).toHaveText([/^old-data/])
+      await page.keyboard.press('ControlOrMeta+z')
+      await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
+    })
+  }
 })
 
 test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {
@@ -677,9 +706,43 @@ test('words that are moved to another chat take along the logs that were pasted 
   expect(await readPromptTexts(agent, wrong)).toEqual([])
 })
 
+test('a long message can be moved with its document, within its chat and to another one', async ({ page, context, workspace }) => {
+  await allowClipboard(context)
+  await workspace.saveSettings({ largeTextPasteBehavior: 'attach' })
+  const { agent } = workspace
+  const [right, wrong] = [await agent.createSession({ title: 'Right' }), await agent.createSession({ title: 'Wrong' })]
+  const chat = await openChat(page, wrong)
+  const plan = zipSync({
+    'word/document.xml': strToU8('<w:p><w:t>The harbor</w:t></w:p><w:p><a:blip r:embed="1"/></w:p>'),
+    'word/_rels/document.xml.rels': strToU8('<Relationships><Relationship Id="1" Type="x/image" Target="media/a.png"/></Relationships>'),
+    'word/media/a.png': Uint8Array.from([137, 80, 78, 71, 13, 10, 26, 10, 0]),
+  })
+  await chat.field.fill('A line of the task\n'.repeat(60))
+  await chat.paste({ files: [['plan.docx', [...plan]]] })
+  const files = ['plan.docx', 'plan-image-1.png']
+  await expect(chat.attachments).toHaveCount(files.length)
+  for (const chatName of ['Wrong', 'Right']) {
+    for (const key of ['a', 'x']) await page.keyboard.press(`ControlOrMeta+${key}`)
+    await expect(chat.attachments).toHaveCount(0)
+    await switchTo(page, chatName)
+    await chat.field.click()
+    await page.keyboard.press('ControlOrMeta+v')
+    await expect(chat.attachments).toHaveCount(files.length)
+  }
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => readPrompts(agent, right))
+    .toMatchObject([{ text: expect.stringMatching(/^(A line of the task\n){60}.*plan\.docx/) }])
+  expect((await readPrompts(agent, right))[0]?.files?.map(({ name }) => name)).toEqual(files)
+})
+
 test('undo leads from an earlier prompt back to the half-written one, with its own picture', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   const chat = await openChat(page, session)
+  // One is named in the words, the other stands above them alone.
+  await chat.card.locator('input[type=file]').setInputFiles({ name: 'old.txt', mimeType: 'text/plain', buffer: Buffer.from('Old') })
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.focus()
   await page.keyboard.type('The first ')
   await chat.paste({ images: ['old.png'] })
   await page.keyboard.press('Enter')
@@ -692,6 +755,12 @@ test('undo leads from an earlier prompt back to the half-written one, with its o
   await expect(chat.field).toContainText('old.png')
   await page.keyboard.press('ControlOrMeta+z')
   await expect(chat.card.getByRole('button', { name: 'Remove new.png' })).toBeAttached()
+  // Also when it was changed.
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  await expect(chat.attachments).toHaveCount(2)
+  for (const key of ['ControlOrMeta+End', 'x', 'ControlOrMeta+z', 'ControlOrMeta+z']) await page.keyboard.press(key)
+  await expect(chat.field).toContainText('The second')
+  await expect(chat.attachments).toHaveCount(1)
   await page.keyboard.press('Enter')
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{}, { text: 'The second [new.png] ', files: [{ name: 'new.png' }] }])
   await chat.expectEmpty()

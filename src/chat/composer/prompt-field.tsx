@@ -20,6 +20,7 @@ import type { LargePasteChoice } from '../attachments/large-text-paste-offer'
 import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
 import { changeComposerText, confirmMention, getComposerText, subscribeComposerTexts, useComposerText } from './content/composer-texts'
+import { forgetRecalledFiles } from './content/recalled-files'
 import { attachPastedText, citedFiles } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
@@ -77,9 +78,10 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     const [before, beginning] = [getComposerText(identity), editorRef.current?.getText(0, 2) ?? '']
     const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'
     // Undo leads back to what an earlier prompt has covered.
-    const recall = value && value === before.recall?.setAside ? null : before.recall
-    changeComposerText(identity, { text: value, recall, ...(entersShell && { inputMode: 'shell' }) })
-    citedFiles.get()?.followCitations(identity, before.text, change)
+    const isBack = value === before.recall?.setAside
+    if (isBack) forgetRecalledFiles(identity)
+    changeComposerText(identity, { text: value, recall: isBack ? null : before.recall, ...(entersShell && { inputMode: 'shell' }) })
+    citedFiles.get()?.followCitations(identity, before.text, value)
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
     queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))

@@ -34,10 +34,17 @@ export function followRecalledFiles(identity: DraftIdentity): void {
 function settleRecalledFiles(identity: DraftIdentity): boolean {
   const { text, recall } = getComposerText(identity)
   if (text === recall?.shown) return false
-  replaceRecalledFiles(identity, (file) => (recall ? [toOwnFile(file)] : []))
+  replaceRecalledFiles(identity, (file) => (recall ? [{ ...file, id: `own-${file.id}` }] : []))
   // What was still on its way went to a chip that is gone.
   void finishRestoredFiles(selectAttachedFiles(useComposerInputStore.getState(), identity))
   return true
+}
+
+/** For undo, which takes back the changes to the prompt, too. */
+export function forgetRecalledFiles(identity: DraftIdentity): void {
+  const input = useComposerInputStore.getState()
+  const others = selectAttachedFiles(input, identity).filter(({ id }) => !id.includes(mark))
+  input.setAttachedFiles(identity, others)
 }
 
 export const dropRecalledFiles = (identity: DraftIdentity) => replaceRecalledFiles(identity, () => [])

@@ -1,4 +1,3 @@
-import type { ComposerEditorChange } from '../../../kit/editor/editor-types'
 import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
 import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
@@ -35,28 +34,25 @@ export function removeFile(identity: DraftIdentity, { id }: AttachedFile): void 
 
 export function removeCitation(identity: DraftIdentity, filename: string): void {
   const { text } = getComposerText(identity)
-  const [place] = findAttachmentReferences(text, [filename])
-  if (place) changeComposerText(identity, { text: text.slice(0, place.start) + text.slice(place.end).replace(/^ /, '') })
+  const places = findAttachmentReferences(text, [filename])
+  const without = places.reduceRight((left, { start, end }) => left.slice(0, start) + left.slice(end).replace(/^ /, ''), text)
+  if (places.length > 0) changeComposerText(identity, { text: without })
 }
 
-/**
- * After each edit of the user. New words over old ones leave the files, which stand above them, as does a citation that goes letter by
- * letter where it is no chip.
- */
-export function followCitations(identity: DraftIdentity, before: string, { value: text, insertedText }: ComposerEditorChange): void {
+/** After each edit of the user. */
+export function followCitations(identity: DraftIdentity, before: string, text: string): void {
   const isNew = (file: AttachedFile) => isCited(text, file) && !isCited(before, file)
   const isBack = ({ key, files }: Removal) => key === draftKey(identity) && files.some(isNew)
   const back = removals.filter(isBack)
   if (back.length > 0) {
     removals = removals.filter((removal) => !back.includes(removal))
-    restoreAttachments(
-      back.flatMap(({ files }) => files),
-      identity,
-    )
+    // An earlier prompt that was shown twice has left its files twice.
+    const files = new Map(back.flatMap((removal) => removal.files.map((file) => [file.filename, file])))
+    restoreAttachments([...files.values()], identity)
   }
-  if (insertedText) return
+  // A bracket that is typed behind a citation makes it look like the label of a link.
   for (const file of selectAttachedFiles(useComposerInputStore.getState(), identity))
-    if (isCited(before, file) && !text.includes(file.filename)) removeFile(identity, file)
+    if (isCited(before, file) && !text.includes(`[${file.filename}]`)) removeFile(identity, file)
 }
 
 /** What the message had from which something was copied last. */
@@ -71,25 +67,32 @@ for (const type of ['copy', 'cut'])
     { capture: true },
   )
 
-/** Words from another message come with the files that they cite, under names that are free here. */
-export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): void {
-  if (!copied || copied.key === draftKey(identity) || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return
-  const files = copied.files.filter((file) => isCited(text, file))
-  if (files.length === 0) return
+/** Words of a message come with the files that they cite, under names that are free here. False for all other words. */
+export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): boolean {
+  if (!copied || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return false
+  const { key, files } = copied
+  const cited = files.filter((file) => isCited(text, file))
   const attached = selectAttachedFiles(useComposerInputStore.getState(), identity).map(({ filename }) => filename)
+  const taken = [...attached, ...namesOfRemoved(identity)]
+  const missing = cited.filter(({ filename }) => key !== draftKey(identity) || !taken.includes(filename))
+  // The editor pastes what is only moved within its message.
+  if (missing.length === 0) return cited.length > 0
   const names = uniqueAttachmentNames(
-    files.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
-    [...attached, ...namesOfRemoved(identity)],
+    missing.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
+    taken,
   )
-  restoreAttachments(
-    files.map((file, index) => {
-      const filename = names[index]!
-      return { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
-    }),
-    identity,
-  )
-  const newNames = new Map(files.map(({ filename }, index) => [filename, names[index]!]))
+  const copies = missing.flatMap((file, index) => {
+    const filename = names[index]!
+    const renamed = { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
+    if (!file.sourceDocumentId) return renamed
+    const sourceDocumentId = newAttachmentId()
+    const others = files.filter((other) => other !== file && other.sourceDocumentId === file.sourceDocumentId)
+    return [renamed, ...others.map((other) => ({ ...other, id: newAttachmentId() }))].map((part) => ({ ...part, sourceDocumentId }))
+  })
+  restoreAttachments(copies, identity)
+  const newNames = new Map(missing.map(({ filename }, index) => [filename, names[index]!]))
   const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
   event.preventDefault()
   editor.insertText(text.replace(/\[([^[\]]+)\]/g, cite), { asPaste: true })
+  return true
 }

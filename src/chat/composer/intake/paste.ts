@@ -31,7 +31,10 @@ export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget):
   const { start, end } = editor.getSelection()
   const selected = editor.getValue().slice(start, end)
   const isLink = isLinkPaste(text.trim(), selected)
-  if (!isLink && files.length === 0 && isLargePastedText(text)) return pasteLargeText(event, text, target)
+  const isText = !isLink && files.length === 0
+  // Words of a message stay words, however many they are.
+  if (isText && citedFiles.get()?.pasteCopiedWords(event, text, target)) return undefined
+  if (isText && isLargePastedText(text)) return pasteLargeText(event, text, target)
   detector.invalidate()
   if (isLink) {
     event.preventDefault()
@@ -40,7 +43,7 @@ export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget):
     event.preventDefault()
     // Beside copied files the text is only their names.
     void attachPastedFiles(identity, editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
-  } else citedFiles.get()?.pasteCopiedWords(event, text, target)
+  }
 }
 
 function pasteLargeText(event: ClipboardEvent, text: string, { identity, editor, readScope, detector, offer }: PasteTarget): void {
