@@ -731,6 +731,38 @@ test('a file opened by its name takes what is typed from then on, however late i
   await chatOf(page).expectEmpty()
 })
 
+test('whoever goes on in an open file writes at once, while it is still compared with the disk', async ({ page, workspace }) => {
+  const place = join(workspace.project, 'plan.txt')
+  await writeFile(place, 'Harbor\n\nQuay\n')
+  await writeFile(join(workspace.project, 'boats.txt'), '')
+  await openFiles(page, workspace)
+  for (const name of ['plan.txt', 'boats.txt']) await row(page, name).dblclick()
+  await typeAtStart(page, 'boats.txt', 'Sail')
+  await writeFile(place, 'Harbor\n\nPier\n')
+  let letGo!: () => void
+  const isTyped = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/api/fs/stat?*', (route) => isTyped.then(() => route.continue()))
+  await page.getByRole('tab', { name: 'plan.txt' }).click()
+  await page.keyboard.type('Old ')
+  await expect(editorOf(page, 'plan.txt')).toHaveText('Old HarborQuay')
+  letGo()
+  await expect(editorOf(page, 'plan.txt')).toHaveText('Old HarborPier')
+})
+
+test('what is typed for a file waits for the vim keys', async ({ page, workspace }) => {
+  await workspace.saveSettings({ fileEditorKeymap: 'vim' })
+  await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
+  let letGo!: () => void
+  const isTyped = new Promise<void>((resolve) => (letGo = resolve))
+  await page.route('**/vim-keys*.js', (route) => isTyped.then(() => route.continue()))
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await expect(editorOf(page, 'boats.ts')).toHaveText('base')
+  await page.keyboard.type('imine ')
+  letGo()
+  await expect(editorOf(page, 'boats.ts')).toHaveText('mine base')
+})
+
 test('what is typed for the next file before the first one is there goes into neither the first nor the message', async ({
   page,
   workspace,

@@ -14,6 +14,7 @@ import type { OpenFile } from '../../../kit/files/open-file'
 import { takeFileFocus } from '../../../kit/files/open-file-to-use'
 import { CodeEditor } from '../../editor/code-editor'
 import { longestColoredText, useFileLanguage } from '../../editor/file-language'
+import { useVimKeys } from '../../editor/vim/use-vim-keys'
 import { onWorkspacePathMoved, remapMovedPath } from '../../../kit/files/tabs/workspace-path-moves'
 import { clashChoices, showClashes } from './clashes'
 import { DocumentSymbolPicker } from './document-symbol-picker'
@@ -120,7 +121,8 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
     if (view && !isShown && showClashes(view, file)) shownClashes.current = clashes
     // With each text, until the editor has the one that they are found in.
   }, [view, clashes, text, file])
-  useRequestedPlace({ path, file, view, visible })
+  const isEditable = !useVimKeys(hasVimKeys).isComing
+  useRequestedPlace({ path, file, view, visible, isEditable })
   useGitGutter(isSmall && visible ? view : null, { path, directory, file })
 
   return (
@@ -158,10 +160,13 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   )
 }
 
-type RequestedPlace = Pick<TextEditorProps, 'path' | 'file' | 'visible'> & { view: EditorView | null }
+type RequestedPlace = Pick<TextEditorProps, 'path' | 'file' | 'visible'> & { view: EditorView | null; isEditable: boolean }
 
-/** Goes to the line that another part of the window has asked for, once the text is the one on the disk. */
-function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void {
+/**
+ * Goes to the line that another part of the window has asked for, once the text is the one on the disk. Whoever asked for no line writes
+ * on at once: on a slow connection their words would wait for that.
+ */
+function useRequestedPlace({ path, file, view, visible, isEditable }: RequestedPlace): void {
   const place = useUIStore(useShallow(({ pendingFileNavigation }) => pendingFileNavigation))
   const [checkedPlace, setCheckedPlace] = useState<typeof place>(null)
   const isWanted = visible && view !== null && place !== null && normalizePath(place.path) === path
@@ -179,11 +184,11 @@ function useRequestedPlace({ path, file, view, visible }: RequestedPlace): void 
     }
   }, [isWanted, place, file])
   useEffect(() => {
-    if (!isWanted || checkedPlace !== place) return
+    if (!isWanted || !isEditable || (place.line && checkedPlace !== place)) return
     showLine(view, place)
     takeFileFocus(view)
     useUIStore.getState().setPendingFileNavigation(null)
-  }, [isWanted, checkedPlace, place, view])
+  }, [isWanted, isEditable, checkedPlace, place, view])
 }
 
 function showLine(view: EditorView, { line, column = 1, text = '' }: { line?: number; column?: number; text?: string }): void {
