@@ -390,11 +390,15 @@ test('words of a long change are let go by Escape, and take no keys once they ar
   await openChanges(page, await agent.createSession())
   const line = fileOf(page, 'README.md').locator('[data-line="3"]')
   const comment = page.getByRole('button', { name: 'Comment', exact: true })
-  await line.dblclick({ position: { x: 40, y: 8 } })
-  await expect(comment).toBeVisible()
+  const mark = () => line.dblclick({ position: { x: 40, y: 8 } })
+  // The lines are drawn once more when their colours are known.
+  await expect(async () => {
+    await mark()
+    await expect(comment).toBeVisible({ timeout: 1_000 })
+  }).toPass()
   await page.keyboard.press('Escape')
   await expect(comment).toBeHidden()
-  await line.dblclick({ position: { x: 40, y: 8 } })
+  await mark()
   await expect(comment).toBeVisible()
   await page.mouse.wheel(0, 2_500)
   await expect(comment).toBeHidden()

@@ -144,7 +144,7 @@ export function createChatInputRedirect() {
       const left = type === 'pointerdown' ? closest(document.activeElement, composerFieldSelector) : null
       const message = pressedMessage ?? (left && readText(left)?.isEmpty?.() ? null : left)
       if (message) [written, isElsewhere, wasInFile] = [message, false, false]
-      else if (closest(target, fileText)) wasInFile = closest(target, comment) === null
+      else if (closest(target, fileText) && !closest(target, comment)) wasInFile = true
       else if (closest(target, messageButtons)) wasInFile = false
       if (isOwnField(target)) ownField = target
       // Whoever took the field away may have sent the focus anywhere.

@@ -1,6 +1,7 @@
 import { flushSync } from 'react-dom'
 import { isMiniChatWindow } from '../../runtime/platform'
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 import { isChatRowNarrow, uncoverChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { closest } from '../keys/places'
@@ -14,13 +15,12 @@ import { effectiveSidebarWidth } from './sidebar/sidebar-width'
  * Answers how to stop.
  */
 export function followNarrowWindow(): () => void {
-  let hasMadeWay = false
+  /** The panel whose end brings the sidebar back, or null for two of them. */
+  let madeWayFor: ContextZone | null | undefined
   const giveBack = () => {
-    const { sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
-    if (sidebarClosedFor === null) hasMadeWay = false
-    if (!hasMadeWay || isChatRowNarrow(effectiveSidebarWidth(sidebarWidth))) return
-    hasMadeWay = false
-    setSidebarOpen(true)
+    const { isSidebarOpen, sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
+    if (isSidebarOpen || sidebarClosedFor !== madeWayFor) madeWayFor = undefined
+    if (madeWayFor !== undefined && !isChatRowNarrow(effectiveSidebarWidth(sidebarWidth))) setSidebarOpen(true)
   }
   const makeWay = () => {
     const directory = getChatDirectory() ?? ''
@@ -33,8 +33,8 @@ export function followNarrowWindow(): () => void {
     if (isSidebarOpen) {
       flushSync(() => setSidebarOpen(false))
       // It comes back with the end of the panel, unless another one needs the room.
-      if (!other) setSidebarClosedFor(side)
-      hasMadeWay = !other
+      madeWayFor = other ? null : side
+      setSidebarClosedFor(madeWayFor)
     }
     if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) uncoverChat(directory)
     requestAnimationFrame(() => classList.remove('mv-resizing'))

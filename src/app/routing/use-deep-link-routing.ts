@@ -114,8 +114,8 @@ function followWindow(): () => void {
 }
 
 async function openFromHistory(): Promise<void> {
-  const isOwnStep = isLeavingSettings
-  isLeavingSettings = false
+  const isOwnStep = isSteppingBack
+  isSteppingBack = false
   const shown = readRoutingState()
   // A step inside a view, which follows it by itself.
   if (isLocationInSync(shown, location.search)) return
@@ -145,18 +145,18 @@ function returnToDraft(): void {
 }
 
 /** While the browser goes back to the entry from which the settings were opened, or to that of a draft of which a session was made. */
-let isLeavingSettings = false
+let isSteppingBack = false
 
 function writeAddress({ replace = false } = {}): void {
   const state = readRoutingState()
-  if (isOpening || isLeavingSettings || isVSCodeWebView() || isLocationInSync(state, location.search)) return
+  if (isOpening || isSteppingBack || isVSCodeWebView() || isLocationInSync(state, location.search)) return
   const address = location.pathname + writeSearch(state, location.search) + location.hash
   // A session takes the entry of the draft that it was made of: Back leads to where the user was before both, if that was here.
   const { materializedDraftSessionId: made } = useSessionUiStore.getState()
   const hasBefore = window.navigation?.currentEntry!.index > countLayerEntries()
   if (hasBefore && made && made === state.sessionId && !readDeepLink(location.search)?.sessionId) {
-    isLeavingSettings = !state.isSettingsOpen && leaveLayerEntries()
-    if (isLeavingSettings) return
+    isSteppingBack = !state.isSettingsOpen && leaveLayerEntries()
+    if (isSteppingBack) return
     replace = true
   }
   const steps = countStepsOutOfSettings()
@@ -167,7 +167,7 @@ function writeAddress({ replace = false } = {}): void {
   else if (!isLeaving) enterPlace(null, address)
   else {
     // Closed settings leave no steps behind: Back leads to where the user was before them, and not into them again.
-    isLeavingSettings = true
+    isSteppingBack = true
     history.go(-steps)
   }
 }

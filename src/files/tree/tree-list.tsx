@@ -117,6 +117,8 @@ export function TreeList(props: TreeListProps) {
       onKeyDown={onKeyDown}
       onClick={(event) => {
         const node = nodeAt(event)
+        // Some rows stand for no file, such as that of a folder that can't be read.
+        if (!node && (event.target as Element).closest('.mv-tree-row')) return
         // The folder at the top has no row of its own, so keys are still for the one that they were for.
         if (!node) return setFocused({ path: rows[focusedIndex]?.key ?? scope.root, index: Math.max(0, focusedIndex), isBelow: true })
         focusNode(node)

@@ -1,5 +1,4 @@
 import { parseUnifiedDiffHunks } from '../../kit/diffs/diff-hunks'
-import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { firstChangedLine } from '../../kit/diffs/patch-text'
 import type { ChangedFile } from '../../contract/git'
 import type { RevertScope } from '../../contract/git-changes'
@@ -8,6 +7,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { askForFocus, settleFocus } from '../../shell/awaited-focus'
+import { useUIStore } from '../../shell/ui-store'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
@@ -38,8 +38,9 @@ export async function editChangedFile(directory: string, panelDirectory: string,
   ])
   const lines = parseUnifiedDiffHunks(diff).flatMap((hunk) => hunk.lines)
   const conflict = lines.find(({ type, content }) => type === 'added' && content.startsWith('<<<<<<< '))
-  if (runtime.isCurrent()) openFileToUse(panelDirectory, place, { line: conflict?.lineNumber ?? firstChangedLine(diff) ?? 1 })
-  else settleFocus('open-file')
+  if (!runtime.isCurrent()) return settleFocus('open-file')
+  // Whoever has gone to another text meanwhile writes there.
+  useUIStore.getState().openContextFileAtLine(panelDirectory, place, conflict?.lineNumber ?? firstChangedLine(diff) ?? 1)
 }
 
 /**

@@ -1,4 +1,5 @@
 import { useEffectEvent, useLayoutEffect } from 'react'
+import { isShortcutGuardActive } from '../../shell/shortcuts/shortcut-guard'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { selectionCommentKeyText } from './read-selection'
 
@@ -12,9 +13,9 @@ export function useCommentKeys(onComment: (text: string) => void): void {
   })
   useLayoutEffect(() => {
     const listener = (event: KeyboardEvent) => takeKey(event)
-    // Before it reaches the panel, which would close.
+    // Before it reaches the panel, which would close. What lies in front closes first.
     const letGo = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented || isTextEntryTarget(event.target)) return
+      if (event.key !== 'Escape' || event.defaultPrevented || isTextEntryTarget(event.target) || isShortcutGuardActive()) return
       event.preventDefault()
       getSelection()?.removeAllRanges()
     }
