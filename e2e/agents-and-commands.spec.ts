@@ -1,7 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { chatOf } from './composer'
+import { chatOf, openChat } from './composer'
 import { allowClipboard } from './engine'
 import { openSettings } from './panels-and-settings'
 import { createRepository, expect, openWindow, test, type Workspace } from './workspace'
@@ -211,4 +211,28 @@ test('words typed for a command that somebody else deletes wait until the user h
   for (const time of [1_000, 60_000]) await page.clock.runFor(time)
   await copy.click()
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Look at the tide, and at the wind')
+})
+
+test('a command that names its own agent and model leaves the next message to those that the user has chosen', async ({
+  page,
+  workspace,
+}) => {
+  const { agent } = workspace
+  await put(workspace, 'commands/tide.md', '---\nagent: build\nmodel: demonstration/swift\n---\nLook at the tide')
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const chosen = async () => (await agent.client.session.get({ sessionID: session })).agent
+  await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
+  await chat.field.press('Tab')
+  await chat.send('Look around')
+  await expect.poll(chosen).toBe('plan')
+  await agent.idle(session)
+  const model = await page.getByRole('button', { name: /^Model: / }).getAttribute('aria-label')
+  await chat.send('/tide today')
+  await expect.poll(chosen).toBe('build')
+  await agent.idle(session)
+  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
+  await expect(page.getByRole('button', { name: /^Model: / })).toHaveAttribute('aria-label', model!)
+  await chat.send('And now the wind')
+  await expect.poll(chosen).toBe('plan')
 })

@@ -16,7 +16,7 @@ function change(sessionId: string, update: (sent: readonly SentChoice[]) => read
 }
 
 /** `id`: of the message. */
-export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen }: SendChoice): void {
+export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen }: Partial<SendChoice>): void {
   // In place of the automatic model the session reports a real one.
   const model = isAutoModel(chosen.providerID, chosen.modelID) ? undefined : (formatModelReference(chosen) ?? undefined)
   const { sessionFollowedAgents, sessionFollowedModels } = useSelectionStore.getState()
