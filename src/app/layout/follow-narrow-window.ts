@@ -45,6 +45,15 @@ export function followNarrowWindow(): () => void {
       giveBack()
       makeWay()
     })
+  // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
+  const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
+    if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
+    if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
+    for (const side of ['left', 'right'] as const) closeContextZone(getChatDirectory() ?? '', side)
+  })
   window.addEventListener('resize', handleResize)
-  return () => window.removeEventListener('resize', handleResize)
+  return () => {
+    stopFollowing()
+    window.removeEventListener('resize', handleResize)
+  }
 }
