@@ -4,9 +4,12 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import { isChatRowNarrow, uncoverChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { closest } from '../keys/places'
+import { leastChatWidth } from '../panels/zones/side-zone-space'
 import { readZone } from '../panels/zones/zone-view'
 import { useLayoutStore } from './layout-store'
 import { effectiveSidebarWidth } from './sidebar/sidebar-width'
+
+const sides = ['right', 'left'] as const
 
 /**
  * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
@@ -17,14 +20,19 @@ export function followNarrowWindow(): () => void {
   let hasMadeWay = false
   const giveBack = () => {
     const { sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
-    if (sidebarClosedFor === null) hasMadeWay = false
-    if (!hasMadeWay || isChatRowNarrow(effectiveSidebarWidth(sidebarWidth))) return
+    if (sidebarClosedFor === null) return void (hasMadeWay = false)
+    const row = document.querySelector('[data-workspace-row]')
+    const taken = effectiveSidebarWidth(sidebarWidth)
+    // For a panel that opened it made way so that this has all of its width.
+    const open = hasMadeWay ? [] : sides.map((side) => readZone(getChatDirectory() ?? '', side)).filter(({ isOpen }) => isOpen)
+    const needed = open.reduce((width, { size }) => width + size, taken + leastChatWidth)
+    if (!row || row.clientWidth < needed || isChatRowNarrow(taken)) return
     hasMadeWay = false
     setSidebarOpen(true)
   }
   const makeWay = () => {
     const directory = getChatDirectory() ?? ''
-    const [side, other] = (['right', 'left'] as const).filter((zone) => readZone(directory, zone).isOpen)
+    const [side, other] = sides.filter((zone) => readZone(directory, zone).isOpen)
     if (!side || useLayoutStore.getState().isRowNarrow || !isChatRowNarrow() || isMiniChatWindow()) return
     // All of it before the next picture: what lies below a panel even for a moment loses the focus.
     const { classList } = document.documentElement
@@ -49,7 +57,7 @@ export function followNarrowWindow(): () => void {
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
     if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
     if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
-    for (const side of ['left', 'right'] as const) closeContextZone(getChatDirectory() ?? '', side)
+    for (const side of sides) closeContextZone(getChatDirectory() ?? '', side)
   })
   window.addEventListener('resize', handleResize)
   return () => {
