@@ -218,6 +218,32 @@ test('whoever writes a message writes on while the window becomes narrow', async
   }
 })
 
+test('the sidebar that made way for a panel is back in a wide window', async ({ page }) => {
+  for (const [width, sidebarWidth] of [
+    [960, 0],
+    // Here the panel has not yet all of its width.
+    [1280, 0],
+    [1440, 272],
+    [960, 0],
+  ] as const) {
+    await page.setViewportSize({ width, height: 800 })
+    if (!(await panel(page, 'Right').isVisible())) await railButton(page, 'Notes').click()
+    await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)
+  }
+})
+
+test('whoever opens the sidebar while writing a message writes on', async ({ page }) => {
+  await page.setViewportSize({ width: 960, height: 800 })
+  await railButton(page, 'Notes').click()
+  await expect(sidebar(page)).toBeHidden()
+  const { field: message } = chatOf(page)
+  await message.fill('Half a ')
+  await page.locator('[data-sidebar-toggle]').click()
+  await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(272)
+  await page.keyboard.type('message')
+  await expect(message).toHaveText('Half a message')
+})
+
 test('a page takes the place of the chat and of the panel below it; both are as they were after it', async ({ page }) => {
   await railButton(page, 'Notes').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to the bottom panel' }).click()

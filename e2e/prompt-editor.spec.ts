@@ -263,6 +263,13 @@ test('whoever opens another session from focus mode sees it, and finds the half-
   await promptOf(page).fill('Half a long message')
   await page.getByRole('button', { name: 'Focus mode' }).click()
   await expect(answer).toBeHidden()
+  // Whoever only looks something up goes on in it.
+  await page.getByRole('button', { name: 'Usage', exact: true }).click()
+  const usage = page.getByRole('heading', { name: 'Usage' })
+  await expect(usage).toBeVisible()
+  await page.goBack()
+  await expect(usage).toBeHidden()
+  await expect(answer).toBeHidden()
   await page.locator('[data-left-sidebar]').getByText('Other').click()
   await expect(page).toHaveURL(new RegExp(other))
   await expect(answer).toBeVisible()

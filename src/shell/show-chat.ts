@@ -20,6 +20,8 @@ export function isChatRowNarrow(taken = 0): boolean {
  */
 export function showChat(directory?: string): void {
   useUIStore.getState().closeMainSurfaces()
+  // The large field of a message was for the chat that was there.
+  if (directory === undefined) useUIStore.getState().setExpandedInput(false)
   uncoverChat(directory)
 }
 
@@ -32,8 +34,6 @@ let wentToChatAt = 0
 export function uncoverChat(directory?: string, before = Infinity): void {
   if (directory !== undefined) return uncover(contextPanelDirectoryKey(directory), before)
   wentToChatAt = Date.now()
-  // The large field of a message was for the chat that was there.
-  useUIStore.getState().setExpandedInput(false)
   uncover(keyInSight)
 }
 

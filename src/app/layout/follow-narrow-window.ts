@@ -5,9 +5,12 @@ import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 import { isChatRowNarrow, uncoverChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { closest } from '../keys/places'
+import { leastChatWidth } from '../panels/zones/side-zone-space'
 import { readZone } from '../panels/zones/zone-view'
 import { useLayoutStore } from './layout-store'
 import { effectiveSidebarWidth } from './sidebar/sidebar-width'
+
+const sides = ['right', 'left'] as const
 
 /**
  * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
@@ -20,11 +23,18 @@ export function followNarrowWindow(): () => void {
   const giveBack = () => {
     const { isSidebarOpen, sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
     if (isSidebarOpen || sidebarClosedFor !== madeWayFor) madeWayFor = undefined
-    if (madeWayFor !== undefined && !isChatRowNarrow(effectiveSidebarWidth(sidebarWidth))) setSidebarOpen(true)
+    const isForWindow = madeWayFor !== undefined
+    if (!isForWindow && sidebarClosedFor === null) return
+    const row = document.querySelector('[data-workspace-row]')
+    const taken = effectiveSidebarWidth(sidebarWidth)
+    // For a panel that opened it made way so that this has all of its width.
+    const open = isForWindow ? [] : sides.map((side) => readZone(getChatDirectory() ?? '', side)).filter(({ isOpen }) => isOpen)
+    const needed = open.reduce((width, { size }) => width + size, taken + leastChatWidth)
+    if (row && row.clientWidth >= needed && !isChatRowNarrow(taken)) setSidebarOpen(true)
   }
   const makeWay = () => {
     const directory = getChatDirectory() ?? ''
-    const [side, other] = (['right', 'left'] as const).filter((zone) => readZone(directory, zone).isOpen)
+    const [side, other] = sides.filter((zone) => readZone(directory, zone).isOpen)
     if (!side || useLayoutStore.getState().isRowNarrow || !isChatRowNarrow() || isMiniChatWindow()) return
     // All of it before the next picture: what lies below a panel even for a moment loses the focus.
     const { classList } = document.documentElement
@@ -45,6 +55,15 @@ export function followNarrowWindow(): () => void {
       giveBack()
       makeWay()
     })
+  // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
+  const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
+    if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
+    if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
+    for (const side of sides) closeContextZone(getChatDirectory() ?? '', side)
+  })
   window.addEventListener('resize', handleResize)
-  return () => window.removeEventListener('resize', handleResize)
+  return () => {
+    stopFollowing()
+    window.removeEventListener('resize', handleResize)
+  }
 }

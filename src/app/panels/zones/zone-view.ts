@@ -94,7 +94,7 @@ export function readCoveringZone(directory: string): ContextZone | null {
 export function uncoverSurface(directory: string, mode: ContextSurfaceMode): boolean {
   const coveringZone = readCoveringZone(directory)
   const isCovered = isBelowOther('bottom', coveringZone) && zoneOfSurface(useUIStore.getState().contextSurfaceZones, mode) === 'bottom'
-  if (isCovered) showChat()
+  if (isCovered) showChat(directory)
   return isCovered
 }
 
