@@ -218,21 +218,23 @@ test('a command that names its own agent and model leaves the next message to th
   workspace,
 }) => {
   const { agent } = workspace
-  await put(workspace, 'commands/tide.md', '---\nagent: build\nmodel: demonstration/swift\n---\nLook at the tide')
+  await put(workspace, 'commands/tide.md', '---\nagent: plan\nmodel: demonstration/swift\n---\nLook at the tide')
   const session = await agent.createSession()
   const chat = await openChat(page, session)
   const chosen = async () => (await agent.client.session.get({ sessionID: session })).agent
-  await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
-  await chat.field.press('Tab')
   await chat.send('Look around')
-  await expect.poll(chosen).toBe('plan')
   await agent.idle(session)
   const model = await page.getByRole('button', { name: /^Model: / }).getAttribute('aria-label')
-  await chat.send('/tide today')
-  await expect.poll(chosen).toBe('build')
-  await agent.idle(session)
-  await expect(page.getByRole('button', { name: 'Agent: Plan' })).toBeVisible()
-  await expect(page.getByRole('button', { name: /^Model: / })).toHaveAttribute('aria-label', model!)
-  await chat.send('And now the wind')
-  await expect.poll(chosen).toBe('plan')
+  // At once, and from the queue.
+  for (const isWorking of [false, true]) {
+    if (isWorking) await agent.show(session, 'stream seconds=3 rate=25')
+    await chat.send('/tide today')
+    await expect.poll(chosen).toBe('plan')
+    await agent.idle(session)
+    await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()
+    await expect(page.getByRole('button', { name: /^Model: / })).toHaveAttribute('aria-label', model!)
+    await chat.send('And now the wind')
+    await expect.poll(chosen).toBe('build')
+    await agent.idle(session)
+  }
 })

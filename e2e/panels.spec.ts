@@ -228,6 +228,8 @@ test('the sidebar that made way for a panel is back in a wide window', async ({ 
   ] as const) {
     await page.setViewportSize({ width, height: 800 })
     if (!(await panel(page, 'Right').isVisible())) await railButton(page, 'Notes').click()
+    await page.evaluate(() => new Promise((painted) => requestAnimationFrame(() => requestAnimationFrame(painted))))
+    await expect(page.locator('[data-sidebar-toggle]')).toHaveAttribute('aria-pressed', String(sidebarWidth > 0))
     await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)
   }
 })

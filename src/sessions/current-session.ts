@@ -1,6 +1,7 @@
 import { normalizeCandidatePath } from '../lib/paths'
 import { opencodeClient } from '../runtime/opencode/client'
 import { useSessionDisplayModeStore } from '../shell/session-display-mode-store'
+import { useUIStore } from '../shell/ui-store'
 import { getMessageLoader } from '../sync/messages/message-loader'
 import { noteWatchedChat } from '../sync/activity/session-notification-store'
 import { closeNewSessionDraft } from './drafts/close-draft'
@@ -25,6 +26,8 @@ export type SessionOpenReason = 'submitted-draft' | (string & {})
 /** Shows a session in this window, or with null none. The window's folder and project follow it. */
 export function setCurrentSession(sessionId: string | null, directory?: string | null, reason?: SessionOpenReason): void {
   if (sessionId) closeNewSessionDraft()
+  // The large field of a message was for the chat that was there.
+  if (sessionId !== useSessionUiStore.getState().currentSessionId) useUIStore.getState().setExpandedInput(false)
   const known = normalizeCandidatePath(directory) ?? (sessionId && findSessionDirectory(sessionId))
   const shownIn = known || opencodeClient.getDirectory() || normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   setUnconfirmedSession(sessionId && !known ? sessionId : null)

@@ -59,7 +59,8 @@ export function followNarrowWindow(): () => void {
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
     if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
     if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
-    for (const side of sides) closeContextZone(getChatDirectory() ?? '', side)
+    // The end of the left one may bring back the right one, which had made way for it.
+    for (const side of [...sides, 'right'] as const) closeContextZone(getChatDirectory() ?? '', side)
   })
   window.addEventListener('resize', handleResize)
   return () => {

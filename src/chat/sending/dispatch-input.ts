@@ -1,12 +1,11 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { useSkillsStore } from '../../config/catalogues/skills-store'
 import { resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
-import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
+import { forgetSentChoice, noteCommandChoice } from '../../config/choices/sent-choices'
 import { createMessageId } from '../../lib/message-id'
 import { pause } from '../../lib/pause'
 import { splitSlashInput } from '../../lib/slash-input'
 import { opencodeClient } from '../../runtime/opencode/client'
-import { parseModelReference } from '../../runtime/opencode/model-reference'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import type { FileToSend } from '../../runtime/opencode/prompt-files'
 import type { ContextItem } from '../../runtime/opencode/prompts'
@@ -133,10 +132,8 @@ async function sendCommand(input: SessionInput, slash: SlashInput, given: Contex
   const { come, stop } = followNextPrompt(id, directory, context)
   void come.then(input.onShown)
   begin(undefined, context)
-  // The session reports also what the command itself names. That is no choice for the next message.
-  const { agent, model = '', subagent } = useCommandsStore.getState().getCommandByName(slash.name, directory) ?? {}
   const choiceId = createMessageId('choice')
-  if (!subagent) noteSentChoice(id, choiceId, { agent, ...parseModelReference(model) })
+  noteCommandChoice(id, choiceId, input.content, directory)
   try {
     await opencodeClient.sendCommand({
       runtimeKey,

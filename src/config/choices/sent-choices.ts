@@ -1,5 +1,8 @@
 import { isAutoModel } from '../../contract/auto-model'
+import { splitSlashInput } from '../../lib/slash-input'
+import { parseModelReference } from '../../runtime/opencode/model-reference'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { useCommandsStore } from '../catalogues/commands-store'
 import { formatModelReference } from '../models/model-references'
 import { useSelectionStore } from './selection-store'
 import type { SendChoice } from './send-choice'
@@ -31,6 +34,13 @@ export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen
     }
     return [...sent, noted]
   })
+}
+
+/** What a command itself names is no choice for the next message. `id`: of the message with this text. */
+export function noteCommandChoice(sessionId: string, id: string, text: string, directory: string | null): void {
+  const name = splitSlashInput(text)?.name
+  const { agent, model = '', subagent } = (name && useCommandsStore.getState().getCommandByName(name, directory)) || {}
+  if (!subagent) noteSentChoice(sessionId, id, { agent, ...parseModelReference(model) })
 }
 
 /** The message has failed or was taken back. */

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { type QueueChange, queueChange, takenItem, takenItems } from '../../contract/message-queue'
-import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
+import { forgetSentChoice, noteCommandChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
@@ -47,6 +47,7 @@ export async function addToQueue(
   const entry = { target, message, position }
   showUnsent(entry)
   noteSentChoice(target.sessionId, id, sendConfig)
+  noteCommandChoice(target.sessionId, id, text, target.directory)
   const addition = inTurn(async () => {
     const body = { directory: target.directory, position, item: await toServerQueueItem(message) }
     const add = () => callQueue(target, 'POST', '/items', queueChange, body)

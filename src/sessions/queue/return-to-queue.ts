@@ -1,4 +1,4 @@
-import { noteSentChoice } from '../../config/choices/sent-choices'
+import { noteCommandChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, type QueuedMessage, type QueueTarget } from './message-queue-store'
 
@@ -30,6 +30,9 @@ export function returnToQueue(
       position: formerPlaces.get(message) ?? index,
     }
   })
-  for (const { message } of returns) noteSentChoice(target.sessionId, message.id, message.sendConfig)
+  for (const { message } of returns) {
+    noteSentChoice(target.sessionId, message.id, message.sendConfig)
+    noteCommandChoice(target.sessionId, message.id, message.text, target.directory)
+  }
   return keepUntilQueued(returns)
 }
