@@ -766,6 +766,131 @@ test('undo leads from an earlier prompt back to the half-written one, with its o
   await chat.expectEmpty()
 })
 
+test('undo brings back a message that has gone together with its file', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  await page.keyboard.type('The first ')
+  await chat.paste({ images: ['image.png'] })
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+  const waysBack = { 'undo of sending': 'ControlOrMeta+z', 'a look at earlier prompts': 'ArrowUp' }
+  for (const [way, key] of Object.entries(waysBack)) {
+    await test.step(way, async () => {
+      await page.keyboard.press(key)
+      await expect(chat.attachments).toHaveCount(1)
+      for (const [press, left] of Object.entries({ Delete: 0, 'ControlOrMeta+z': 1, Backspace: 0 })) {
+        if (left === 0) await page.keyboard.press('ControlOrMeta+a')
+        await page.keyboard.press(press)
+        await expect(chat.attachments).toHaveCount(left)
+      }
+    })
+  }
+})
+
+test('a picture that was deleted or sent comes into no later message that only names one like it', async ({
+  page,
+  context,
+  workspace: { agent },
+}) => {
+  await allowClipboard(context)
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const begin = async (words: string) => {
+    await page.keyboard.type(words)
+    await chat.paste({ images: ['image.png'] })
+    await expect(chat.attachments).toHaveCount(1)
+  }
+  const send = async (count: number) => {
+    await page.keyboard.press('Enter')
+    await expect(chat.prompts).toHaveCount(count)
+    await agent.idle(session)
+  }
+  await begin('The first ')
+  await send(1)
+  await begin('Private ')
+  for (const _part of ['blank', 'chip']) await page.keyboard.press('Backspace')
+  await expect(chat.attachments).toHaveCount(0)
+  await send(2)
+  await begin('Other ')
+  for (const key of ['ControlOrMeta+Home', 'Shift+ArrowRight', 'ControlOrMeta+c']) await page.keyboard.press(key)
+  await send(3)
+  await pressOnMessage(chat.prompts.first(), 'Copy message')
+  await chat.field.press('ControlOrMeta+v')
+  await expect(chat.field).toHaveText('The first [image.png]')
+  await expect(chat.attachments).toHaveCount(0)
+})
+
+test('of several files with one name each goes with its own place in the text', async ({ page, context, workspace: { agent } }) => {
+  await allowClipboard(context)
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const pick = (content: string) =>
+    chat.card.locator('input[type=file]').setInputFiles({ name: 'log.txt', mimeType: 'text/plain', buffer: Buffer.from(content) })
+  await page.keyboard.type('The first ')
+  await chat.paste({ files: [['log.txt', [...Buffer.from('first')]]] })
+  await expect(chat.attachments).toHaveCount(1)
+  await pick('picked')
+  await expect(chat.attachments).toHaveCount(2)
+  await chat.field.focus()
+  for (const key of ['a', 'c', 'x']) await page.keyboard.press(`ControlOrMeta+${key}`)
+  await expect(chat.attachments).toHaveText([/6 B/])
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.attachments).toHaveCount(2)
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+
+  await pick('second')
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.focus()
+  await page.keyboard.type('And ')
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  await expect(chat.field).toContainText('The first')
+  await page.keyboard.press('ControlOrMeta+z')
+  await expect(chat.field).toContainText('And')
+  await expect(chat.attachments).toHaveCount(1)
+  for (const key of ['ControlOrMeta+End', 'ControlOrMeta+v']) await page.keyboard.press(key)
+  await expect(chat.attachments).toHaveCount(2)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toHaveLength(2)
+  const { text = '', files = [] } = (await readPrompts(agent, session))[1] ?? {}
+  expect(files.map(({ name, data }) => [text.includes(`[${name}]`), Buffer.from(data, 'base64').toString()])).toEqual([
+    [false, 'second'],
+    [true, 'first'],
+  ])
+})
+
+test('a file goes with its chip also right after a reload, and from a queued message that is edited beside another one', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const { chat } = await openBusyChat(page, agent)
+  const pasteLog = (content: string) => chat.paste({ files: [['log.txt', [...Buffer.from(content)]]] })
+  const deleteLast = async () => {
+    for (const key of ['ControlOrMeta+End', 'Backspace', 'Backspace']) await page.keyboard.press(key)
+  }
+  await page.keyboard.type('The first ')
+  await pasteLog('first')
+  await expect(chat.attachments).toHaveCount(1)
+  await page.keyboard.press('Enter')
+  await expect(chat.queue).toContainText('The first')
+  await page.keyboard.type('The second ')
+  await pasteLog('the second')
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.queue.getByRole('button', { name: 'Edit' }).press('Enter')
+  await expect(chat.attachments).toHaveText([/10 B/, /5 B/])
+  await chat.field.focus()
+  await deleteLast()
+  await expect(chat.attachments).toHaveText([/10 B/])
+  await page.reload()
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.field.press('ControlOrMeta+a')
+  await page.keyboard.press('Delete')
+  await expect(chat.attachments).toHaveCount(0)
+})
+
 test('an earlier prompt goes out again with its own pictures, although all have the same name', async ({
   page,
   browser,

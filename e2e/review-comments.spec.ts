@@ -538,7 +538,8 @@ test('where a panel covers the chat, it says where a comment went, and what is t
   await page.keyboard.press('Enter')
   await expect(writeIt).toBeFocused()
   await expect(panelOf(page).getByRole('status').filter({ hasText: 'Write it' })).toContainText('2 comments')
-  await page.keyboard.type('!')
+  // As Windows reports a character that is written by AltGr.
+  await writeIt.dispatchEvent('keydown', { key: '!', ctrlKey: true, altKey: true, modifierAltGraph: true })
   await expect(field).toHaveText('so it is!')
 })
 

@@ -1,5 +1,5 @@
 import { composerFieldSelector, findComposerField, focusComposerField, type ComposerField } from '../../shell/composer-fields'
-import { isImeComposing } from '../../ui/ime-composing'
+import { writesCharacter } from '../../shell/shortcuts/character-key'
 import { isOnScrollbar } from '../../ui/keep-focus'
 import { modifierKeys } from '../../ui/keys-ahead'
 import { openLayers } from '../../ui/open-layers'
@@ -202,7 +202,7 @@ export function createChatInputRedirect() {
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
     redirectKey(event: KeyboardEvent): boolean {
-      const composer = isTyping(event) && event.key !== ' ' ? findComposerFor(event) : null
+      const composer = writesCharacter(event) && event.key !== ' ' ? findComposerFor(event) : null
       if (composer) write(event, composer)
       return composer !== null
     },
@@ -216,7 +216,8 @@ export function createChatInputRedirect() {
       // What the mouse has ticked is answered. A box that got the focus by itself, as that of the next question, may wait for this key.
       const choice = closest(event.target, `${requests} input`)
       const isChoosing = choice !== null && choice.closest('label') !== closest(pressed, 'label')
-      const isWriting = isTyping(event) && (isOnRow || (event.key === ' ' && !isChoosing))
+      // With Alt it may be a shortcut, which comes first.
+      const isWriting = writesCharacter(event) && !event.altKey && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
       const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
@@ -301,11 +302,6 @@ function readComposer(element: HTMLElement): Composer | null {
   const field = readText(element)
   // Below a page that covers the chat nobody sees what is typed.
   return field?.isEditable() && !element.closest('[inert]') ? { element, field } : null
-}
-
-function isTyping(event: KeyboardEvent): boolean {
-  const hasModifier = event.ctrlKey || event.metaKey || event.altKey
-  return [...event.key].length === 1 && !hasModifier && !event.defaultPrevented && !isImeComposing(event)
 }
 
 function takesText(event: Event): boolean {

@@ -1,4 +1,4 @@
-import { attachFiles, finishChips } from '../../sessions/attachments/add-attached-file'
+import { finishChips } from '../../sessions/attachments/add-attached-file'
 import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -40,10 +40,4 @@ export async function finishRestoredFiles(files: readonly AttachedFile[]): Promi
   const chips = files.filter(({ isConverting }) => isConverting)
   const outcomes = await finishChips(chips)
   reportRefusedFiles(chips.filter((_chip, index) => outcomes[index] === 'refused').map(({ filename }) => filename))
-}
-
-export async function attachPickedFiles(identity: DraftIdentity, files: Iterable<File>): Promise<void> {
-  const admitted = admitFiles(identity, [...files])
-  const outcomes = await attachFiles(identity, admitted)
-  reportRefusedFiles(admitted.filter((_file, index) => outcomes[index] === 'refused').map(({ name }) => name))
 }

@@ -20,7 +20,6 @@ import type { LargePasteChoice } from '../attachments/large-text-paste-offer'
 import { useHasRequests } from '../requests/waiting-requests'
 import type { Composer, ComposerTarget } from './composer-types'
 import { changeComposerText, confirmMention, getComposerText, subscribeComposerTexts, useComposerText } from './content/composer-texts'
-import { forgetRecalledFiles } from './content/recalled-files'
 import { attachPastedText, citedFiles } from './intake/attach-pasted'
 import { handleComposerKeyDown } from './intake/composer-keys'
 import { InlineDoublePasteDetector } from './intake/double-paste'
@@ -79,9 +78,10 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     const entersShell = !isSide && /^!(?!\[)/.test(beginning) && !before.text.startsWith('!') && before.inputMode === 'normal'
     // Undo leads back to what an earlier prompt has covered.
     const isBack = value === before.recall?.setAside
-    if (isBack) forgetRecalledFiles(identity)
+    if (isBack) citedFiles.get()?.leaveEarlierPrompt(identity)
     changeComposerText(identity, { text: value, recall: isBack ? null : before.recall, ...(entersShell && { inputMode: 'shell' }) })
-    citedFiles.get()?.followCitations(identity, before.text, value)
+    // After this event: a picture that is pasted is cited before it is attached.
+    if (!isBack) void citedFiles.load().then((module) => module?.followCitations(identity, before.text))
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
     queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))

@@ -1,6 +1,5 @@
 import { getMarkdownSelectionText } from '../../markdown/selection-to-markdown'
-import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
-import { isImeComposing } from '../../ui/ime-composing'
+import { writesCharacter } from '../../shell/shortcuts/character-key'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import type { ChatQuote } from './chat-quote-store'
 import { anchorOfRange, messageAround, tightenRange } from './quote-ranges'
@@ -32,10 +31,5 @@ export function takeTextControlSelection(element: Element | null): string | null
 
 /** The character with which a key press begins a comment on selected text; null for every other key. */
 export function selectionCommentKeyText(event: KeyboardEvent): string | null {
-  // On Apple keyboards Alt writes characters.
-  const isAltCommand = event.altKey && !isApplePlatform()
-  const isCommand = (event.ctrlKey || event.metaKey || isAltCommand) && !event.getModifierState('AltGraph')
-  const isCharacter = /^\S$/u.test(event.key)
-  const isTaken = event.defaultPrevented || isImeComposing(event) || isTextEntryTarget(event.target)
-  return isCharacter && !isCommand && !isTaken ? event.key : null
+  return writesCharacter(event) && /\S/.test(event.key) && !isTextEntryTarget(event.target) ? event.key : null
 }

@@ -8,6 +8,7 @@ import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
 import { showChat } from '../../shell/show-chat'
 import { useChatCoverStore } from '../../sync/activity/chat-cover-store'
 import { Button } from '../../ui/button'
+import { writesCharacter } from '../../shell/shortcuts/character-key'
 import { useCommentTarget } from './inline-comment-controller'
 
 /** As they stand together above the message. */
@@ -23,8 +24,10 @@ export function WaitingComments({ directory }: { directory: string }) {
   const isChatCovered = useChatCoverStore((state) => state.isCovered)
   if (count === 0 || !isChatCovered) return null
   /** Whoever types on after a comment means the message. Once that is in sight, the window hands it the letter. */
-  const uncoverForLetter = ({ key: letter, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
-    if ([...letter].length === 1 && letter !== ' ' && !ctrlKey && !metaKey && !altKey) flushSync(() => showChat(directory))
+  const uncoverForLetter = ({ nativeEvent }: KeyboardEvent) => {
+    // With Option a Mac may mean a shortcut for this panel.
+    const isOption = nativeEvent.altKey && !nativeEvent.getModifierState('AltGraph')
+    if (nativeEvent.key !== ' ' && writesCharacter(nativeEvent) && !isOption) flushSync(() => showChat(directory))
   }
   return (
     <div

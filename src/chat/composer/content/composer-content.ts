@@ -16,6 +16,7 @@ import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
 import type { GoalWish, InputMode } from '../../sending/send-types'
 import type { ComposerSendRequest } from '../composer-types'
+import { citedFiles } from '../intake/attach-pasted'
 import {
   changeComposerText,
   getComposerText,
@@ -104,6 +105,7 @@ export function takeContent(place: ContentPlace, preset: Preset = {}, leavesOpen
   if (isTextKept) dropRecalledFiles(place.identity)
   const read = readContent(place)
   const content = { ...read, attachments: read.attachments.map(toOwnFile) }
+  if (!isTextKept) citedFiles.get()?.rememberSentMessage(place.identity)
   // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
   if (content.goal) changeComposerText(place.identity, { goal: undefined })
   useComposerInputStore.getState().setAttachedFiles(place.identity, [])

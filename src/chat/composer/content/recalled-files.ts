@@ -9,6 +9,9 @@ import { getComposerText, subscribeComposerTexts } from './composer-texts'
 
 const mark = 'recalled-'
 
+/** Also of one that was changed. */
+export const isOfEarlierPrompt = ({ id }: AttachedFile) => id.includes(mark)
+
 export const isRecalledFile = ({ id }: AttachedFile) => id.startsWith(mark)
 
 export const toRecalledFile = (file: Omit<AttachedFile, 'id'>): AttachedFile => ({ ...file, id: mark + newAttachmentId() })
@@ -38,13 +41,6 @@ function settleRecalledFiles(identity: DraftIdentity): boolean {
   // What was still on its way went to a chip that is gone.
   void finishRestoredFiles(selectAttachedFiles(useComposerInputStore.getState(), identity))
   return true
-}
-
-/** For undo, which takes back the changes to the prompt, too. */
-export function forgetRecalledFiles(identity: DraftIdentity): void {
-  const input = useComposerInputStore.getState()
-  const others = selectAttachedFiles(input, identity).filter(({ id }) => !id.includes(mark))
-  input.setAttachedFiles(identity, others)
 }
 
 export const dropRecalledFiles = (identity: DraftIdentity) => replaceRecalledFiles(identity, () => [])

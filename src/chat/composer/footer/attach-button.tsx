@@ -6,8 +6,8 @@ import { useAttachables } from '../../../shell/chat/attachables'
 import { EntryIcon } from '../../../ui/icons/entry-icon'
 import { Icon } from '../../../ui/icons/icon'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../ui/popups/dropdown-menu'
-import { attachPickedFiles } from '../../attachments/attach-files'
 import type { ComposerTarget } from '../composer-types'
+import { attachGivenFiles } from '../intake/attach-pasted'
 import { FooterButton } from './footer-button'
 
 /** Asks for files; where something else can be attached, too, first what it is to be. */
@@ -66,7 +66,7 @@ export function FileInput({ ref, target }: { ref: Ref<HTMLInputElement>; target:
         const asked = askedFor.current ?? target
         askedFor.current = null
         const isSameDraft = target.draftId !== null && target.draftId === asked.draftId
-        void attachPickedFiles((isSameDraft ? target : asked).identity, [...(input.files ?? [])])
+        void attachGivenFiles((isSameDraft ? target : asked).identity, null, [...(input.files ?? [])])
         // The same file can be chosen again.
         input.value = ''
       }}

@@ -29,26 +29,34 @@ export function insertFitted(editor: ComposerEditorHandle, text: string, { start
 }
 
 /** The files are cited at once. A citation whose file turns out to be none that can be read goes again, whatever the editor shows then. */
-async function attachAndCite(identity: DraftIdentity, editor: ComposerEditorHandle, files: File[], text = ''): Promise<string[]> {
-  insertFitted(editor, combinePastedText(text, attachmentReferenceText(files.map(nameOnceConverted))))
+async function attachAndCite(identity: DraftIdentity, editor: ComposerEditorHandle | null, files: File[], text = ''): Promise<string[]> {
+  if (editor) insertFitted(editor, combinePastedText(text, attachmentReferenceText(files.map(nameOnceConverted))))
   const [outcomes, { removeCitation }] = await Promise.all([attachFiles(identity, files), loadAnyway(citedFiles)])
   const refused = files.filter((_file, index) => outcomes[index] === 'refused').map(nameOnceConverted)
   for (const name of refused) removeCitation(identity, name)
   return refused
 }
 
-export async function attachPastedFiles(identity: DraftIdentity, editor: ComposerEditorHandle, files: File[], text = ''): Promise<void> {
+/** `editor`: where they are cited, with the text that came with them. */
+export async function attachGivenFiles(
+  identity: DraftIdentity,
+  editor: ComposerEditorHandle | null,
+  files: File[],
+  text = '',
+): Promise<void> {
   reportRefusedFiles(await attachAndCite(identity, editor, nameApart(identity, admitFiles(identity, files)), text))
 }
 
 /** Answers how to cite it; null when it was not attached. */
-export async function attachPastedText(identity: DraftIdentity, text: string, citeAtOnce?: ComposerEditorHandle): Promise<string | null> {
+export async function attachPastedText(
+  identity: DraftIdentity,
+  text: string,
+  citeAtOnce: ComposerEditorHandle | null = null,
+): Promise<string | null> {
   const files = nameApart(identity, admitFiles(identity, [new File([text], 'pasted-text.txt', { type: 'text/plain' })]))
   if (files.length === 0) return null
-  const isRefused = citeAtOnce
-    ? (await attachAndCite(identity, citeAtOnce, files)).length > 0
-    : (await attachFiles(identity, files))[0] === 'refused'
-  if (!isRefused) return attachmentReferenceText(files.map(({ name }) => name))
+  const refused = await attachAndCite(identity, citeAtOnce, files)
+  if (refused.length === 0) return attachmentReferenceText(files.map(({ name }) => name))
   toast.error(translateNow('chat.chatInput.toast.clipboardTextAttachFailed'))
   return null
 }

@@ -4,13 +4,14 @@ import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import { changeComposerText, getComposerText } from '../content/composer-texts'
+import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
 
-/** `files`: all that was made of one document. */
-type Removal = { key: string; files: readonly AttachedFile[] }
+/** `files`: all that was made of one document; or of a whole message that has gone, which come back with the same `text` only. */
+type Removal = { key: string; files: readonly AttachedFile[]; text?: string }
 
 /** Files may be large. */
 const mostRemovals = 50
@@ -18,9 +19,42 @@ let removals: readonly Removal[] = []
 
 const isCited = (text: string, { filename }: AttachedFile) => findAttachmentReferences(text, [filename]).length > 0
 
+const filesRemovedFrom = (identity: DraftIdentity) =>
+  removals.flatMap(({ key, files, text }) => (key === draftKey(identity) && text === undefined ? files : []))
+
+const filesKnownTo = (identity: DraftIdentity) => [
+  ...selectAttachedFiles(useComposerInputStore.getState(), identity),
+  ...filesRemovedFrom(identity),
+]
+
 /** No other file may have them: it would stand for the removed one when that is cited again. */
-export function namesOfRemoved(identity: DraftIdentity): string[] {
-  return removals.flatMap(({ key, files }) => (key === draftKey(identity) ? files.map(({ filename }) => filename) : []))
+export const namesOfRemoved = (identity: DraftIdentity) => filesRemovedFrom(identity).map(({ filename }) => filename)
+
+/** The files of an earlier prompt are the user's own when they come back. */
+function remember({ files, ...removal }: Removal): void {
+  removals = [...removals, { ...removal, files: files.map(toOwnFile) }].slice(-mostRemovals)
+}
+
+/** Before the message leaves its field: undo brings the words back. */
+function rememberMessage(identity: DraftIdentity): void {
+  const { text } = getComposerText(identity)
+  const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, text })
+}
+
+/** Undo, or an emptied field, ends the look at an earlier prompt. Before its text goes. */
+export function leaveEarlierPrompt(identity: DraftIdentity): void {
+  rememberMessage(identity)
+  const { text } = getComposerText(identity)
+  const input = useComposerInputStore.getState()
+  const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file))
+  input.setAttachedFiles(identity, others)
+}
+
+/** What was deleted from a message comes into no later one, whose files may have the same names. */
+export function rememberSentMessage(identity: DraftIdentity): void {
+  removals = removals.filter(({ key, text }) => key !== draftKey(identity) || text !== undefined)
+  rememberMessage(identity)
 }
 
 export function removeFile(identity: DraftIdentity, { id }: AttachedFile): void {
@@ -28,7 +62,7 @@ export function removeFile(identity: DraftIdentity, { id }: AttachedFile): void 
   useComposerInputStore.getState().removeAttachedFile(id)
   const kept = selectAttachedFiles(useComposerInputStore.getState(), identity)
   const gone = files.filter((file) => !kept.includes(file))
-  removals = [...removals, { key: draftKey(identity), files: gone }].slice(-mostRemovals)
+  remember({ key: draftKey(identity), files: gone })
   for (const { filename } of gone) removeCitation(identity, filename)
 }
 
@@ -39,15 +73,18 @@ export function removeCitation(identity: DraftIdentity, filename: string): void 
   if (places.length > 0) changeComposerText(identity, { text: without })
 }
 
-/** After each edit of the user. */
-export function followCitations(identity: DraftIdentity, before: string, text: string): void {
-  const isNew = (file: AttachedFile) => isCited(text, file) && !isCited(before, file)
-  const isBack = ({ key, files }: Removal) => key === draftKey(identity) && files.some(isNew)
-  const back = removals.filter(isBack)
+/** After each edit of the user. `before`: the text until then. */
+export function followCitations(identity: DraftIdentity, before: string): void {
+  const { text } = getComposerText(identity)
+  const attached = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  const isMissing = (file: AttachedFile) => isCited(text, file) && !attached.some(({ filename }) => filename === file.filename)
+  const missed = removals.filter(({ key, files }) => key === draftKey(identity) && files.some(isMissing))
+  const whole = missed.findLast((removal) => removal.text === text)
+  const back = whole ? [whole] : missed.filter((removal) => removal.text === undefined)
   if (back.length > 0) {
     removals = removals.filter((removal) => !back.includes(removal))
     // An earlier prompt that was shown twice has left its files twice.
-    const files = new Map(back.flatMap((removal) => removal.files.map((file) => [file.filename, file])))
+    const files = new Map(back.flatMap((removal) => removal.files.map((file) => [file.filename + file.dataUrl, file])))
     restoreAttachments([...files.values()], identity)
   }
   // A bracket that is typed behind a citation makes it look like the label of a link.
@@ -55,14 +92,37 @@ export function followCitations(identity: DraftIdentity, before: string, text: s
     if (isCited(before, file) && !text.includes(`[${file.filename}]`)) removeFile(identity, file)
 }
 
-/** What the message had from which something was copied last. */
-let copied: Removal | null = null
+/** For words that come into a message: the files that they cite get names that none of `held` has. */
+function nameApart(text: string, files: readonly AttachedFile[], held: readonly AttachedFile[]) {
+  const cited = files.filter((file) => isCited(text, file))
+  const names = uniqueAttachmentNames(
+    cited.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
+    held.map(({ filename }) => filename),
+  )
+  const newNames = new Map(cited.map(({ filename }, index) => [filename, names[index]!]))
+  const rename = (file: AttachedFile) => {
+    const filename = newNames.get(file.filename) ?? file.filename
+    return { ...file, filename, file: fileWithName(file.file, filename) }
+  }
+  const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
+  return { text: text.replace(/\[([^[\]]+)\]/g, cite), files: files.map(rename) }
+}
+
+/** For a message that comes back beside another one. Undo may have brought it back already. */
+export function nameApartFrom(identity: DraftIdentity, text: string, files: readonly AttachedFile[]) {
+  const others = filesKnownTo(identity).filter(({ id }) => !files.some((file) => file.id === id))
+  return nameApart(text, files, others)
+}
+
+/** The message from which something was copied last. A button that copies other words says nothing of it. */
+let copied: Required<Removal> | null = null
 for (const type of ['copy', 'cut'])
   globalThis.document?.addEventListener(
     type,
     ({ target }) => {
       const key = target instanceof Element && target.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo
-      copied = key ? { key, files: useComposerInputStore.getState().attachments.get(key) ?? [] } : null
+      const files = key && useComposerInputStore.getState().attachments.get(key)
+      copied = files ? { key, files, text: getComposerText(identityOfDraftKey(key)).text } : null
     },
     { capture: true },
   )
@@ -70,29 +130,24 @@ for (const type of ['copy', 'cut'])
 /** Words of a message come with the files that they cite, under names that are free here. False for all other words. */
 export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): boolean {
   if (!copied || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return false
+  if (!copied.text.includes(text.replaceAll('\r\n', '\n').trim())) return false
   const { key, files } = copied
   const cited = files.filter((file) => isCited(text, file))
-  const attached = selectAttachedFiles(useComposerInputStore.getState(), identity).map(({ filename }) => filename)
-  const taken = [...attached, ...namesOfRemoved(identity)]
-  const missing = cited.filter(({ filename }) => key !== draftKey(identity) || !taken.includes(filename))
+  const held = filesKnownTo(identity)
+  // One that was converted since, or came from an earlier prompt, has a longer id.
+  const missing = cited.filter((file) => key !== draftKey(identity) || !held.some(({ id }) => id.includes(file.id)))
   // The editor pastes what is only moved within its message.
   if (missing.length === 0) return cited.length > 0
-  const names = uniqueAttachmentNames(
-    missing.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
-    taken,
-  )
-  const copies = missing.flatMap((file, index) => {
-    const filename = names[index]!
-    const renamed = { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
-    if (!file.sourceDocumentId) return renamed
+  const named = nameApart(text, missing, held)
+  const copies = named.files.flatMap((file, index) => {
+    const copy = { ...file, id: newAttachmentId() }
+    if (!file.sourceDocumentId) return copy
     const sourceDocumentId = newAttachmentId()
-    const others = files.filter((other) => other !== file && other.sourceDocumentId === file.sourceDocumentId)
-    return [renamed, ...others.map((other) => ({ ...other, id: newAttachmentId() }))].map((part) => ({ ...part, sourceDocumentId }))
+    const others = files.filter((other) => other !== missing[index] && other.sourceDocumentId === file.sourceDocumentId)
+    return [copy, ...others.map((other) => ({ ...other, id: newAttachmentId() }))].map((part) => ({ ...part, sourceDocumentId }))
   })
   restoreAttachments(copies, identity)
-  const newNames = new Map(missing.map(({ filename }, index) => [filename, names[index]!]))
-  const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
   event.preventDefault()
-  editor.insertText(text.replace(/\[([^[\]]+)\]/g, cite), { asPaste: true })
+  editor.insertText(named.text, { asPaste: true })
   return true
 }

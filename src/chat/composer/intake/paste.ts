@@ -3,7 +3,7 @@ import { useUIStore } from '../../../shell/ui-store'
 import { isLargePastedText } from '../../attachments/large-paste'
 import type { ComposerEditorHandle } from '../../../kit/editor/editor-types'
 import { clipboardFiles } from '../../../kit/editor/paste-text'
-import { attachPastedFiles, attachPastedText, citedFiles, insertFitted } from './attach-pasted'
+import { attachGivenFiles, attachPastedText, citedFiles, insertFitted } from './attach-pasted'
 import type { InlineDoublePasteDetector } from './double-paste'
 
 export type PasteTarget = {
@@ -42,7 +42,7 @@ export function handleComposerPaste(event: ClipboardEvent, target: PasteTarget):
   } else if (files.length > 0) {
     event.preventDefault()
     // Beside copied files the text is only their names.
-    void attachPastedFiles(identity, editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
+    void attachGivenFiles(identity, editor, files, files.some(({ type }) => type.startsWith('image/')) ? text : '')
   }
 }
 

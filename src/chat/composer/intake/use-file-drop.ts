@@ -5,7 +5,7 @@ import { toast } from '../../../ui/toast'
 import { draggedPathType, readDraggedFile } from '../../../kit/files/dragged-file'
 import type { Composer } from '../composer-types'
 import { confirmMention } from '../content/composer-texts'
-import { attachPastedFiles, insertFitted } from './attach-pasted'
+import { attachGivenFiles, insertFitted } from './attach-pasted'
 
 const isForComposer = ({ dataTransfer: { types } }: DragEvent) => types.includes('Files') || types.includes(draggedPathType)
 
@@ -46,7 +46,7 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
       event.stopPropagation()
       editor.focus()
       const dragged = readDraggedFile(event.dataTransfer)
-      if (!dragged) return void attachPastedFiles(target.identity, editor, [...event.dataTransfer.files])
+      if (!dragged) return void attachGivenFiles(target.identity, editor, [...event.dataTransfer.files])
       // Another server may have a file of that name, too.
       if (dragged.runtimeKey !== target.runtimeKey) return void toast.info(translateNow('chat.chatInput.toast.fileElsewhere'))
       // The tree may show another folder than the one that this message is for.
