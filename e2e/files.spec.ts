@@ -152,6 +152,14 @@ test('neither the first letter nor selected words nor a save move the text, howe
     await expect(save).toBeHidden()
     expect(await top(), `saved, ${width} wide`).toBe(before)
   }
+  // Whoever saves by the mouse writes on there.
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await editor.click()
+  await page.keyboard.type('Row')
+  await save.click()
+  await expect(save).toBeHidden()
+  await page.keyboard.type(' on')
+  await expect(editor).toContainText('Row on')
 })
 
 test('after the end of a long line the next one is in sight from its first letter', async ({ page, workspace }) => {

@@ -43,6 +43,16 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   await expect(notice(page)).toHaveText('Published “main” as origin/main')
   await expect(sync(page)).toHaveText('Sync')
 
+  // What is only sent changes no file below an agent at work.
+  const working = await workspace.agent.createSession()
+  await workspace.agent.show(working, 'stream seconds=120 rate=1')
+  await commit(project, 'ours.txt', 'ours\n')
+  await expect(sync(page)).toHaveText('Sync↑1')
+  await sync(page).click()
+  await expect(notice(page)).toHaveText('Pushed “main” to origin/main')
+  await workspace.agent.client.session.interrupt({ sessionID: working })
+  await workspace.agent.idle(working)
+
   await git(home, 'clone', remote, 'theirs')
   await commit(join(home, 'theirs'), 'theirs.txt', 'theirs\n')
   await git(join(home, 'theirs'), 'push')

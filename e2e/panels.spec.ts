@@ -209,6 +209,7 @@ test('whoever writes a message writes on while the window becomes narrow', async
     [960, 0, true],
     [1280, 272, true],
     [700, 272, false],
+    [1440, 272, true],
   ] as const) {
     await page.setViewportSize({ width, height: 800 })
     await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)

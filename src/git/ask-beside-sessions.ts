@@ -30,7 +30,8 @@ export async function askBesideSessions(directory: string, question?: ConfirmDia
   )
 }
 
-async function findWorkingSession(directory: string) {
+/** An agent that the files of this checkout are under the hands of. */
+export async function findWorkingSession(directory: string) {
   const working = listKnownSessions().filter(({ id }) => ['busy', 'retry'].includes(getSessionStatusType(id) ?? 'idle'))
   // Mostly there is none, and the click goes on at once.
   if (working.length === 0) return null

@@ -20,6 +20,15 @@ const sides = ['right', 'left'] as const
 export function followNarrowWindow(): () => void {
   /** The panel whose end brings the sidebar back, or null for two of them. */
   let madeWayFor: ContextZone | null | undefined
+  /** The panel that made way for somebody who wrote, as long as no other one has opened. */
+  let closedPanel: { directory: string; tabId: string } | null = null
+  const reopenPanel = () => {
+    if (!closedPanel || isChatRowNarrow()) return
+    const { directory, tabId } = closedPanel
+    closedPanel = null
+    const isFree = directory === getChatDirectory() && !sides.some((side) => readZone(directory, side).isOpen)
+    if (isFree) useUIStore.getState().setActiveContextPanelTab(directory, tabId)
+  }
   const giveBack = () => {
     const { isSidebarOpen, sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
     if (isSidebarOpen || sidebarClosedFor !== madeWayFor) madeWayFor = undefined
@@ -46,12 +55,17 @@ export function followNarrowWindow(): () => void {
       madeWayFor = other ? null : side
       setSidebarClosedFor(madeWayFor)
     }
-    if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) uncoverChat(directory)
+    if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) {
+      const { activeTab } = readZone(directory, side)
+      closedPanel = activeTab && { directory, tabId: activeTab.id }
+      uncoverChat(directory)
+    }
     requestAnimationFrame(() => classList.remove('mv-resizing'))
   }
   // By then the sidebar knows whether it floats.
   const handleResize = () =>
     requestAnimationFrame(() => {
+      reopenPanel()
       giveBack()
       makeWay()
     })

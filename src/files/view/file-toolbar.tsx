@@ -7,6 +7,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import type { IconName } from '../../ui/icons/icon-sprite'
+import { keepWriter } from '../../ui/keep-focus'
 import { PanelToolbar } from '../../ui/panel-toolbar'
 import type { FileEditor } from '../../kit/files/file-editors'
 import { EditPreviewToggle } from '../editor/edit-preview-toggle'
@@ -79,7 +80,7 @@ export function FileToolbar(props: FileToolbarProps) {
           <span className="me-1 text-meta whitespace-nowrap text-muted-foreground @max-xs:hidden">{t('filesView.state.unsaved')}</span>
         )}
         {isUnsaved && onSave && (
-          <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onClick={onSave}>
+          <Button variant="outline" size="xs" className="me-1" disabled={isSaving} onMouseDown={keepWriter} onClick={onSave}>
             {t('filesView.actions.save')}
           </Button>
         )}

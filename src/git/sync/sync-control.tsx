@@ -17,6 +17,7 @@ import {
 } from '../../ui/popups/dropdown-menu'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../ui/popups/tooltip'
 import { Spinner } from '../../ui/spinner'
+import { findWorkingSession } from '../ask-beside-sessions'
 import { mergeBesideChanges } from '../merging/merge-beside-changes'
 import { placeOf } from '../network/transfer-texts'
 import { isUnderWay, useTransfersStore } from '../network/transfers-store'
@@ -24,7 +25,7 @@ import { useGitStore } from '../state/git-store'
 import { hasSameIndex } from '../state/same-index'
 import { askForTargets } from './ask-for-targets'
 import { fetchRemote, publishElsewhere, pullBranch, pushBranch, removeRemote, syncBranch } from './run-sync'
-import { findTracked, writableOf, type SyncPlan } from './sync-plan'
+import { findTracked, writableOf, type SyncPlan, type SyncTargets } from './sync-plan'
 import { useSyncPlan } from './use-sync-plan'
 
 /** Brings the branch up and down. The button names what it will do. */
@@ -66,9 +67,14 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
     const chosen = await askForTargets(directory, { action: 'sync' })
     if (chosen) await syncBranch(directory, current, chosen)
   }
+  const sync = async (chosen: SyncTargets) => {
+    // With nothing to pull, no file has to change below an agent that works here.
+    const isPush = ahead > 0 && behind === 0 && (await findWorkingSession(directory)) !== null
+    await (isPush ? pushBranch(directory, chosen.to) : syncBranch(directory, current, chosen))
+  }
   const act = () => {
     if (action === 'publish') push()
-    else void (targets ? syncBranch(directory, current, targets) : askAndSync())
+    else void (targets ? sync(targets) : askAndSync())
   }
   const tell = () => {
     setTold(true)
