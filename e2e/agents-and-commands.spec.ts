@@ -219,7 +219,7 @@ test('a command that names its own agent and model leaves the next message to th
 }) => {
   const { agent } = workspace
   await put(workspace, 'commands/tide.md', '---\nagent: plan\nmodel: demonstration/swift\n---\nLook at the tide')
-  const session = await agent.createSession()
+  const session = await agent.createSession({ model: 'steady' })
   const chat = await openChat(page, session)
   const chosen = async () => (await agent.client.session.get({ sessionID: session })).agent
   await chat.send('Look around')
@@ -227,8 +227,12 @@ test('a command that names its own agent and model leaves the next message to th
   const model = await page.getByRole('button', { name: /^Model: / }).getAttribute('aria-label')
   // At once, and from the queue.
   for (const isWorking of [false, true]) {
-    if (isWorking) await agent.show(session, 'stream seconds=3 rate=25')
+    if (isWorking) {
+      await agent.show(session, 'stream seconds=3 rate=25')
+      await expect(chat.card.getByRole('button', { name: /^Stop/ })).toBeVisible()
+    }
     await chat.send('/tide today')
+    if (isWorking) await expect(chat.queue).toContainText('/tide today')
     await expect.poll(chosen).toBe('plan')
     await agent.idle(session)
     await expect(page.getByRole('button', { name: 'Agent: Build' })).toBeVisible()

@@ -654,7 +654,7 @@ test('a file goes with its own name in the text alone, and with every place of i
   }
   const removals = {
     'deleted by its chip': () => removeFirst('Delete'),
-    'written over': () => removeFirst('x'),
+    'cut out': () => removeFirst('ControlOrMeta+x'),
     async 'named twice, and taken away above the text'() {
       await page.keyboard.press('ControlOrMeta+End')
       await page.keyboard.type('and [data.csv] again')
@@ -671,6 +671,11 @@ test('a file goes with its own name in the text alone, and with every place of i
       await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
     })
   }
+  // Whoever begins the words anew still means the files above them.
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Anew')
+  await expect(chat.field).toHaveText('Anew')
+  await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
 })
 
 test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {

@@ -44,7 +44,7 @@ test('one button publishes a branch, and then brings it down and up', async ({ p
   await expect(sync(page)).toHaveText('Sync')
 
   // What is only sent changes no file below an agent at work.
-  const working = await workspace.agent.createSession()
+  const working = await workspace.agent.createSession({ model: 'steady' })
   await workspace.agent.show(working, 'stream seconds=120 rate=1')
   await commit(project, 'ours.txt', 'ours\n')
   await expect(sync(page)).toHaveText('Sync↑1')

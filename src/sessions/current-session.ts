@@ -27,7 +27,8 @@ export type SessionOpenReason = 'submitted-draft' | (string & {})
 export function setCurrentSession(sessionId: string | null, directory?: string | null, reason?: SessionOpenReason): void {
   if (sessionId) closeNewSessionDraft()
   // The large field of a message was for the chat that was there.
-  if (sessionId !== useSessionUiStore.getState().currentSessionId) useUIStore.getState().setExpandedInput(false)
+  const isMade = reason === 'submitted-draft'
+  if (!isMade && sessionId !== useSessionUiStore.getState().currentSessionId) useUIStore.getState().setExpandedInput(false)
   const known = normalizeCandidatePath(directory) ?? (sessionId && findSessionDirectory(sessionId))
   const shownIn = known || opencodeClient.getDirectory() || normalizeCandidatePath(useDirectoryStore.getState().currentDirectory)
   setUnconfirmedSession(sessionId && !known ? sessionId : null)

@@ -57,8 +57,8 @@ export function followNarrowWindow(): () => void {
     }
     if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) {
       const { activeTab } = readZone(directory, side)
-      closedPanel = activeTab && { directory, tabId: activeTab.id }
       uncoverChat(directory)
+      closedPanel = activeTab && { directory, tabId: activeTab.id }
     }
     requestAnimationFrame(() => classList.remove('mv-resizing'))
   }
@@ -71,6 +71,7 @@ export function followNarrowWindow(): () => void {
     })
   // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
+    if (closedPanel && sides.some((side) => readZone(getChatDirectory() ?? '', side).isOpen)) closedPanel = null
     if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
     if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
     // The end of the left one may bring back the right one, which had made way for it.

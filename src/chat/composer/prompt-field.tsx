@@ -81,7 +81,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
     if (isBack) citedFiles.get()?.leaveEarlierPrompt(identity)
     changeComposerText(identity, { text: value, recall: isBack ? null : before.recall, ...(entersShell && { inputMode: 'shell' }) })
     // After this event: a picture that is pasted is cited before it is attached.
-    if (!isBack) void citedFiles.load().then((module) => module?.followCitations(identity, before.text))
+    if (!isBack) void citedFiles.load().then((module) => module?.followCitations(identity, before.text, change.insertedText !== ''))
     if (!entersShell) return suggestions.updateAutocomplete(change)
     suggestions.closeAutocomplete()
     queueMicrotask(() => editorRef.current?.replaceRange(0, 1, '', Math.max(0, selection.start - 1)))

@@ -70,7 +70,7 @@ function Control({ directory, status, remotes, plan }: ControlProps) {
   const sync = async (chosen: SyncTargets) => {
     // With nothing to pull, no file has to change below an agent that works here.
     const isPush = ahead > 0 && behind === 0 && (await findWorkingSession(directory)) !== null
-    await (isPush ? pushBranch(directory, chosen.to) : syncBranch(directory, current, chosen))
+    await (isPush ? pushBranch(directory, chosen.to, undefined, status) : syncBranch(directory, current, chosen))
   }
   const act = () => {
     if (action === 'publish') push()

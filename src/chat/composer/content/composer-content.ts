@@ -108,7 +108,7 @@ export function takeContent(place: ContentPlace, preset: Preset = {}, leavesOpen
   if (!isTextKept) citedFiles.get()?.rememberSentMessage(place.identity)
   // A command such as "/compact" leaves the wish to the message after it, a preset text takes it along.
   if (content.goal) changeComposerText(place.identity, { goal: undefined })
-  useComposerInputStore.getState().setAttachedFiles(place.identity, [])
+  if (inputMode !== 'shell') useComposerInputStore.getState().setAttachedFiles(place.identity, [])
   // Now, for what was set aside for an earlier prompt comes back with its files.
   if (!isTextKept) clearText(place.identity)
   for (const { id } of content.drafts) useContextDraftsStore.getState().removeDraft(place.contextTarget, id)
@@ -119,10 +119,12 @@ export function takeContent(place: ContentPlace, preset: Preset = {}, leavesOpen
 export function giveBackContent(origin: ContentPlace, content: ComposerContent): void {
   const isGone = origin.identity.sessionId !== null && isForgottenSession(origin.identity.sessionId)
   const { identity, contextTarget } = isGone ? placeAfterDeletion(origin.identity) : origin
-  const { text, mentions, inputMode, syntheticParts } = content
+  const { mentions, inputMode, syntheticParts } = content
+  const named = citedFiles.get()?.nameApartFrom(identity, content.text, content.attachments)
+  const { text, files } = named ?? { text: content.text, files: content.attachments }
   restoreComposerText(identity, text, mentions, inputMode, hideBehind(text, syntheticParts))
   if (content.goal) changeComposerText(identity, { goal: content.goal })
-  restoreAttachments(content.attachments, identity)
+  restoreAttachments(files, identity)
   if (content.drafts.length === 0) return
   // Issues are read anew when they are sent.
   const own = content.drafts.map((draft) => (draft.source === 'reference' ? { ...draft, code: '' } : draft))

@@ -14,7 +14,7 @@ import type { PasteTarget } from './paste'
 type Removal = { key: string; files: readonly AttachedFile[]; text?: string }
 
 /** Files may be large. */
-const mostRemovals = 50
+const mostRemovals = 10
 let removals: readonly Removal[] = []
 
 const isCited = (text: string, { filename }: AttachedFile) => findAttachmentReferences(text, [filename]).length > 0
@@ -73,36 +73,46 @@ export function removeCitation(identity: DraftIdentity, filename: string): void 
   if (places.length > 0) changeComposerText(identity, { text: without })
 }
 
-/** After each edit of the user. `before`: the text until then. */
-export function followCitations(identity: DraftIdentity, before: string): void {
+/**
+ * After each edit of the user. `before`: the text until then. New words over old ones leave the files, which stand above them: whoever
+ * begins a message anew keeps its screenshot.
+ */
+export function followCitations(identity: DraftIdentity, before: string, isInsertion = false): void {
   const { text } = getComposerText(identity)
   const attached = selectAttachedFiles(useComposerInputStore.getState(), identity)
   const isMissing = (file: AttachedFile) => isCited(text, file) && !attached.some(({ filename }) => filename === file.filename)
   const missed = removals.filter(({ key, files }) => key === draftKey(identity) && files.some(isMissing))
   const whole = missed.findLast((removal) => removal.text === text)
-  const back = whole ? [whole] : missed.filter((removal) => removal.text === undefined)
+  // An earlier prompt may have brought a file with the name of one that was deleted before: only the last one is meant.
+  const newest = new Map<string, Removal>()
+  for (const removal of missed.filter((one) => one.text === undefined))
+    for (const { filename } of removal.files.filter(isMissing)) newest.set(filename, removal)
+  const back = whole ? [whole] : [...new Set(newest.values())]
   if (back.length > 0) {
     removals = removals.filter((removal) => !back.includes(removal))
-    // An earlier prompt that was shown twice has left its files twice.
-    const files = new Map(back.flatMap((removal) => removal.files.map((file) => [file.filename + file.dataUrl, file])))
-    restoreAttachments([...files.values()], identity)
+    restoreAttachments(
+      back.flatMap((removal) => removal.files),
+      identity,
+    )
   }
-  // A bracket that is typed behind a citation makes it look like the label of a link.
+  if (isInsertion) return
+  // A bracket that now stands behind a citation makes it look like the label of a link.
   for (const file of selectAttachedFiles(useComposerInputStore.getState(), identity))
     if (isCited(before, file) && !text.includes(`[${file.filename}]`)) removeFile(identity, file)
 }
 
-/** For words that come into a message: the files that they cite get names that none of `held` has. */
+/** For words that come into a message: their files get names that none of `held` has. A document cites its pictures by theirs. */
 function nameApart(text: string, files: readonly AttachedFile[], held: readonly AttachedFile[]) {
-  const cited = files.filter((file) => isCited(text, file))
+  const namable = files.filter((file) => isCited(text, file) || !file.sourceDocumentId)
+  const named = [...new Map(namable.map((file) => [file.filename, file])).values()]
   const names = uniqueAttachmentNames(
-    cited.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
+    named.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
     held.map(({ filename }) => filename),
   )
-  const newNames = new Map(cited.map(({ filename }, index) => [filename, names[index]!]))
+  const newNames = new Map(named.map(({ filename }, index) => [filename, names[index]!]))
   const rename = (file: AttachedFile) => {
     const filename = newNames.get(file.filename) ?? file.filename
-    return { ...file, filename, file: fileWithName(file.file, filename) }
+    return filename === file.filename ? file : { ...file, filename, file: fileWithName(file.file, filename) }
   }
   const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
   return { text: text.replace(/\[([^[\]]+)\]/g, cite), files: files.map(rename) }
