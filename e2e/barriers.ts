@@ -2,9 +2,10 @@ import AxeBuilder from '@axe-core/playwright'
 import { expect, type Locator, type Page } from '@playwright/test'
 import { isChromium } from './engine'
 
-/** What is fading in has too little contrast until it is there. */
+/** What is fading in has too little contrast until it is there. What moves with a scroll position never ends. */
 async function finishMotion(): Promise<void> {
-  const isEnding = ({ playState, effect }: Animation) => playState === 'running' && effect?.getTiming().iterations !== Infinity
+  const isEnding = ({ playState, effect, timeline }: Animation) =>
+    playState === 'running' && effect?.getTiming().iterations !== Infinity && timeline === document.timeline
   const ending = document.getAnimations().filter(isEnding)
   await Promise.allSettled(ending.map(({ finished }) => finished))
 }

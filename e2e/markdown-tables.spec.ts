@@ -1,7 +1,7 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { readFile } from 'node:fs/promises'
 import { median } from '../bench/figure'
-import { allowClipboard, skipFirefox } from './engine'
+import { allowClipboard, needChromium, skipFirefox } from './engine'
 import { timeFrames } from './frame-times'
 import { expect, test } from './gallery'
 
@@ -36,6 +36,41 @@ test('tables keep to their place: a wide one scrolls, also with the keyboard, an
   await wide.focus()
   await page.keyboard.press('ArrowRight')
   await expect.poll(() => wide.evaluate((element) => element.scrollLeft)).toBeGreaterThan(0)
+})
+
+/** Where the frame's lower line grows pale. */
+async function fadingSides(table: Locator): Promise<string[]> {
+  const picture = await table.screenshot()
+  return table.evaluate(async (_element, bytes) => {
+    const image = await createImageBitmap(new Blob([Uint8Array.from(bytes)]))
+    const context = new OffscreenCanvas(image.width, image.height).getContext('2d')!
+    context.drawImage(image, 0, 0)
+    const lineAt = (x: number) => context.getImageData(x, image.height - 3, 1, 3).data.join()
+    const middle = lineAt(Math.round(image.width / 2))
+    return Object.entries({ left: 12, right: image.width - 12 }).flatMap(([side, x]) => (lineAt(x) === middle ? [] : [side]))
+  }, Array.from(picture))
+}
+
+test('a table fades on the side where columns are out of sight', async ({ page, openGallery }) => {
+  needChromium(page, 'others may show their bar instead')
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await openGallery({ page: 'markdown-text' })
+  const write = (cell: string, columns: number) =>
+    `| ${`${cell} | `.repeat(columns)}\n|${' - |'.repeat(columns)}\n| ${'1 | '.repeat(columns)}`
+  await showText(page, [write('Rye', 12), write('خبز', 12), write('Rye', 2)].join('\n\n'))
+  await expect(page.locator('[data-md-table-layout="fixed"]')).toHaveCount(3)
+  const [wide, fromRight, narrow] = [0, 1, 2].map((index) => page.locator(frame).nth(index)) as [Locator, Locator, Locator]
+  for (const [table, part, sides] of [
+    [wide, 0, ['right']],
+    [wide, 0.5, ['left', 'right']],
+    [wide, 1, ['left']],
+    [fromRight, 0, ['left']],
+    [fromRight, -1, ['right']],
+    [narrow, 0, []],
+  ] as const) {
+    await table.evaluate((element, share) => (element.scrollLeft = share * (element.scrollWidth - element.clientWidth)), part)
+    await expect.poll(() => fadingSides(table), `${part}`).toEqual(sides)
+  }
 })
 
 test('a heading is never cut within a word while there is room', async ({ page, openGallery }) => {

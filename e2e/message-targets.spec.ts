@@ -88,6 +88,51 @@ test('a comment and its picture wait for the chat that they were begun in, whate
   await expect(main.prompts.last()).toContainText(/And these.* too/)
 })
 
+test('a comment that was given up by mistake comes back with its picture, also when its chat has left the screen', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const [first, second] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  await agent.show(first, 'edit')
+  await agent.idle(first)
+  await openWindow(page, first)
+  const chat = chatOf(page)
+  await chat.ready()
+  const column = page.locator('[data-chat-column="main"]')
+  const field = commentOf(page).getByRole('textbox')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const begin = async (words: string) => {
+    await select(column, words)
+    await page.getByRole('button', { name: 'Comment', exact: true }).click()
+    await expect(field).toBeFocused()
+  }
+
+  await begin('two decimals')
+  await page.keyboard.press('Escape')
+  await expect(field).toBeHidden()
+  await begin('two decimals')
+  await page.keyboard.type('Like this')
+  await handOver(field, 'paste', { images: ['look.png'] })
+  await page.keyboard.press('Escape')
+  // Only where words would be lost.
+  await expect(undo).toHaveCount(1)
+  await begin('Amounts')
+  await page.keyboard.type('And these')
+  await undo.click()
+  await expect(field).toContainText('Like this')
+  await page.keyboard.type('one')
+  await page.keyboard.press('Escape')
+
+  await page.getByText('Beside', { exact: true }).first().click()
+  await expect(page).toHaveURL(new RegExp(second))
+  await undo.click()
+  await expect(chat.attachments).toHaveCount(0)
+  await page.getByText('In front', { exact: true }).first().click()
+  await expect(chat.attachments).toHaveCount(1)
+  await chat.send('See above')
+  await expect(chat.prompts.last()).toContainText(/And these.*Like this.*one/)
+})
+
 test('with a side conversation unfolded a quote shows there, and a prompt that is taken back goes to the session itself', async ({
   page,
   workspace: { agent },

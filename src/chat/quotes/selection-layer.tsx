@@ -21,8 +21,7 @@ import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
-import type { PastedImageAttachments } from '../../kit/editor/pasted-images'
-import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
+import { offerUndo } from '../../kit/editor/offer-undo'
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
 import {
   addQuoteDraft,
@@ -50,19 +49,13 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
   const selected = useSelectedQuote(scrollNode)
   const buttons = selectionButtons.useEntries()
   const [commented, setCommented] = useState<Range | null>(null)
-  const imagePaste = usePastedImageAttachments()
 
-  const attach = useCallback(() => {
-    const open = store.getState()
-    store.attach()
-    if (open.status === 'open') void imagePaste.attachCitedImages(open.scope.identity, open.text)
-  }, [store, imagePaste])
   /** What was begun on another passage, or in another chat, waits in the composer that it was begun for. */
   const leave = useCallback(() => {
     const open = store.getState()
-    if (open.status === 'open' && open.text.trim()) attach()
+    if (open.status === 'open' && open.text.trim()) store.attach()
     else store.cancel()
-  }, [store, attach])
+  }, [store])
   useEffect(() => registerCommentField((place) => store.follow(place) && leave()), [store, leave])
   useEffect(() => {
     if (!store.follow(target)) leave()
@@ -72,9 +65,15 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
 
   let field: ReactNode = null
   if (state.status === 'open' && commented) {
-    field = (
-      <QuoteComment key={state.generation} {...{ store, state, imagePaste }} range={commented} onAttach={attach} onDone={focusInput} />
-    )
+    const reopen = () => {
+      leave()
+      setCommented(commented)
+      store.open(state.scope, state.quote, state.text, state.images)
+      // Without its words on the page, as in another chat, it waits in its composer.
+      if (rectOfRange(commented)) keepKeysAhead()
+      else store.attach()
+    }
+    field = <QuoteComment key={state.generation} {...{ store, state }} range={commented} onDone={focusInput} onReopen={reopen} />
   }
   if (!selected || !sessionId || !directory) return field
 
@@ -163,15 +162,15 @@ type QuoteCommentProps = {
   store: ChatQuoteStore
   range: Range
   state: OpenChatQuote
-  imagePaste: PastedImageAttachments
-  onAttach(): void
   onDone(): void
+  /** Giving it up was a mistake. */
+  onReopen(): void
 }
 
 /** What is written stays when the quoted text scrolls away or the user clicks elsewhere. */
-function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: QuoteCommentProps) {
+function QuoteComment({ store, range, state, onDone, onReopen }: QuoteCommentProps) {
   const { t } = useI18n()
-  const { scope, quote, text, generation } = state
+  const { scope, quote, text, images, generation } = state
   const buttons = commentButtons.useEntries()
   const isRefused = useRef(false)
   const owner = useId()
@@ -190,7 +189,7 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
   }, [owner, range])
 
   const attach = () => {
-    onAttach()
+    store.attach()
     onDone()
   }
   const addSpoken = (words: string) => {
@@ -203,8 +202,8 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
   const cancel = () => {
     isRefused.current = true
     store.cancel(generation)
-    imagePaste.discardPastedImages()
     onDone()
+    if (text.trim()) offerUndo('inlineComment.toast.discarded', onReopen)
   }
   return (
     <AnchoredLayer
@@ -218,7 +217,7 @@ function QuoteComment({ store, range, state, imagePaste, onAttach, onDone }: Quo
         identity={scope.identity}
         value={text}
         enterSubmits={() => true}
-        imagePaste={imagePaste}
+        imagePaste={images}
         placeholder={t('chat.textSelection.comment.placeholder')}
         className="relative flex-1 px-2 py-1"
         onChange={(value) => store.setText(value, generation)}

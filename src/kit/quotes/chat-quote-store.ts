@@ -3,12 +3,20 @@ import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import { openCommentsKey } from '../../sessions/drafts/open-comments-store'
 import type { QuoteAnchor } from '../../sync/comment-draft-storage'
+import { createPastedImages, type PastedImageAttachments } from '../editor/pasted-images'
 import { forgetForm, keepForm, readLeftForm } from '../left-forms'
 
 export type ChatQuote = { markdownText: string; messageId?: string; anchor?: QuoteAnchor }
 
 /** `scope`: the composer that it was begun for. `text`: the comment that is being written. */
-export type OpenChatQuote = { status: 'open'; scope: ContentPlace; quote: ChatQuote; text: string; generation: number }
+export type OpenChatQuote = {
+  status: 'open'
+  scope: ContentPlace
+  quote: ChatQuote
+  text: string
+  images: PastedImageAttachments
+  generation: number
+}
 export type ChatQuoteState = { status: 'closed' } | OpenChatQuote
 
 export type ChatQuoteStore = ReturnType<typeof createChatQuoteStore>
@@ -52,8 +60,8 @@ export function createChatQuoteStore() {
     getState: store.getState,
     subscribe: store.subscribe,
 
-    open({ identity, contextTarget }: ContentPlace, quote: ChatQuote, text = ''): void {
-      replace({ status: 'open', scope: { identity, contextTarget }, quote, text, generation: ++generations })
+    open({ identity, contextTarget }: ContentPlace, quote: ChatQuote, text = '', images = createPastedImages()): void {
+      replace({ status: 'open', scope: { identity, contextTarget }, quote, text, images, generation: ++generations })
     },
 
     /** Answers whether the quote is for this composer, whose chat may have got another folder since. */
@@ -79,7 +87,10 @@ export function createChatQuoteStore() {
     /** Closes the quote: it waits in its composer from now on, whatever the window shows. */
     attach(): void {
       const state = findOpen()
-      if (state) addQuoteDraft(state.scope.contextTarget, state.quote, state.text)
+      if (state) {
+        addQuoteDraft(state.scope.contextTarget, state.quote, state.text)
+        void state.images.attachCitedImages(state.scope.identity, state.text)
+      }
       replace(closed)
     },
   }

@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
-import { translateNow } from '../../i18n/translate-now'
-import { captureRuntime } from '../../runtime/runtime-guard'
+import { offerUndo } from '../../kit/editor/offer-undo'
 import { foldSideConversation } from '../../sessions/btw-panel-store'
 import { focusChatInput } from '../../sessions/chat-scope'
 import { useChatContentPlace } from '../../sessions/drafts/content-place'
@@ -21,7 +20,6 @@ import { isSentUnchanged, saveOpenComment } from '../../sessions/drafts/save-ope
 import { useUIStore } from '../../shell/ui-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { focusForKeys } from '../../ui/finger-at-work'
-import { toast } from '../../ui/toast'
 
 type Commented = Pick<InlineCommentDraft, 'source' | 'fileLabel' | 'language' | 'provider'>
 type CommentedPlace = Pick<InlineCommentDraft, 'startLine' | 'endLine' | 'side' | 'code' | 'around' | 'anchor'>
@@ -158,10 +156,4 @@ export function focusField(id: string): void {
 function focusIn(comment: string, control: string): void {
   const shown = [...document.querySelectorAll(comment)].toSorted((one, other) => +isInLastPanel(one) - +isInLastPanel(other))
   for (const place of shown) place.querySelector<HTMLElement>(control)?.focus({ preventScroll: true })
-}
-
-function offerUndo(text: 'inlineComment.toast.discarded' | 'inlineComment.toast.removed', undo: () => void): void {
-  const runtime = captureRuntime()
-  const label = translateNow('inlineComment.actions.undo')
-  toast.info(translateNow(text), { action: { label, onClick: () => runtime.isCurrent() && undo() } })
 }
