@@ -23,6 +23,14 @@ async function addModel(page: Page, name: string): Promise<void> {
   await page.getByRole('option', { name: new RegExp(name) }).click()
 }
 
+test('whoever has added a model by the mouse writes on to the message', async ({ page }) => {
+  const chat = await openChat(page)
+  await chooseModels(page, chat, ['Swift'])
+  await expect(page.getByRole('option', { name: /Swift/ })).toBeHidden()
+  await page.keyboard.type('Write the changelog')
+  await expect(chat.field).toHaveText('Write the changelog')
+})
+
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
   page,
   workspace: { agent, project },

@@ -3,6 +3,7 @@ import { Hono } from 'hono'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NewQueueItem, QueueChange, QueueItem, QueueSnapshot } from '../../src/contract/message-queue'
 import { pause } from '../../src/lib/pause'
@@ -131,8 +132,10 @@ test('messages outlast a restart and go out whole, one a turn, when the session 
   const finish = await keepBusy()
   const before = await openServer()
   const file = { id: 'f', filename: 'a.txt', mimeType: 'text/plain', size: 2, url: 'data:text/plain;base64,aGk=', source: 'local' as const }
+  // By then it has been deleted.
+  const gone = { ...file, id: 'g', filename: 'gone.txt', url: pathToFileURL(join(folder, 'gone.txt')).href, source: 'server' as const }
   await before.add('first', {
-    attachments: [file],
+    attachments: [file, gone],
     context: [{ kind: 'context', text: 'a quote', metadata: { morvalenContext: { kind: 'x' } } }],
   })
   await before.add('second', { sendConfig: { ...sendConfig, agent: 'plan' } })

@@ -73,7 +73,10 @@ export async function sendItem(
     if (entry.text.trim()) await post('synthetic', message)
   }
   const promptId = messageIds.at(-1)!
-  const files = attachments.length > 0 ? attachments.map(({ url, filename }) => ({ uri: url, name: filename })) : undefined
+  // For one file that has gone, OpenCode would refuse the whole message. Its name stays in the text. The files of a space lie elsewhere.
+  const isThere = (url: string) => !url.startsWith('file:') || openCode.spaceOf(sessionId) !== null || existsSync(new URL(url))
+  const sendable = attachments.filter(({ url }) => isThere(url))
+  const files = sendable.length > 0 ? sendable.map(({ url, filename }) => ({ uri: url, name: filename })) : undefined
   const instructionIds = messageIds.slice(context.length, -1)
   const instruct = (instruction: string) => post('synthetic', { id: instructionIds.shift(), text: instruction, resume: false })
   if (slash?.kind === 'command') {

@@ -146,7 +146,9 @@ export function createChatInputRedirect() {
       if (message) [written, isElsewhere, wasInFile] = [message, false, false]
       else if (closest(target, fileText) && !closest(target, comment)) wasInFile = true
       else if (closest(target, messageButtons)) wasInFile = false
-      if (isOwnField(target)) ownField = target
+      // The search of a list gets the focus back for a moment when something is chosen by the mouse.
+      const isSearch = type === 'focusin' && closest(target, '[role="combobox"]') !== null
+      if (isOwnField(target) && !isSearch) ownField = target
       // Whoever took the field away may have sent the focus anywhere.
       else if (type === 'pointerdown' || isTextEntryTarget(target) || !isFieldLost()) ownField = null
       const column = closest(target, '[data-chat-column]')
