@@ -228,7 +228,7 @@ test('a command that names its own agent and model leaves the next message to th
   // At once, and from the queue.
   for (const isWorking of [false, true]) {
     if (isWorking) {
-      await agent.show(session, 'stream seconds=3 rate=25')
+      await agent.show(session, 'stream seconds=6 rate=25')
       await expect(chat.card.getByRole('button', { name: /^Stop/ })).toBeVisible()
     }
     await chat.send('/tide today')

@@ -80,7 +80,9 @@ function report({ state, docChanged, selectionSet, transactions }: ViewUpdate, h
   if (!docChanged) return selectionSet ? handlers.onSelectionChange?.(selectionOf(state)) : undefined
   const edits = transactions.filter((transaction) => transaction.docChanged)
   let insertedText = ''
-  for (const { changes } of edits) changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => (insertedText += inserted.toString()))
+  // What undo brings back is nothing new.
+  for (const { changes } of edits.filter((edit) => !edit.isUserEvent('undo')))
+    changes.iterChanges((_from, _to, _newFrom, _newTo, inserted) => (insertedText += inserted.toString()))
   handlers.onChange({
     value: textOf(state),
     selection: selectionOf(state),
