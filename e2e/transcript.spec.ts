@@ -160,7 +160,7 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
 
   // A hand that goes on across the text reaches for nothing.
-  const grown = (await heightOf(page)) + 900
+  const grown = (await heightOf(page)) + 1500
   for (let step = 0; (await heightOf(page)) < grown; step++) await page.mouse.move(view.x + 12 + (step % 9), view.y + 200)
   expect(await distanceToEnd(page)).toBeLessThan(200)
   await expect(toLatest(page)).toBeHidden()
