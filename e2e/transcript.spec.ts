@@ -132,6 +132,40 @@ test('the end is followed until the reader turns back, and then nothing moves th
   await expect(page.locator('[aria-live=polite]').getByText('Stopped', { exact: true })).toBeAttached()
 })
 
+test('what somebody reaches for stays under the mouse while an answer grows, and then the end is followed again', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  await agent.show(session, 'stream seconds=60 rate=100')
+  const copyButtons = page.getByRole('button', { name: 'Copy code' })
+  await expect.poll(() => copyButtons.count()).toBeGreaterThan(4)
+
+  const view = (await transcript(page).boundingBox())!
+  await page.mouse.move(view.x + 12, view.y + 200)
+  const button = copyButtons.nth(-2)
+  const drift = await watchPlace(button)
+  const { x, y, width, height } = (await button.boundingBox())!
+  await page.waitForTimeout(150)
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.waitForTimeout(150)
+  await page.mouse.down()
+  // Some press slowly.
+  await page.waitForTimeout(700)
+  expect(await distanceToEnd(page)).toBeGreaterThan(200)
+  expect(await drift()).toBeLessThan(1)
+  await page.mouse.up()
+  await expect(page.getByRole('button', { name: 'Copied' })).toBeAttached()
+  await expect.poll(() => distanceToEnd(page)).toBeLessThan(60)
+
+  // A hand that goes on across the text reaches for nothing.
+  const grown = (await heightOf(page)) + 1500
+  for (let step = 0; (await heightOf(page)) < grown; step++) await page.mouse.move(view.x + 12 + (step % 9), view.y + 200)
+  expect(await distanceToEnd(page)).toBeLessThan(200)
+  await expect(toLatest(page)).toBeHidden()
+})
+
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
   skipFirefox(page, 'a test scrolls what it clicks to the middle there')
   await openWindow(page, await importLongSession(workspace.agent, 600))

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand'
 import { prefersReducedMotion } from '../../../ui/layout-transition'
 import { isTyping } from '../../../ui/typing'
+import { watchAim } from './aim'
 import { createComposerKeyboardFollow } from './composer-keyboard-follow'
 import { keepFocus } from './focus-keeper'
 import { createFollowHolds, nextGlideTop } from './follow-step'
@@ -28,6 +29,7 @@ type Attachment = {
   keeper: PlaceKeeper
   holds: ReturnType<typeof createFollowHolds>
   keyboard: ReturnType<typeof createComposerKeyboardFollow>
+  isAiming: () => boolean
 }
 
 const atEndTolerance = 24
@@ -63,7 +65,7 @@ export class TranscriptScroller {
       canFollow: () => this.state.getState().isPinned,
       onRelease: () => this.sync(),
     })
-    this.#attached = { node, keeper, keyboard, holds: createFollowHolds(node) }
+    this.#attached = { node, keeper, keyboard, holds: createFollowHolds(node), isAiming: watchAim(node, stopped.signal) }
     this.#settledAt = performance.now() + settleTime
 
     // Told after layout and before paint, so nothing is ever seen out of place.
@@ -236,7 +238,9 @@ export class TranscriptScroller {
   /** Goes as far towards the end as a glide does in this time: with `Infinity` all the way, in one frame instead of many. */
   #follow(elapsed: number): void {
     if (!this.#attached || !this.state.getState().isPinned || this.#attached.keyboard.isHeld()) return
-    const { node, keeper, holds } = this.#attached
+    const { node, keeper, holds, isAiming } = this.#attached
+    // What somebody is about to press stays under the mouse.
+    if (isAiming()) return this.#glide()
     const { top, end } = keeper
     const viewHeight = node.clientHeight
     const hold = holds.find(top, end)
@@ -252,7 +256,7 @@ export class TranscriptScroller {
     if (keeper.top - top > viewHeight / 2) this.#signal('moved')
   }
 
-  /** Following pauses, and goes on by itself where the end is still in view afterwards. */
+  /** Following pauses, and goes on by itself where the end is no farther away afterwards. */
   #attend(element: Element): void {
     this.sync()
     if (!this.#attached) return
@@ -263,11 +267,16 @@ export class TranscriptScroller {
     if (!this.state.getState().isPinned) return
     this.releaseAutoFollow()
     this.#isAttending = true
+    const distance = keeper.end - keeper.top
     const resume = () => {
       this.#isAttending = false
-      if (keeper.end - keeper.top > 1) return
-      if (findSelectedElement(node)) this.#stopAttending = afterResponse(resume)
-      else this.#pin()
+      if (keeper.end - keeper.top > distance + 1) return
+      if (findSelectedElement(node)) {
+        this.#stopAttending = afterResponse(resume)
+        return
+      }
+      this.#pin()
+      this.sync()
     }
     this.#stopAttending = afterResponse(resume)
   }
