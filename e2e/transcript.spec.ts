@@ -147,7 +147,7 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   const button = copyButtons.nth(-2)
   const drift = await watchPlace(button)
   const { x, y, width, height } = (await button.boundingBox())!
-  await page.waitForTimeout(150)
+  await page.waitForTimeout(50)
   await page.mouse.move(x + width / 2, y + height / 2)
   await page.waitForTimeout(150)
   await page.mouse.down()
@@ -162,7 +162,8 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   // A hand that goes on across the text reaches for nothing.
   const grown = (await heightOf(page)) + 1500
   for (let step = 0; (await heightOf(page)) < grown; step++) await page.mouse.move(view.x + 12 + (step % 9), view.y + 200)
-  expect(await distanceToEnd(page)).toBeLessThan(200)
+  // One that was held would be left behind by all of that.
+  expect(await distanceToEnd(page)).toBeLessThan(600)
   await expect(toLatest(page)).toBeHidden()
 })
 

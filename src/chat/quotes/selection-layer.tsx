@@ -22,6 +22,8 @@ import { keepFocus } from '../../ui/keep-focus'
 import { keepKeysAhead } from '../../ui/keys-ahead'
 import { lateView } from '../../ui/late-view'
 import { offerUndo } from '../../kit/editor/offer-undo'
+// The pictures of half-written comments on files are there before the composer takes these.
+import '../../kit/editor/use-pasted-images'
 import { AnchoredLayer, rectOfRange } from '../../kit/quotes/anchored-layer'
 import {
   addQuoteDraft,
