@@ -4,6 +4,7 @@ import { getChatDirectory } from '../../sessions/directories/chat-directory'
 import type { ContextZone } from '../../shell/context-panel/context-surfaces'
 import { isChatRowNarrow, uncoverChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { closest } from '../keys/places'
 import { leastChatWidth } from '../panels/zones/side-zone-space'
 import { readZone } from '../panels/zones/zone-view'
@@ -11,6 +12,9 @@ import { useLayoutStore } from './layout-store'
 import { effectiveSidebarWidth } from './sidebar/sidebar-width'
 
 const sides = ['right', 'left'] as const
+
+/** In the chat, or on a page in its place. */
+const isWriting = () => isTextEntryTarget(document.activeElement) && closest(document.activeElement, '[data-chat-area]') !== null
 
 /**
  * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
@@ -55,7 +59,7 @@ export function followNarrowWindow(): () => void {
       madeWayFor = other ? null : side
       setSidebarClosedFor(madeWayFor)
     }
-    if (isChatRowNarrow() && closest(document.activeElement, '[data-chat-area]')) {
+    if (isChatRowNarrow() && isWriting()) {
       const { activeTab } = readZone(directory, side)
       uncoverChat(directory)
       closedPanel = activeTab && { directory, tabId: activeTab.id }
@@ -73,7 +77,7 @@ export function followNarrowWindow(): () => void {
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
     if (closedPanel && sides.some((side) => readZone(getChatDirectory() ?? '', side).isOpen)) closedPanel = null
     if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
-    if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !closest(document.activeElement, '[data-chat-area]')) return
+    if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !isWriting()) return
     // The end of the left one may bring back the right one, which had made way for it.
     for (const side of [...sides, 'right'] as const) closeContextZone(getChatDirectory() ?? '', side)
   })
