@@ -931,6 +931,17 @@ test('an earlier prompt goes out again with its own pictures, although all have 
     await expect.poll(readSent).toEqual([...sent, ...sent.slice(0, index + 1)])
     await agent.idle(session)
   }
+  // One that was changed waits with its own while another one goes out.
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.type('Blue ')
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  for (const next of [sent[1], sent[2]]) {
+    await expect(chat.field).toContainText(next![0]!)
+    await expect(chat.attachments).toHaveCount(next!.length - 1)
+    await page.keyboard.press('Enter')
+    await expect.poll(async () => (await readSent()).at(-1)).toEqual(next)
+    await agent.idle(session)
+  }
   // Another browser finds them in the session, those that were sent twice as well only once.
   const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
   for (const _step of [...sent, 'one more']) await elsewhere.field.press('ArrowUp')

@@ -3,7 +3,7 @@ import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import { changeComposerText, getComposerText } from '../content/composer-texts'
+import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
 import type { PasteTarget } from './paste'
@@ -49,6 +49,17 @@ export function leaveEarlierPrompt(identity: DraftIdentity): void {
   const input = useComposerInputStore.getState()
   const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file))
   input.setAttachedFiles(identity, others)
+}
+
+/** Before another earlier prompt shows: one that was changed is the user's own, with its files, behind what it covers. */
+export function keepChangedPrompt(identity: DraftIdentity): void {
+  const held = getComposerText(identity)
+  if (!held.recall || held.text === held.recall.shown) return
+  const input = useComposerInputStore.getState()
+  const covered = input.setAside.get(draftKey(identity)) ?? []
+  const { text, files } = nameApart(held.text, selectAttachedFiles(input, identity), covered)
+  input.setAttachedFiles(identity, files)
+  changeComposerText(identity, { text: writtenText({ ...held, text }), recall: null })
 }
 
 /** What was deleted from a message comes into no later one, whose files may have the same names. */
