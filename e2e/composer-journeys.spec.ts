@@ -668,14 +668,14 @@ test('a file goes with its own name in the text alone, and with every place of i
       await remove()
       await expect(chat.attachments).toHaveText([/^old-data/])
       await page.keyboard.press('ControlOrMeta+z')
-      await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
+      await expect(chat.attachments).toHaveText([/^data/, /^old-data/])
     })
   }
   // Whoever begins the words anew still means the files above them.
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('Anew')
   await expect(chat.field).toHaveText('Anew')
-  await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
+  await expect(chat.attachments).toHaveText([/^data/, /^old-data/])
 })
 
 test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {

@@ -10,8 +10,11 @@ import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
 
-/** `files`: all that was made of one document; or of a whole message that has gone, which come back with the same `text` only. */
-type Removal = { key: string; files: readonly AttachedFile[]; text?: string }
+/**
+ * `files`: all that was made of one document; or of a whole message that has gone, which come back with the same `text` only. `row`: all
+ * that the message had until then.
+ */
+type Removal = { key: string; files: readonly AttachedFile[]; row: readonly AttachedFile[]; text?: string }
 
 /** Files may be large. */
 const mostRemovals = 10
@@ -39,7 +42,7 @@ function remember({ files, ...removal }: Removal): void {
 function rememberMessage(identity: DraftIdentity): void {
   const { text } = getComposerText(identity)
   const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
-  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, text })
+  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, row: files, text })
 }
 
 /** Undo, or an emptied field, ends the look at an earlier prompt. Before its text goes. */
@@ -73,7 +76,7 @@ export function removeFile(identity: DraftIdentity, { id }: AttachedFile): void 
   useComposerInputStore.getState().removeAttachedFile(id)
   const kept = selectAttachedFiles(useComposerInputStore.getState(), identity)
   const gone = files.filter((file) => !kept.includes(file))
-  remember({ key: draftKey(identity), files: gone })
+  remember({ key: draftKey(identity), files: gone, row: files })
   for (const { filename } of gone) removeCitation(identity, filename)
 }
 
@@ -82,6 +85,14 @@ export function removeCitation(identity: DraftIdentity, filename: string): void 
   const places = findAttachmentReferences(text, [filename])
   const without = places.reduceRight((left, { start, end }) => left.slice(0, start) + left.slice(end).replace(/^ /, ''), text)
   if (places.length > 0) changeComposerText(identity, { text: without })
+}
+
+/** In its place: "the first picture" is still the first. */
+function putBack(identity: DraftIdentity, { files, row }: Removal): void {
+  restoreAttachments([...files], identity)
+  const held = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  const inRow = row.flatMap(({ filename }) => held.filter((file) => file.filename === filename))
+  useComposerInputStore.getState().setAttachedFiles(identity, [...new Set([...inRow, ...held])])
 }
 
 /**
@@ -101,10 +112,7 @@ export function followCitations(identity: DraftIdentity, before: string, isInser
   const back = whole ? [whole] : [...new Set(newest.values())]
   if (back.length > 0) {
     removals = removals.filter((removal) => !back.includes(removal))
-    restoreAttachments(
-      back.flatMap((removal) => removal.files),
-      identity,
-    )
+    for (const removal of back.toReversed()) putBack(identity, removal)
   }
   if (isInsertion) return
   // A bracket that now stands behind a citation makes it look like the label of a link.
@@ -136,7 +144,7 @@ export function nameApartFrom(identity: DraftIdentity, text: string, files: read
 }
 
 /** The message from which something was copied last. A button that copies other words says nothing of it. */
-let copied: Required<Removal> | null = null
+let copied: Omit<Required<Removal>, 'row'> | null = null
 for (const type of ['copy', 'cut'])
   globalThis.document?.addEventListener(
     type,
