@@ -867,6 +867,30 @@ test('of several files with one name each goes with its own place in the text', 
   ])
 })
 
+test('beside a message that is taken back the half-written one keeps a picture of its own', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const begin = async (words: string) => {
+    await page.keyboard.type(words)
+    await chat.paste({ files: [['image.png', [...Buffer.from(words)]]] })
+    await expect(chat.attachments).toHaveCount(1)
+  }
+  await begin('First ')
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+  await begin('Half ')
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
+  await expect(chat.field).toContainText('First')
+  await chat.field.focus()
+  for (const key of ['ControlOrMeta+Home', 'Shift+End', 'Delete', 'ControlOrMeta+End']) await page.keyboard.press(key)
+  await page.keyboard.type(' again')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => readPrompts(agent, session))
+    .toMatchObject([{ text: 'First [image.png] again', files: [{ data: Buffer.from('First ').toString('base64') }] }])
+})
+
 test('a file goes with its chip also right after a reload, and from a queued message that is edited beside another one', async ({
   page,
   workspace: { agent },

@@ -131,7 +131,8 @@ function nameApart(text: string, files: readonly AttachedFile[], held: readonly 
   const newNames = new Map(named.map(({ filename }, index) => [filename, names[index]!]))
   const rename = (file: AttachedFile) => {
     const filename = newNames.get(file.filename) ?? file.filename
-    return filename === file.filename ? file : { ...file, filename, file: fileWithName(file.file, filename) }
+    // Under a new id, by which it is also stored anew.
+    return filename === file.filename ? file : { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
   }
   const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
   return { text: text.replace(/\[([^[\]]+)\]/g, cite), files: files.map(rename) }
@@ -141,6 +142,18 @@ function nameApart(text: string, files: readonly AttachedFile[], held: readonly 
 export function nameApartFrom(identity: DraftIdentity, text: string, files: readonly AttachedFile[]) {
   const others = filesKnownTo(identity).filter(({ id }) => !files.some((file) => file.id === id))
   return nameApart(text, files, others)
+}
+
+/** For a message that comes back as it was sent, and goes again as such: what is written here takes other names than its files have. */
+export function giveWay(identity: DraftIdentity, returned: readonly AttachedFile[]): void {
+  const { text, recall } = getComposerText(identity)
+  const held = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  const named = nameApart(text, held, returned)
+  if (recall || named.files.every((file, index) => file === held[index])) return
+  rememberMessage(identity)
+  useComposerInputStore.getState().setAttachedFiles(identity, [])
+  restoreAttachments(named.files, identity)
+  changeComposerText(identity, { text: named.text })
 }
 
 /** The message from which something was copied last. A button that copies other words says nothing of it. */
