@@ -668,14 +668,14 @@ test('a file goes with its own name in the text alone, and with every place of i
       await remove()
       await expect(chat.attachments).toHaveText([/^old-data/])
       await page.keyboard.press('ControlOrMeta+z')
-      await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
+      await expect(chat.attachments).toHaveText([/^data/, /^old-data/])
     })
   }
   // Whoever begins the words anew still means the files above them.
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('Anew')
   await expect(chat.field).toHaveText('Anew')
-  await expect(chat.attachments).toHaveText([/^old-data/, /^data/])
+  await expect(chat.attachments).toHaveText([/^data/, /^old-data/])
 })
 
 test('words that are moved to another chat take along the logs that were pasted among them', async ({ page, context, workspace }) => {
@@ -867,6 +867,30 @@ test('of several files with one name each goes with its own place in the text', 
   ])
 })
 
+test('beside a message that is taken back the half-written one keeps a picture of its own', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  const begin = async (words: string) => {
+    await page.keyboard.type(words)
+    await chat.paste({ files: [['image.png', [...Buffer.from(words)]]] })
+    await expect(chat.attachments).toHaveCount(1)
+  }
+  await begin('First ')
+  await page.keyboard.press('Enter')
+  await expect(chat.prompts).toHaveCount(1)
+  await agent.idle(session)
+  await begin('Half ')
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
+  await expect(chat.field).toContainText('First')
+  await chat.field.focus()
+  for (const key of ['ControlOrMeta+Home', 'Shift+End', 'Delete', 'ControlOrMeta+End']) await page.keyboard.press(key)
+  await page.keyboard.type(' again')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(() => readPrompts(agent, session))
+    .toMatchObject([{ text: 'First [image.png] again', files: [{ data: Buffer.from('First ').toString('base64') }] }])
+})
+
 test('a file goes with its chip also right after a reload, and from a queued message that is edited beside another one', async ({
   page,
   workspace: { agent },
@@ -929,6 +953,17 @@ test('an earlier prompt goes out again with its own pictures, although all have 
     await expect(chat.attachments).toHaveCount(pictures.length)
     await page.keyboard.press('Enter')
     await expect.poll(readSent).toEqual([...sent, ...sent.slice(0, index + 1)])
+    await agent.idle(session)
+  }
+  // One that was changed waits with its own while another one goes out.
+  await page.keyboard.press('ArrowUp')
+  await page.keyboard.type('Blue ')
+  for (const key of ['ControlOrMeta+Home', 'ArrowUp']) await page.keyboard.press(key)
+  for (const next of [sent[1], sent[2]]) {
+    await expect(chat.field).toContainText(next![0]!)
+    await expect(chat.attachments).toHaveCount(next!.length - 1)
+    await page.keyboard.press('Enter')
+    await expect.poll(async () => (await readSent()).at(-1)).toEqual(next)
     await agent.idle(session)
   }
   // Another browser finds them in the session, those that were sent twice as well only once.

@@ -254,7 +254,7 @@ test('dropped files are uploaded, and a dragged one is moved, each after a quest
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(await readFile(join(project, 'README.md'), 'utf8')).toBe('# Harbor\n')
 
-  const { field } = chatOf(page)
+  const { field, prompts } = chatOf(page)
   // Swiftly, so that little is heard of it in the tree.
   await drag(row(page, 'README.md'), field, { steps: 1 })
   await expect(field).toContainText('README.md')
@@ -266,6 +266,13 @@ test('dropped files are uploaded, and a dragged one is moved, each after a quest
   expect(existsSync(join(project, 'docs/added.txt'))).toBe(true)
   // A drag is no press: no file has been opened.
   await expect(panelOf(page).getByRole('tab')).toHaveText(['Files'])
+
+  // In the middle of a message, too, it is chosen already, and Enter sends.
+  await field.fill('Is  good?')
+  for (const key of ['ControlOrMeta+Home', 'ArrowRight', 'ArrowRight', 'ArrowRight']) await field.press(key)
+  await drag(row(page, 'README.md'), field, { steps: 1 })
+  await field.press('Enter')
+  await expect(prompts).toContainText('Is README.md good?')
 })
 
 test('a file that is dragged into a message for another folder is still the same file', async ({ page, context, workspace }) => {

@@ -8,6 +8,7 @@ import { isSameContent } from '../../sync/same-content'
 import { changeComposerText, getComposerText } from '../composer/content/composer-texts'
 import { takeHandoffs } from '../composer/content/handoffs'
 import { restoreAttachments } from '../composer/content/stored-attachments'
+import { giveWay } from '../composer/intake/cited-files'
 import { followPrompt } from '../sending/prompt-agent'
 import { contextDraftFromPayload } from './context-drafts'
 import { readContextPayload } from './context-payload'
@@ -16,7 +17,10 @@ import { readContextPayload } from './context-payload'
 // restored.
 
 registerPromptReturns({
-  restoreFiles: (files, { identity }) => restoreAttachments(files, identity),
+  restoreFiles(files, { identity }) {
+    giveWay(identity, files)
+    restoreAttachments(files, identity)
+  },
 
   restoreAgent: ({ messages }, { identity }) => followPrompt(identity.sessionId, { to: messages.at(-1)?.id }),
 

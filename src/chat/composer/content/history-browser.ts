@@ -12,6 +12,7 @@ import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { getQueueForTarget } from '../../../sessions/queue/message-queue-store'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { finishRestoredFiles } from '../../attachments/attach-files'
+import { citedFiles } from '../intake/attach-pasted'
 import { changeComposerText, getComposerText, subscribeComposerTexts, writtenText } from './composer-texts'
 import { readQuotes } from './message-quotes'
 import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
@@ -26,13 +27,15 @@ export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | 
   const { runtimeKey, directory, sessionId } = identity
   const sessionKey = promptHistorySessionKey(runtimeKey, directory, sessionId)
   const entries = withPromptsOfSession(usePromptHistoryStore.getState().readEntries(runtimeKey, sessionKey), sessionKey)
+  const { recall: shown } = getComposerText(identity)
+  const index = Math.min(shown?.index ?? entries.length, entries.length) + step
+  if (index < 0 || (step > 0 && !shown)) return null
+  citedFiles.get()?.keepChangedPrompt(identity)
   const held = getComposerText(identity)
-  const index = Math.min(held.recall?.index ?? entries.length, entries.length) + step
-  if (index < 0 || (step > 0 && !held.recall)) return null
   const entry = entries[index]
   const setAside = writtenText(held)
   const text = entry?.text ?? setAside
-  const setsAside = !held.recall && setAside.trim() !== ''
+  const setsAside = entry && !held.recall && setAside.trim() !== ''
   const { quotes, goal } = held.recall ?? {
     quotes: setsAside ? readQuotes(place).map(({ id }) => id) : [],
     goal: setsAside ? held.goal : undefined,

@@ -25,7 +25,9 @@ function nameApart(identity: DraftIdentity, files: readonly File[]): File[] {
 /** With a blank between it and the words around it. */
 export function insertFitted(editor: ComposerEditorHandle, text: string, { start, end }: EditorSelection = editor.getSelection()): void {
   const value = editor.getValue()
-  if (text) editor.replaceRange(start, end, fitInsertion(text, value.slice(0, start), value.slice(end)))
+  editor.setSelection(start, end)
+  // As a paste it is complete, and opens no list.
+  editor.insertText(fitInsertion(text, value.slice(0, start), value.slice(end)), { asPaste: true })
 }
 
 /** The files are cited at once. A citation whose file turns out to be none that can be read goes again, whatever the editor shows then. */

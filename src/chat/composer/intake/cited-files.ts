@@ -3,15 +3,18 @@ import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
-import { changeComposerText, getComposerText } from '../content/composer-texts'
+import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
 
-/** `files`: all that was made of one document; or of a whole message that has gone, which come back with the same `text` only. */
-type Removal = { key: string; files: readonly AttachedFile[]; text?: string }
+/**
+ * `files`: all that was made of one document; or of a whole message that has gone, which come back with the same `text` only. `row`: all
+ * that the message had until then.
+ */
+type Removal = { key: string; files: readonly AttachedFile[]; row: readonly AttachedFile[]; text?: string }
 
 /** Files may be large. */
 const mostRemovals = 10
@@ -39,7 +42,7 @@ function remember({ files, ...removal }: Removal): void {
 function rememberMessage(identity: DraftIdentity): void {
   const { text } = getComposerText(identity)
   const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
-  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, text })
+  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, row: files, text })
 }
 
 /** Undo, or an emptied field, ends the look at an earlier prompt. Before its text goes. */
@@ -49,6 +52,17 @@ export function leaveEarlierPrompt(identity: DraftIdentity): void {
   const input = useComposerInputStore.getState()
   const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file))
   input.setAttachedFiles(identity, others)
+}
+
+/** Before another earlier prompt shows: one that was changed is the user's own, with its files, behind what it covers. */
+export function keepChangedPrompt(identity: DraftIdentity): void {
+  const held = getComposerText(identity)
+  if (!held.recall || held.text === held.recall.shown) return
+  const input = useComposerInputStore.getState()
+  const covered = input.setAside.get(draftKey(identity)) ?? []
+  const { text, files } = nameApart(held.text, selectAttachedFiles(input, identity), covered)
+  input.setAttachedFiles(identity, files)
+  changeComposerText(identity, { text: writtenText({ ...held, text }), recall: null })
 }
 
 /** What was deleted from a message comes into no later one, whose files may have the same names. */
@@ -62,7 +76,7 @@ export function removeFile(identity: DraftIdentity, { id }: AttachedFile): void 
   useComposerInputStore.getState().removeAttachedFile(id)
   const kept = selectAttachedFiles(useComposerInputStore.getState(), identity)
   const gone = files.filter((file) => !kept.includes(file))
-  remember({ key: draftKey(identity), files: gone })
+  remember({ key: draftKey(identity), files: gone, row: files })
   for (const { filename } of gone) removeCitation(identity, filename)
 }
 
@@ -71,6 +85,14 @@ export function removeCitation(identity: DraftIdentity, filename: string): void 
   const places = findAttachmentReferences(text, [filename])
   const without = places.reduceRight((left, { start, end }) => left.slice(0, start) + left.slice(end).replace(/^ /, ''), text)
   if (places.length > 0) changeComposerText(identity, { text: without })
+}
+
+/** In its place: "the first picture" is still the first. */
+function putBack(identity: DraftIdentity, { files, row }: Removal): void {
+  restoreAttachments([...files], identity)
+  const held = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  const inRow = row.flatMap(({ filename }) => held.filter((file) => file.filename === filename))
+  useComposerInputStore.getState().setAttachedFiles(identity, [...new Set([...inRow, ...held])])
 }
 
 /**
@@ -90,10 +112,7 @@ export function followCitations(identity: DraftIdentity, before: string, isInser
   const back = whole ? [whole] : [...new Set(newest.values())]
   if (back.length > 0) {
     removals = removals.filter((removal) => !back.includes(removal))
-    restoreAttachments(
-      back.flatMap((removal) => removal.files),
-      identity,
-    )
+    for (const removal of back.toReversed()) putBack(identity, removal)
   }
   if (isInsertion) return
   // A bracket that now stands behind a citation makes it look like the label of a link.
@@ -112,7 +131,8 @@ function nameApart(text: string, files: readonly AttachedFile[], held: readonly 
   const newNames = new Map(named.map(({ filename }, index) => [filename, names[index]!]))
   const rename = (file: AttachedFile) => {
     const filename = newNames.get(file.filename) ?? file.filename
-    return filename === file.filename ? file : { ...file, filename, file: fileWithName(file.file, filename) }
+    // Under a new id, by which it is also stored anew.
+    return filename === file.filename ? file : { ...file, id: newAttachmentId(), filename, file: fileWithName(file.file, filename) }
   }
   const cite = (_citation: string, name: string) => `[${newNames.get(name) ?? name}]`
   return { text: text.replace(/\[([^[\]]+)\]/g, cite), files: files.map(rename) }
@@ -124,8 +144,20 @@ export function nameApartFrom(identity: DraftIdentity, text: string, files: read
   return nameApart(text, files, others)
 }
 
+/** For a message that comes back as it was sent, and goes again as such: what is written here takes other names than its files have. */
+export function giveWay(identity: DraftIdentity, returned: readonly AttachedFile[]): void {
+  const { text, recall } = getComposerText(identity)
+  const held = selectAttachedFiles(useComposerInputStore.getState(), identity)
+  const named = nameApart(text, held, returned)
+  if (recall || named.files.every((file, index) => file === held[index])) return
+  rememberMessage(identity)
+  useComposerInputStore.getState().setAttachedFiles(identity, [])
+  restoreAttachments(named.files, identity)
+  changeComposerText(identity, { text: named.text })
+}
+
 /** The message from which something was copied last. A button that copies other words says nothing of it. */
-let copied: Required<Removal> | null = null
+let copied: Omit<Required<Removal>, 'row'> | null = null
 for (const type of ['copy', 'cut'])
   globalThis.document?.addEventListener(
     type,
