@@ -117,6 +117,13 @@ test('a file that has the name comes before a setting with such a keyword, and t
   await page.keyboard.press('Escape')
   await expect(settings).toBeHidden()
   await expect(editor).toBeFocused()
+
+  // Whoever wants something done must not come to the prompt for it, where the next words would be written into that.
+  await openPalette(page, 'built-in prompts')
+  await expect(options(page).first()).toHaveText(/^Built-in prompts/)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('plan a feature')
+  await expect(options(page)).toHaveText([/^Search all messages/])
 })
 
 test('a palette that can not be fetched says so, and opens at the next try', async ({ page, expectedErrors }) => {

@@ -5,6 +5,9 @@ import { readOfferedPages } from './offered-pages'
 import type { SettingsPageEntry } from './page-registry'
 import { loadSettingsItems, readOtherWords } from './search-items'
 
+/** Their rows bear the names of what they belong to, such as "Write a commit message": whoever looks for that would change its prompt. */
+const namedAfterActions = ['shortcuts', 'magic-prompts']
+
 /** The pages and rows of the settings, as the command palette finds them. */
 export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> {
   const pages = readOfferedPages()
@@ -18,8 +21,7 @@ export async function listPaletteSettings(): Promise<readonly PaletteCommand[]> 
     keywords: () => otherWordsOf({ titleKey: page.titleKey, keywords: page.keywords.join(' ') }),
     run: () => open(page),
   })
-  // A shortcut bears the name of its command, which the palette has as well.
-  const offered = items.filter(({ page, isOffered }) => page.slug !== 'shortcuts' && (isOffered?.() ?? true))
+  const offered = items.filter(({ page, isOffered }) => !namedAfterActions.includes(page.slug) && (isOffered?.() ?? true))
   const rows = offered.map(({ id, page, titleKey, descriptionKey, keywords }): PaletteCommand => ({
     id: `settings:${page.slug}:${id}`,
     title: (t) => t(titleKey),
