@@ -31,6 +31,12 @@ test('whoever has added a model by the mouse writes on to the message', async ({
   await expect(chat.field).toHaveText('Write the changelog')
 })
 
+test('beside two models in a narrower window it still says where they work', async ({ page }) => {
+  await page.setViewportSize({ width: 1024, height: 768 })
+  const bar = await chooseModels(page, await openChat(page), ['Swift'])
+  await expect(bar.getByText('Own worktrees')).toBeInViewport({ ratio: 1 })
+})
+
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
   page,
   workspace: { agent, project },

@@ -157,7 +157,9 @@ test('what the agent asks stays under the finger until the words are there', asy
   await saveSettings(ownService())
   const { answer } = service
   const words = 'They fill several lines of a telephone. '
-  service.answer = ({ samples }) => words.repeat(Math.ceil(samples.length / 16_000))
+  // The recording may end before its first number.
+  const writeDown: typeof answer = ({ samples }) => words.repeat(Math.ceil(samples.length / 16_000))
+  service.answer = writeDown
   const session = await agent.createSession()
   await agent.client.permission.create({ sessionID: session, action: 'shell', resources: ['npm test'], save: ['npm *'] })
   const context = await browser.newContext({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
@@ -185,9 +187,10 @@ test('what the agent asks stays under the finger until the words are there', asy
   fail()
   await expect(panel).toContainText('Your recording is kept.')
   expect(await places.evaluate((seen) => [...seen])).toHaveLength(1)
-  service.answer = answer
+  service.answer = writeDown
   await press('Try again')
   await expect(panel).toBeHidden()
+  service.answer = answer
   await context.close()
 })
 

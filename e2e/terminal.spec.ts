@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Page, Request } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -538,13 +538,37 @@ test('a double click runs an action once, and neither stops it nor opens what ha
 
 test('an action that another window changes or adds is called and run as it is by now', async ({ page, workspace }) => {
   const { address, agent, project } = workspace
-  await openWindow(page, await agent.createSession())
-  for (const name of ['Deploy', 'Empty the database']) {
+  const runOf = (name: string) => page.getByRole('button', { name: `Run ${name}` }).first()
+  const change = (name: string) => {
     const body = JSON.stringify({ projectPath: project, projectActions: [{ id: 'one', name, command: 'true' }] })
     const headers = { 'content-type': 'application/json' }
-    await fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
-    await expect(page.getByRole('button', { name: `Run ${name}` }).first()).toBeVisible()
+    return fetch(`${address}/api/projects/${projectIdForPath(project)}/config`, { method: 'PUT', headers, body })
   }
+  await openWindow(page, await agent.createSession())
+  await change('Deploy')
+  await expect(runOf('Deploy')).toBeVisible()
+
+  // On a slow line an older answer may come last.
+  let letGo = () => {}
+  const isOvertaken = new Promise<void>((resolve) => (letGo = resolve))
+  const older = new Promise<Request>((resolve) => {
+    void page.route('**/api/projects/*/config', async (route) => {
+      const response = await route.fetch()
+      if ((await response.text()).includes('Clean')) {
+        resolve(route.request())
+        await isOvertaken
+      }
+      await route.fulfill({ response })
+    })
+  })
+  await change('Clean')
+  const answer = (await older).response()
+  await change('Empty the database')
+  await expect(runOf('Empty the database')).toBeVisible()
+  letGo()
+  await (await answer)!.finished()
+  await page.evaluate(() => new Promise((resolve) => requestIdleCallback(resolve)))
+  await expect(runOf('Empty the database')).toBeVisible()
 })
 
 test('an action of the project’s own folder is run, shown and stopped from a worktree', async ({ page, workspace }) => {

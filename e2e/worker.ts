@@ -17,10 +17,14 @@ type KeptByWorkers = {
  * They stand together because tests that know different ones never share a worker, nor its browser.
  */
 export const test = base.extend<object, KeptByWorkers>({
-  context: async ({ context }, provide, { testId, retry }) => {
-    await context.addInitScript(forgetFormerTest, `${testId} ${retry}`)
+  context: async ({ context }, provide, testInfo) => {
+    await context.addInitScript(forgetFormerTest, `${testInfo.testId} ${testInfo.retry}`)
     askAsWindow(context)
     await provide(context)
+    // A window saves its last changes when it closes. Left open, it would do so at the next test's server, which has the same address, or
+    // load that one's page in the midst of its test. After a failure there is none, and the report shows the page.
+    if (testInfo.errors.length > 0) return
+    await Promise.all(context.pages().map((page) => page.goto('about:blank', { timeout: 10_000 }).catch(() => null)))
   },
   server: [
     // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed

@@ -38,7 +38,7 @@ export const test = base.extend<Fixtures>({
     await provide(context)
   },
   expectedErrors: [
-    async ({ context, browserName }, provide, testInfo) => {
+    async ({ context, browserName }, provide) => {
       // When a busy server answers late, windows ask for the public list of models, which a test may not reach.
       const expected = [
         /https:\/\/models\.dev/,
@@ -64,10 +64,6 @@ export const test = base.extend<Fixtures>({
         errors.filter((error) => !expected.some((pattern) => pattern.test(error))),
         'errors in the console',
       ).toEqual([])
-      // A window saves its last changes when it closes. Left open, it would do so at the next test's server, which has the same address.
-      // After a failure there is none, and the report shows the page.
-      if (testInfo.errors.length > 0) return
-      await Promise.all(context.pages().map((page) => page.goto('about:blank', { timeout: 10_000 }).catch(() => null)))
     },
     { auto: true },
   ],

@@ -11,7 +11,6 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
-import { NameIfRoom } from '../../ui/text/name-if-room'
 import { FusionIcon } from '../fusion/fusion-icon'
 import { ModelChips } from './model-chips'
 import { addVariant, countAttempts, fitToProject, type ParallelDraft, removeVariant, switchVariant } from './parallel-draft'
@@ -67,8 +66,8 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
       )}
       <div className="flex flex-wrap items-center gap-1.5">
         <ModelChips draft={draft} directory={directory} onChange={change} />
-        {/* Its text gives way to models before it goes into a row of its own. */}
-        <span className="ms-auto flex min-w-0 flex-[1_1_3.5rem] items-center justify-end gap-0.5">
+        {/* It says where the attempts work. Where that would not fit beside the models, it has a row of its own. */}
+        <span className="ms-auto flex min-w-0 flex-[1_1_8.5rem] items-center justify-end gap-0.5">
           <Button
             variant="ghost"
             size="sm"
@@ -77,7 +76,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
             onClick={() => setOpen(true)}
           >
             {judge ? <FusionIcon /> : <Icon name="equalizer-2" />}
-            <NameIfRoom>{summary}</NameIfRoom>
+            <span className="truncate">{summary}</span>
           </Button>
           <IconButton icon="close" label={t('chat.parallel.exit')} onClick={() => leaveParallelDraft(identity)} />
         </span>

@@ -64,8 +64,9 @@ export const useSessionTabsStore = create<SessionTabs & SessionTabsActions>()((s
     closeOtherTabs: (sessionId) => change(get().tabIds.filter((id) => id === sessionId)),
 
     moveTab(draggedId, overId) {
-      const { tabIds } = get()
-      change(moveItem(tabIds, tabIds.indexOf(draggedId), tabIds.indexOf(overId)))
+      const { tabIds, previewTabId } = get()
+      // Whoever has given it a place wants it there.
+      change(moveItem(tabIds, tabIds.indexOf(draggedId), tabIds.indexOf(overId)), previewTabId === draggedId ? null : previewTabId)
     },
   }
 })

@@ -64,11 +64,13 @@ describe('opening', () => {
     expect(toggleSurface(shown, 'terminal', zones, options).zones.bottom.isOpen).toBe(false)
   })
 
-  test('a previewed file takes the place of the last one, and stays when it is opened for good', () => {
+  test('a previewed file takes the place of the last one, and stays when it is opened for good or moved', () => {
     const panel = panelWith([file('/a', true), file('/b'), file('/c', true)])
     expect(ids(panel)).toEqual(['file:/c', 'file:/b'])
     const kept = panelWith([file('/c'), file('/d', true)], {}, panel)
     expect(ids(kept)).toEqual(['file:/c', 'file:/b', 'file:/d'])
+    const moved = reorderTabs(panel, 'file:/c', 'file:/b')
+    expect(ids(openTab(moved, file('/d', true), {}))).toEqual(['file:/b', 'file:/c', 'file:/d'])
     const unsaved = openTab(panel, file('/d', true), {}, { isProtected: (tab) => tab.id === 'file:/c' })
     expect(ids(unsaved)).toEqual(['file:/c', 'file:/b', 'file:/d'])
   })

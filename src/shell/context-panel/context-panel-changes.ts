@@ -147,11 +147,12 @@ export function focusTab(panel: ContextPanelState, id: string, zones: ContextSur
   return normalizePanel(openZone({ ...panel, tabs, touchedAt }, zone, id), zones)
 }
 
-/** The moved tab takes the place that the other had. */
+/** The moved tab takes the place that the other had, and keeps it: no other file is previewed in it. */
 export function reorderTabs(panel: ContextPanelState, movedId: string, targetId: string): ContextPanelState {
   const placeOf = (id: string) => panel.tabs.findIndex((tab) => tab.id === id)
   const tabs = moveItem(panel.tabs, placeOf(movedId), placeOf(targetId))
-  return tabs === panel.tabs ? panel : { ...panel, tabs, touchedAt: Date.now() }
+  const kept = tabs.map((tab) => (tab.id === movedId ? { ...tab, preview: false } : tab))
+  return tabs === panel.tabs ? panel : { ...panel, tabs: kept, touchedAt: Date.now() }
 }
 
 /** Lets file tabs follow a file or folder that moved on disk. */

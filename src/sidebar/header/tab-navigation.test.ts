@@ -38,6 +38,17 @@ test('opened sessions take turns in the preview tab until one is pinned, and the
   expect([tabs().tabIds.length, tabs().tabIds[0]]).toEqual([30, 'a'])
 })
 
+test('a tab that was moved keeps its place, and one that only made way for it is still taken over', () => {
+  tabs().pinTab('a')
+  open('b')
+  tabs().moveTab('a', 'b')
+  open('c')
+  expect(tabs().tabIds).toEqual(['c', 'a'])
+  tabs().moveTab('c', 'a')
+  open('b')
+  expect(tabs().tabIds).toEqual(['a', 'c', 'b'])
+})
+
 test.each([
   [['a', 'b', 'c'], 'b', 'b', 'c'],
   [['a', 'b', 'old', 'unknown'], 'b', 'b', 'a'],

@@ -13,7 +13,7 @@ export type ProjectAction = ProjectSetup['projectActions'][number]
 type Loaded = { place: ActionPlace; actions: ProjectAction[] | 'failed' }
 
 /** What was read last, for whoever asks next: the list is there with the first key typed into it, and read anew meanwhile. */
-let latest: (Loaded & { runtimeKey: string }) | null = null
+let latest: (Loaded & { runtimeKey: string; askedAt: number }) | null = null
 
 function recall(place: ActionPlace | null): Loaded['actions'] | null {
   const isSame =
@@ -28,7 +28,6 @@ async function readActions(place: ActionPlace): Promise<Loaded['actions']> {
     const elsewhere = new Set(projectActions.map((action) => folderOfRuns(place, action)))
     elsewhere.delete(place.directory)
     await Promise.all([...elsewhere].map(loadFolderTerminals))
-    for (const action of projectActions) nameRun(place, action)
     return projectActions
   } catch {
     return 'failed'
@@ -48,9 +47,14 @@ export function useProjectActions(place: ActionPlace | null): { actions: Project
   const [loaded, setLoaded] = useState<Loaded | null>(null)
   const reload = useCallback(() => {
     const runtimeKey = getRuntimeKey()
+    const askedAt = performance.now()
     if (!place) return
     void readActions(place).then((actions) => {
-      if (actions !== 'failed') latest = { place, actions, runtimeKey }
+      // On a slow line an older answer may come last.
+      if (actions !== 'failed' && !(latest && latest.askedAt > askedAt)) {
+        latest = { place, actions, runtimeKey, askedAt }
+        for (const action of actions) nameRun(place, action)
+      }
       // What was read before is better than nothing.
       setLoaded({ place, actions: recall(place) ?? actions })
     })
