@@ -167,6 +167,13 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   expect(await distanceToEnd(page)).toBeLessThan(600)
   await expect(toLatest(page)).toBeHidden()
 
+  // Where it presses, words are about to be selected.
+  await page.mouse.down()
+  const top = await scrollTopOf(page)
+  await page.waitForTimeout(300)
+  expect(await scrollTopOf(page)).toBe(top)
+  await page.mouse.up()
+
   // It comes from there to the way back as well, and that works at once.
   await wheel(page, -700)
   await page.waitForTimeout(1_500)

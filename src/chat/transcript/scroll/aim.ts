@@ -8,7 +8,7 @@ export function watchAim(node: HTMLElement, signal: AbortSignal): () => boolean 
   const note = ({ type, target, timeStamp }: PointerEvent) => {
     const reached = (target as Element).closest('button, a, summary, [aria-expanded]')
     // A hand that lies on the mouse is never quite still: its small moves must not hold the view for longer, nor again and again.
-    if ((reached && (reached !== control || type === 'pointerdown')) || timeStamp - movedAt > 2 * reachingTime) aimedAt = timeStamp
+    if (type === 'pointerdown' || (reached && reached !== control) || timeStamp - movedAt > 2 * reachingTime) aimedAt = timeStamp
     control = reached
     movedAt = timeStamp
   }
