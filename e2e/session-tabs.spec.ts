@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
 import { useHost } from './hosts'
-import { togglePanel } from './panels-and-settings'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
@@ -224,4 +224,27 @@ test('Back shows the session that it leads to, whatever lay over the other one',
   await expect(page).toHaveURL(`/?session=${before}`)
   await expect(enlarge).toBeVisible()
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeInViewport()
+})
+
+test('a panel that made way for a message in a narrow window is back in a wide one, also after a look at another project', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await openWindow(page, await agent.createSession({ title: 'Boats' }))
+  await togglePanel(page, 'Notes')
+  await expect(panelOf(page)).toBeVisible()
+  await page.getByRole('textbox', { name: 'Message', exact: true }).click()
+  await page.setViewportSize({ width: 700, height: 800 })
+  await expect(panelOf(page)).toBeHidden()
+
+  const row = (title: string) => page.locator('[data-left-sidebar]').getByRole('button', { name: title })
+  await row('Lamp').click()
+  await expect(activeTab(page)).toContainText('Lamp')
+  await page.setViewportSize({ width: 1440, height: 800 })
+  await row('Boats').click()
+  await expect(panelOf(page)).toBeVisible()
 })

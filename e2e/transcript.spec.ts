@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { skipFirefox } from './engine'
+import { openDevtools, skipFirefox } from './engine'
 import { describeMessage, importLongSession, importSession, longSessionMessageId } from './long-session'
 import { expect, openWindow, test } from './workspace'
 
@@ -9,6 +9,7 @@ const transcript = (page: Page) => page.getByRole('region', { name: 'Conversatio
 const answer = (page: Page, turn: number) => page.getByRole('heading', { name: `Answer ${turn}`, exact: true })
 const toLatest = (page: Page) => page.getByRole('button', { name: 'Go to the latest message' })
 const distanceToEnd = (page: Page) => transcript(page).evaluate((node) => node.scrollHeight - node.clientHeight - node.scrollTop)
+const scrollTopOf = (page: Page) => transcript(page).evaluate((node) => node.scrollTop)
 const heightOf = (page: Page) => transcript(page).evaluate((node) => node.scrollHeight)
 
 async function wheel(page: Page, distance: number): Promise<void> {
@@ -165,6 +166,41 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   // One that was held would be left behind by all of that.
   expect(await distanceToEnd(page)).toBeLessThan(600)
   await expect(toLatest(page)).toBeHidden()
+
+  // Where it presses, words are about to be selected.
+  await page.mouse.down()
+  const top = await scrollTopOf(page)
+  await page.waitForTimeout(300)
+  expect(await scrollTopOf(page)).toBe(top)
+  await page.mouse.up()
+
+  // It comes from there to the way back as well, and that works at once.
+  await wheel(page, -700)
+  await page.waitForTimeout(1_500)
+  const wait = transcript(page).evaluate(async (node) => {
+    await new Promise((pressed) => document.addEventListener('click', pressed, { once: true }))
+    const [pressedAt, { scrollTop }] = [performance.now(), node]
+    while (node.scrollTop === scrollTop) await new Promise(requestAnimationFrame)
+    return performance.now() - pressedAt
+  })
+  await page.mouse.move(view.x + 20, view.y + 200)
+  await toLatest(page).click()
+  expect(await wait).toBeLessThan(350)
+})
+
+test('a finger presses what it touches while an answer grows', async ({ page, workspace: { agent } }) => {
+  const devtools = await openDevtools(page)
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  await agent.show(session, 'stream seconds=60 rate=100')
+  await expect.poll(() => scrollTopOf(page)).toBeGreaterThan(400)
+  const { x, y } = (await page.getByRole('button', { name: 'Copy code' }).last().boundingBox())!
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 10, y: y + 10 }] })
+  const top = await scrollTopOf(page)
+  await page.waitForTimeout(400)
+  expect(await scrollTopOf(page)).toBe(top)
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await expect.poll(() => scrollTopOf(page)).toBeGreaterThan(top + 100)
 })
 
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {

@@ -24,14 +24,13 @@ const isWriting = () => isTextEntryTarget(document.activeElement) && closest(doc
 export function followNarrowWindow(): () => void {
   /** The panel whose end brings the sidebar back, or null for two of them. */
   let madeWayFor: ContextZone | null | undefined
-  /** The panel that made way for somebody who wrote, as long as no other one has opened. */
+  /** The panel that made way for somebody who wrote, as long as none has opened in its folder. */
   let closedPanel: { directory: string; tabId: string } | null = null
   const reopenPanel = () => {
     if (!closedPanel || isChatRowNarrow()) return
     const { directory, tabId } = closedPanel
     closedPanel = null
-    const isFree = directory === getChatDirectory() && !sides.some((side) => readZone(directory, side).isOpen)
-    if (isFree) useUIStore.getState().setActiveContextPanelTab(directory, tabId)
+    useUIStore.getState().setActiveContextPanelTab(directory, tabId)
   }
   const giveBack = () => {
     const { isSidebarOpen, sidebarClosedFor, sidebarWidth, setSidebarOpen } = useUIStore.getState()
@@ -75,7 +74,8 @@ export function followNarrowWindow(): () => void {
     })
   // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
-    if (closedPanel && sides.some((side) => readZone(getChatDirectory() ?? '', side).isOpen)) closedPanel = null
+    const panelFolder = closedPanel?.directory
+    if (panelFolder !== undefined && sides.some((side) => readZone(panelFolder, side).isOpen)) closedPanel = null
     if (!isSidebarOpen || previous.isSidebarOpen || isSidebarOpenWhenWide !== null) return
     if (!isChatRowNarrow(effectiveSidebarWidth(sidebarWidth)) || !isWriting()) return
     // The end of the left one may bring back the right one, which had made way for it.
