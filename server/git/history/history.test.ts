@@ -311,6 +311,8 @@ test('commits move to another branch all together, on top of what came there whi
   put({ 'a.txt': 'unsaved' })
   const refused = await post('integration', { ...branches, commits: hashes })
   expect([refused.status, refused.body.error]).toEqual([409, expect.stringMatching(/"main" is checked out in .*project, .*"a.txt"/)])
+  // Whoever moves them works in another checkout, and commits or stashes just these files.
+  expect(refused.body).toMatchObject({ code: 'stash-over-changes', names: `"a.txt" (${room.project})` })
   expect((await plan()).waiting).toBeUndefined()
   git('checkout', '--', '.')
 

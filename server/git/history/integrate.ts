@@ -13,7 +13,7 @@ import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
-import { refuseOverwriting } from '../run/overwriting'
+import { joinNames, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 import { findUnmergedFiles, incomingMerge, requireCommitter } from './merging'
@@ -236,18 +236,13 @@ async function listChangedFiles(root: string, commits: readonly string[]): Promi
   return (await askGit(root, args, { input: `${commits.join('\n')}\n` })).split('\0').filter(Boolean)
 }
 
-const mostNames = 5
-
 /** Where the branch is checked out, if anywhere. Its files change there, so nobody may be at work on them. */
 async function requireRoom(root: string, branch: string, paths: readonly string[]): Promise<Checkout | undefined> {
   const target = await findCheckoutOf(root, branch)
   if (!target) return undefined
-  const refuse = (reason: string) => {
-    throw new HttpFailure(409, `"${branch}" is checked out in ${writePath(target.root)}, and ${reason}`, {
-      code: 'branch-at-work',
-      branch,
-      folder: writePath(target.root),
-    })
+  const folder = writePath(target.root)
+  const refuse = (reason: string, fields: Record<string, unknown> = { code: 'branch-at-work', branch, folder }) => {
+    throw new HttpFailure(409, `"${branch}" is checked out in ${folder}, and ${reason}`, fields)
   }
   const unfinished = findUnfinishedWork(target.ownData)
   if (unfinished && unfinished !== 'bisect') refuse(`a ${unfinished} is in progress there. Finish or abort it, then try again.`)
@@ -255,10 +250,16 @@ async function requireRoom(root: string, branch: string, paths: readonly string[
   const changed = (await readStatus(target)).files.flatMap(({ path, index, working_dir, nested }) => {
     // Git writes a missing file anew, and leaves the folder of a submodule as it is.
     const isHarmless = index === ' ' && (working_dir === 'D' || nested !== undefined)
-    return written.has(path) && !isHarmless ? `"${path}"` : []
+    return written.has(path) && !isHarmless ? path : []
   })
-  const names = [...changed.slice(0, mostNames), ...(changed.length > mostNames ? ['more'] : [])].join(', ')
-  if (changed.length > 0) refuse(`has changes there that are not committed: ${names}. Commit or stash them there, then try again.`)
+  if (changed.length > 0) {
+    const names = joinNames(changed)
+    refuse(`has changes there that are not committed: ${names}. Commit or stash them there, then try again.`, {
+      code: 'stash-over-changes',
+      // Whoever reads this may be in another checkout, where these files have no changes.
+      names: `${names} (${folder})`,
+    })
+  }
   return target
 }
 

@@ -180,6 +180,22 @@ test('a project in a folder of its repository has its place in each worktree, an
   ])
 })
 
+test('a project that was never committed has a folder of its own in a new worktree, not that of its neighbours', async () => {
+  room.put({ 'project/apps/web/a.ts': '' })
+  git('add', '.')
+  git('commit', '--message=Apps')
+  room.put({ 'project/apps/new/b.ts': '', 'project/first/c.ts': '' })
+  for (const place of ['apps/new', 'first']) {
+    const directory = join(room.project, place)
+    const request = { mode: 'new', branchName: `idea-${place}` }
+    const made = (await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory }, request)).body
+    const ask = { directories: [directory] }
+    const { projects } = (await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, ask)).body
+    const listed = projects[0]!.repository!.worktrees.find(({ path }) => path === made.path)
+    expect([made.folder, listed?.folder, existsSync(made.folder!)]).toEqual([join(made.path, place), join(made.path, place), true])
+  }
+})
+
 test('a worktree that goes unasked stays while a session works in it', async () => {
   const openCode = {
     request: async (path: string) => {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { tryAskGit } from '../run/run-git'
 
 // A project can be a folder in its repository. In each worktree it has the same place, or the nearest above where the branch lacks it.
@@ -14,13 +14,20 @@ export function findProjectFolder(worktree: string, pathInRoot: string): string 
   return worktree
 }
 
-/** For a worktree that has no files yet: somebody may want to be in that folder before they arrive. */
-export async function makeProjectFolder(worktree: string, pathInRoot: string): Promise<string> {
+/** For a worktree that has no files yet: somebody may want to be in that folder before they arrive. `root`: the project's own checkout. */
+export async function makeProjectFolder(worktree: string, root: string, project: string): Promise<string> {
+  const pathInRoot = relative(root, project)
   for (let place = pathInRoot; place && place !== '.'; place = dirname(place)) {
-    const { isFine, output } = await tryAskGit(worktree, ['cat-file', '-t', `HEAD:${place.replaceAll('\\', '/')}`])
-    if (!isFine || output.trim() !== 'tree') continue
+    // A project that was never committed lies nowhere else in this branch: it begins with an empty folder.
+    const isHere = (await isCommitted(worktree, place)) || (place === pathInRoot && !(await isCommitted(root, place)))
+    if (!isHere) continue
     await mkdir(join(worktree, place), { recursive: true })
     return join(worktree, place)
   }
   return worktree
+}
+
+async function isCommitted(checkout: string, folder: string): Promise<boolean> {
+  const { isFine, output } = await tryAskGit(checkout, ['cat-file', '-t', `HEAD:${folder.replaceAll('\\', '/')}`])
+  return isFine && output.trim() === 'tree'
 }

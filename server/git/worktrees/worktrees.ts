@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { basename, dirname, join, relative } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import type { z } from 'zod'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { CreatedWorktree, RemoveWorktreeRequest, WorktreeBootstrap, WorktreeEntry } from '../../../src/contract/git'
@@ -223,7 +223,7 @@ export class Worktrees implements WorktreeKeeper {
       if (source.branchBackup) await tryGit(root, ['branch', '--move', source.branchBackup, branch])
       throw error
     }
-    const folder = await makeProjectFolder(path, relative(root, project))
+    const folder = await makeProjectFolder(path, root, project)
     await this.book.change(path, {
       startCommit: (await findCommit(path, 'HEAD')) ?? undefined,
       ownBranch: start && branch,
