@@ -38,7 +38,7 @@ import { SelectionOfferStore } from './selection-offer-store'
 import { SelectionButton } from '../../kit/quotes/selection-button'
 import { setHighlight } from '../../kit/quotes/text-highlights'
 import { useCommentKeys } from '../../kit/quotes/use-comment-keys'
-import { useIsBelowPanel } from '../../kit/quotes/use-in-sight'
+import { useIsCovered } from '../../kit/quotes/use-in-sight'
 import { useSelectedQuote } from '../../kit/quotes/use-selected-quote'
 
 const CommentEditorInput = lateView(() => import('../../kit/editor/comment-editor-input').then((module) => module.CommentEditorInput))
@@ -212,7 +212,7 @@ function QuoteComment({ store, range, state, onDone, onReopen }: QuoteCommentPro
   return (
     <AnchoredLayer
       ref={layerRef}
-      hidden={useIsBelowPanel(range)}
+      hidden={useIsCovered(range)}
       role="dialog"
       aria-label={t('chat.textSelection.comment')}
       className="w-90 max-w-[calc(100vw-1rem)] items-end gap-1"

@@ -9,8 +9,8 @@ export function useInSight(range: Range | undefined | null): boolean {
   return useSyncExternalStore(range ? watchLayout : watchNothing, () => !!range && isRangeSeen(range))
 }
 
-/** Panels leave no room for the chat in narrow windows. What floats above its words goes with them, and comes back. */
-export function useIsBelowPanel(range: Range | undefined): boolean {
+/** A page lies over the chat, and in narrow windows a panel. What floats above its words goes with them, and comes back. */
+export function useIsCovered(range: Range | undefined): boolean {
   return useSyncExternalStore(range ? watchLayout : watchNothing, () => !!range?.startContainer.parentElement?.closest('[inert]'))
 }
 
