@@ -2,10 +2,13 @@ import AxeBuilder from '@axe-core/playwright'
 import { expect, type Locator, type Page } from '@playwright/test'
 import { isChromium } from './engine'
 
-/** What is fading in has too little contrast until it is there. What moves with a scroll position never ends. */
+/** What is fading in has too little contrast until it is there. What moves with a scroll position, or below a page, never ends. */
 async function finishMotion(): Promise<void> {
   const isEnding = ({ playState, effect, timeline }: Animation) =>
-    playState === 'running' && effect?.getTiming().iterations !== Infinity && timeline === document.timeline
+    playState === 'running' &&
+    effect?.getTiming().iterations !== Infinity &&
+    timeline === document.timeline &&
+    (effect as KeyframeEffect).target?.checkVisibility()
   const ending = document.getAnimations().filter(isEnding)
   await Promise.allSettled(ending.map(({ finished }) => finished))
 }

@@ -119,6 +119,7 @@ test('a comment that was given up by mistake comes back with its picture, also w
   await begin('Amounts')
   await page.keyboard.type('And these')
   await undo.click()
+  await expect(undo).toHaveCount(0)
   await expect(field).toContainText('Like this')
   await page.keyboard.type('one')
   await page.keyboard.press('Escape')
@@ -131,6 +132,49 @@ test('a comment that was given up by mistake comes back with its picture, also w
   await expect(chat.attachments).toHaveCount(1)
   await chat.send('See above')
   await expect(chat.prompts.last()).toContainText(/And these.*Like this.*one/)
+})
+
+test('in a narrow window comments stay below the panel that covers the chat, and what Escape took from one that waits comes back', async ({
+  page,
+  workspace: { agent },
+}) => {
+  await page.setViewportSize({ width: 390, height: 800 })
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chat = chatOf(page)
+  await chat.ready()
+  const column = page.locator('[data-chat-column="main"]')
+  const comment = commentOf(page)
+  const undo = page.getByRole('button', { name: 'Undo' })
+
+  await select(column, 'two decimals')
+  await page.getByRole('button', { name: 'Comment', exact: true }).click()
+  await page.keyboard.type('Like this')
+  await togglePanel(page, 'Notes')
+  await expect(comment).toBeHidden()
+  await togglePanel(page, 'Notes')
+  await comment.getByRole('textbox').press('Escape')
+  await togglePanel(page, 'Notes')
+  await undo.dblclick()
+  await expect(comment).toBeHidden()
+  await togglePanel(page, 'Notes')
+
+  const { x, y } = await placeOf(column, 'two decimals')
+  await page.mouse.move(x, y, { steps: 2 })
+  await comment.getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type(' one')
+  await page.keyboard.press('Escape')
+  await expect(comment).toHaveText('Like this')
+  await undo.click()
+  await chat.card.getByRole('button', { name: 'Quotes 1' }).click()
+  await page.getByRole('group', { name: 'Quotes' }).getByRole('button', { name: 'Edit comment' }).click()
+  await page.keyboard.type(' here')
+  await page.keyboard.press('Escape')
+  await undo.click()
+  await chat.send('See above')
+  await expect(chat.prompts.last()).toContainText('Like this one here')
 })
 
 test('with a side conversation unfolded a quote shows there, and a prompt that is taken back goes to the session itself', async ({

@@ -259,6 +259,15 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)
     await expect.poll(readEntry, patience).toMatchObject({ applicable: true })
+    const as = { as: 'changes', removeAfterwards: false }
+
+    // The user has not committed this file, and keeps it when it is discarded there.
+    await inSpace('git checkout --quiet a.txt')
+    expect(await ofSpace('POST', '/apply', as)).toMatchObject({ applied: { status: 'applied' } })
+    expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n?? morvalen-demo/\n?? ready\n', 'one\ntwo\nthree\n'])
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0 })
+    await ofSpace('DELETE', '/apply')
+
     await inSpace(
       'rm b.txt ready; echo "TWO, twice" > a.txt; ln -s /etc/passwd link; chmod +x a.txt; git init --quiet inner; echo e > lib/d.txt; rm -r folder; echo file > folder; echo x > "two\nlines"',
     )
@@ -280,7 +289,6 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await inSpace('rm .git/info/attributes')
 
     writeFileSync(join(project, 'b.txt'), 'changed meanwhile\n')
-    const as = { as: 'changes', removeAfterwards: false }
     expect(await ofSpace('POST', '/apply', as)).toMatchObject({
       code: 'changes_do_not_apply',
       details: { changedMeanwhile: { paths: ['b.txt'] } },

@@ -14,6 +14,9 @@ import { noteHindrance, unmarkStash } from './stash-marks'
 /** Git names "everything" by a pattern here. Taken for the name of a file, it would leave the new files where they are. */
 const variables = { GIT_LITERAL_PATHSPECS: '0' }
 
+/** The paths come by the input. */
+const listed = ['--pathspec-from-file=-', '--pathspec-file-nul']
+
 /** Each look into a stash starts a process. */
 const mostCounts = 100
 
@@ -94,17 +97,48 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   const first = await tryApplying('--index')
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
   const result = isIndexInTheWay ? await tryApplying() : first
-  const hasConflicts = !result.isFine && (await findUnmergedFiles(root)).length > 0
-  if (!result.isFine && !hasConflicts) throw describeRefusal(result, signal)
+  const isInConflict = !result.isFine && (await findUnmergedFiles(root)).length > 0
+  if (!result.isFine && !isInConflict) throw describeRefusal(result, signal)
+  const hasConflicts = isInConflict && !(await keepSuccessors(root, commit))
   if (newFiles?.length) {
-    const from = ['--worktree', `--source=${commit}^3`, '--pathspec-from-file=-', '--pathspec-file-nul']
-    await runChange(root, [...withoutHooks, 'restore', ...from], { input: newFiles.join('\0') })
+    await runChange(root, [...withoutHooks, 'restore', '--worktree', `--source=${commit}^3`, ...listed], { input: newFiles.join('\0') })
   }
   await unmarkStash(checkout, commit)
   if (hasConflicts) {
     throw new HttpFailure(409, stashConflict, { code: 'stash-conflict' })
   }
   if (isRemoved) await runChange(root, ['stash', 'drop', await findStash(root, commit)], { variables })
+}
+
+/**
+ * Ends the conflicts with files that have come of the stash's own versions, as in a branch that began with the same changes. Answers
+ * whether no other one is left.
+ */
+async function keepSuccessors(root: string, commit: string): Promise<boolean> {
+  const stages = await askGit(root, ['ls-files', '--unmerged', '-z'])
+  const successors: string[] = []
+  // Where both sides have the file: 2 is what was here, 3 what the stash has.
+  for (const [, path = '', hash = ''] of stages.matchAll(/\w+ 2\t([^\0]+)\0\d+ (\w+) 3\t/g)) {
+    if (await isPredecessor(root, commit, { path, hash })) successors.push(path)
+  }
+  if (successors.length === 0) return false
+  const unstage = (input: string) => runChange(root, ['reset', '--quiet', ...listed], { input })
+  await runChange(root, [...withoutHooks, 'checkout', '--ours', ...listed], { input: successors.join('\0') })
+  await unstage(successors.join('\0'))
+  if ((await findUnmergedFiles(root)).length > 0) return false
+  // At a conflict git stages all other files. Of them only those are to be staged that were.
+  await unstage(await askGit(root, ['diff', '--name-only', '--no-renames', '-z', `${commit}^`, commit, '--']))
+  await tryChange(root, ['read-tree', '-i', '-m', '--aggressive', `${commit}^`, 'HEAD', `${commit}^2`])
+  const changedByBoth = await findUnmergedFiles(root)
+  if (changedByBoth.length > 0) await unstage(changedByBoth.join('\0'))
+  return true
+}
+
+/** Whether the file that is here now has come of this version, by commits that the stash was made without. */
+async function isPredecessor(root: string, commit: string, { path, hash }: { path: string; hash: string }): Promise<boolean> {
+  const args = ['log', '--format=', '--raw', '--no-abbrev', '--no-renames', `${commit}^..HEAD`, '--', path]
+  const { output } = await tryAskGit(root, args)
+  return new RegExp(`^:\\d+ \\d+ \\w+ ${hash} `, 'm').test(output)
 }
 
 /** Git lists the files that it would have to write over. */
@@ -123,7 +157,8 @@ async function findNewFiles(root: string, commit: string): Promise<string[] | nu
   const files = new Map([...output.matchAll(/\d+ \w+ ([0-9a-f]+)\t([^\0]+)\0/g)].map(([, hash = '', path = '']) => [path, hash]))
   for (const place of findPlaces(root, [...files.keys()])) {
     const { output: hash } = await tryAskGit(root, ['hash-object', '--', place])
-    if (hash.trim() !== files.get(place)) {
+    const stashed = files.get(place)
+    if (hash.trim() !== stashed && !(stashed && (await isPredecessor(root, commit, { path: place, hash: stashed })))) {
       throw new HttpFailure(409, `Nothing was changed, because "${place}" is here already. Rename it or move it away, then try again.`, {
         code: 'stash-in-the-way',
         name: place,

@@ -117,6 +117,27 @@ test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) =
   },
 )
 
+test.each([[['staged.txt']], [['staged.txt', 'both.txt']]])(
+  'changes that a merged branch began with come back as what became of them there, with %j staged',
+  async (staged) => {
+    const mine = { 'both.txt': 'early\nTODO\n', 'new.txt': 'TODO\n' }
+    git('switch', '--create=begun')
+    commit('What was not committed', mine)
+    commit('Done', { 'both.txt': 'early\ndone\n', 'new.txt': 'done\n' })
+    git('switch', 'main')
+    put({ ...mine, 'edited.txt': 'mine\n', 'staged.txt': 'staged\n' })
+    git('add', ...staged)
+    put({ 'staged.txt': 'edited\n' })
+    expect((await post<MergeResult>('merge', { branch: 'begun', stash: 'Before' })).body).toEqual({ conflict: false, conflictFiles: [] })
+    expect([git('diff', '--name-only', 'begun'), git('status', '--porcelain'), git('show', ':staged.txt'), git('stash', 'list')]).toEqual([
+      'edited.txt\nstaged.txt',
+      'M edited.txt\nMM staged.txt',
+      'staged',
+      '',
+    ])
+  },
+)
+
 test('changes wait for the commit of a merge that git leaves to the user', async () => {
   git('config', 'branch.main.mergeOptions', '--no-commit')
   put({ 'staged.txt': 'mine\none\n' })

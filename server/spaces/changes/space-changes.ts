@@ -68,7 +68,8 @@ export class SpaceChanges {
     const state = await this.#read(id)
     const { start, base, undo, writing } = this.keeper.book.require(id)
     const repository = this.keeper.book.repositoryOf(id)
-    const [all, sinceLast] = await Promise.all([repository.compare(start, state.tree), repository.compare(base!.tree, state.tree)])
+    const all = await repository.compare(start, state.tree)
+    const sinceLast = await repository.compare(base!.tree, await repository.keepUncommitted(start, state.tree))
     const project = await this.#projectOf(id)
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
     const refused = await findRefused(
@@ -125,13 +126,15 @@ export class SpaceChanges {
       throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
-      const base = this.keeper.book.require(id).base!
-      if (base.tree === to.tree) return { status: 'nothing_to_apply' }
+      const { base, start } = this.keeper.book.require(id)
+      const repository = this.keeper.book.repositoryOf(id)
+      const tree = await repository.keepUncommitted(start, to.tree)
+      if (base!.tree === tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
-      const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree: to.tree } }
-      const writing = await prepareWriting(project, this.keeper.book.repositoryOf(id), {
-        from: base.tree,
-        to: to.tree,
+      const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree } }
+      const writing = await prepareWriting(project, repository, {
+        from: base!.tree,
+        to: tree,
         folder: this.#folderOf(id, note.id),
       })
       // Whenever the server ends from here on, the next one can take back what was written.

@@ -22,7 +22,8 @@ const nobody = {
   GIT_COMMITTER_EMAIL: 'space@morvalen.invalid',
 }
 
-export type ChangedPath = { path: string; status: string; from: { mode: string; id: string }; to: { mode: string; id: string } }
+type Version = { mode: string; id: string }
+export type ChangedPath = { path: string; status: string; from: Version; to: Version }
 
 const repositoryMode = '160000'
 const isOfRepository = ({ from, to }: ChangedPath) => to.mode === repositoryMode || from.mode === repositoryMode
@@ -120,11 +121,38 @@ export class SpaceRepository {
   }
 
   /** Inner repositories that the space began with stay as they were. */
-  async #leaveOut(commit: string, changes: readonly ChangedPath[]): Promise<string> {
+  #leaveOut(commit: string, changes: readonly ChangedPath[]): Promise<string> {
+    const versions = changes.map(({ path, from }) => ({ path, id: from.id, mode: from.mode === repositoryMode ? repositoryMode : '0' }))
+    return this.#replace(commit, versions)
+  }
+
+  /**
+   * This state as the project takes it. What its user had not committed when the space began is nowhere else: where it was thrown away
+   * in the space, the project keeps it.
+   */
+  async keepUncommitted(start: string, tree: string): Promise<string> {
+    const [uncommitted, changes] = await Promise.all([this.compare('HEAD', start), this.compare(start, tree)])
+    const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
+    const newFiles = new Set(changes.flatMap(({ status, to }) => (status === 'A' ? to.id : [])))
+    const isThrownAway = ({ path, from, to }: ChangedPath) => {
+      const former = committed.get(path)
+      // It may only have been moved.
+      return former?.id === to.id && former.mode === to.mode && !newFiles.has(from.id)
+    }
+    const wanted = changes.filter((change) => !isThrownAway(change))
+    if (wanted.length === changes.length) return tree
+    return this.#replace(
+      start,
+      wanted.map(({ path, to }) => ({ path, ...to })),
+    )
+  }
+
+  /** Answers the tree of this state with other versions of some files. */
+  async #replace(commit: string, versions: readonly (Version & { path: string })[]): Promise<string> {
     const variables = { GIT_INDEX_FILE: join(this.folder, `index-${randomBytes(4).toString('hex')}`) }
     try {
       await runGit(this.folder, ['read-tree', commit], { variables })
-      const input = changes.map(({ path, from }) => `${from.mode === repositoryMode ? repositoryMode : '0'} ${from.id}\t${path}\0`).join('')
+      const input = versions.map(({ path, mode, id }) => `${mode} ${id}\t${path}\0`).join('')
       await runGit(this.folder, ['update-index', '--replace', '-z', '--index-info'], { variables, input })
       return (await runGit(this.folder, ['write-tree'], { variables })).trim()
     } finally {

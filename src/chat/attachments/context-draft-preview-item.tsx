@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
+import { offerUndo } from '../../kit/editor/offer-undo'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { ChipButton } from './attachment-chips'
@@ -45,9 +46,12 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
   const end = (saves: boolean) => {
     if (!isOpen.current) return
     isOpen.current = false
-    if (saves && text !== draft.text) onSaveComment?.(text)
-    if (saves) void imagePaste.attachCitedImages(place.identity, text)
-    else imagePaste.discardPastedImages()
+    const save = () => {
+      if (text !== draft.text) onSaveComment?.(text)
+      void imagePaste.attachCitedImages(place.identity, text)
+    }
+    if (saves) save()
+    else if (text.trim() !== draft.text) offerUndo('inlineComment.toast.discarded', save)
     onEndEdit()
   }
 

@@ -3,6 +3,7 @@ import { registerCommentField } from '../../sessions/drafts/save-open-comments'
 import type { TranscriptModel } from '../transcript/turns/transcript-model'
 import { rectOfRange } from '../../kit/quotes/anchored-layer'
 import type { ContextMarkPublisher } from './context-marks'
+import { useIsCovered } from '../../kit/quotes/use-in-sight'
 import { isPointInRange } from '../../kit/quotes/quote-ranges'
 import { findQuoteSource } from './quote-source'
 import { SelectionCommentPopover } from './selection-comment-popover'
@@ -106,11 +107,14 @@ export function ChatCommentMarkLayer({ store, scrollNode, ...transcript }: ChatC
     }
   }, [scrollNode, hasMarks, ranges])
 
+  const isCovered = useIsCovered(ranges.get(markId ?? ''))
+
   if (!open || !mark) return null
   return (
     <SelectionCommentPopover
       key={mark.id}
       ref={popoverRef}
+      hidden={isCovered}
       getAnchorRect={getAnchorRect}
       onAnchorLost={isChanged ? undefined : close}
       comment={mark.comment}

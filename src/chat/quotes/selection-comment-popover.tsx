@@ -5,9 +5,10 @@ import { IconButton } from '../../ui/icon-button'
 import { isImeComposing } from '../../ui/ime-composing'
 import { useSharedRef } from '../../ui/shared-ref'
 import { goOnAtEnd } from '../../ui/text-entry'
+import { offerUndo } from '../../kit/editor/offer-undo'
 import { AnchoredLayer } from '../../kit/quotes/anchored-layer'
 
-type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'getAnchorRect' | 'onAnchorLost'> & {
+type SelectionCommentPopoverProps = Pick<ComponentProps<typeof AnchoredLayer>, 'ref' | 'hidden' | 'getAnchorRect' | 'onAnchorLost'> & {
   comment: string
   /** What is being written in its place. Null while it is only read. */
   text: string | null
@@ -23,10 +24,14 @@ export function SelectionCommentPopover({ comment, text, onTextChange, onSave, o
     onSave(written.trim())
     onTextChange(null)
   }
+  const cancel = (written: string) => {
+    onTextChange(null)
+    if (written.trim() !== comment) offerUndo('inlineComment.toast.discarded', () => onSave(written.trim()))
+  }
   return (
     <AnchoredLayer role="dialog" aria-label={t('chat.textSelection.comment')} className="max-w-[min(360px,80vw)] items-end" {...layer}>
       {text !== null ? (
-        <CommentField text={text} onChange={onTextChange} onSave={save} onCancel={() => onTextChange(null)} />
+        <CommentField text={text} onChange={onTextChange} onSave={save} onCancel={cancel} />
       ) : (
         <>
           {comment && (
@@ -47,7 +52,7 @@ export function SelectionCommentPopover({ comment, text, onTextChange, onSave, o
   )
 }
 
-type CommentFieldProps = { text: string; onChange(text: string): void; onSave(text: string): void; onCancel(): void }
+type CommentFieldProps = { text: string; onChange(text: string): void; onSave(text: string): void; onCancel(text: string): void }
 
 function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
   const { t } = useI18n()
@@ -63,7 +68,7 @@ function CommentField({ text, onChange, onSave, onCancel }: CommentFieldProps) {
     event.preventDefault()
     event.stopPropagation()
     if (saves) onSave(text)
-    else onCancel()
+    else onCancel(text)
   }
   return (
     <>

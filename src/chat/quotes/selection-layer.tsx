@@ -17,6 +17,7 @@ import { selectionButtons } from '../../shell/chat/selection-buttons'
 import { getShortcutBinding } from '../../shell/shortcuts/actions'
 import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { useUIStore } from '../../shell/ui-store'
+import { isSessionInSight } from '../../sync/activity/viewed-sessions'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 import { keepKeysAhead } from '../../ui/keys-ahead'
@@ -37,6 +38,7 @@ import { SelectionOfferStore } from './selection-offer-store'
 import { SelectionButton } from '../../kit/quotes/selection-button'
 import { setHighlight } from '../../kit/quotes/text-highlights'
 import { useCommentKeys } from '../../kit/quotes/use-comment-keys'
+import { useIsCovered } from '../../kit/quotes/use-in-sight'
 import { useSelectedQuote } from '../../kit/quotes/use-selected-quote'
 
 const CommentEditorInput = lateView(() => import('../../kit/editor/comment-editor-input').then((module) => module.CommentEditorInput))
@@ -71,8 +73,8 @@ export function ChatSelectionLayer({ scrollNode }: { scrollNode: HTMLElement | n
       leave()
       setCommented(commented)
       store.open(state.scope, state.quote, state.text, state.images)
-      // Without its words on the page, as in another chat, it waits in its composer.
-      if (rectOfRange(commented)) keepKeysAhead()
+      // Without its words in sight, as in another chat, it waits in its composer.
+      if (sessionId && rectOfRange(commented) && isSessionInSight(directory, sessionId)) keepKeysAhead()
       else store.attach()
     }
     field = <QuoteComment key={state.generation} {...{ store, state }} range={commented} onDone={focusInput} onReopen={reopen} />
@@ -210,6 +212,7 @@ function QuoteComment({ store, range, state, onDone, onReopen }: QuoteCommentPro
   return (
     <AnchoredLayer
       ref={layerRef}
+      hidden={useIsCovered(range)}
       role="dialog"
       aria-label={t('chat.textSelection.comment')}
       className="w-90 max-w-[calc(100vw-1rem)] items-end gap-1"

@@ -31,7 +31,6 @@ export function createPastedImages(keeper?: ImageKeeper) {
   return {
     pendingFilenames: pendingFilenames as ReadonlySet<string>,
     add,
-    discardPastedImages,
 
     /** The edit that takes the place of the paste; null when there is no image in it. `identity`: the composer that the comment is for. */
     takePastedImages(identity: DraftIdentity, data: DataTransfer, text: string, { start, end }: EditorSelection) {

@@ -35,7 +35,7 @@ export function watchLayout(look: () => void, layer?: Element): () => void {
   const changes = new MutationObserver((records) => {
     if (records.some(({ target }) => !layer?.contains(target))) lookSoon()
   })
-  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ['style', 'class'] })
+  changes.observe(document.body, { subtree: true, childList: true, characterData: true, attributeFilter: ['style', 'class', 'inert'] })
   return () => {
     listeners.abort()
     changes.disconnect()

@@ -9,6 +9,11 @@ export function useInSight(range: Range | undefined | null): boolean {
   return useSyncExternalStore(range ? watchLayout : watchNothing, () => !!range && isRangeSeen(range))
 }
 
+/** A page lies over the chat, and in narrow windows a panel. What floats above its words goes with them, and comes back. */
+export function useIsCovered(range: Range | undefined): boolean {
+  return useSyncExternalStore(range ? watchLayout : watchNothing, () => !!range?.startContainer.parentElement?.closest('[inert]'))
+}
+
 function isRangeSeen(range: Range): boolean {
   const rect = rectOfRange(range)
   // Words that were drawn anew are selected again. Lines of a long change that are scrolled away leave the page.

@@ -1,0 +1,50 @@
+import { mkdirSync, mkdtempSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, test } from 'vitest'
+import { requireCheckout } from '../../git/checkout'
+import { runTestGit } from '../../git/test-git'
+import { SpaceRepository } from './space-repository'
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'morvalen-states-')))
+const root = join(folder, 'project')
+const git = (...args: string[]) => runTestGit(root, '-c', 'user.name=Ada', '-c', 'user.email=ada@example.org', ...args)
+const put = (name: string, text: string) => writeFileSync(join(root, name), text)
+const remove = (name: string) => rmSync(join(root, name))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+test('the project keeps what its user had not committed and somebody threw away in the space', async () => {
+  runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
+  for (const name of ['edited', 'deleted', 'committed']) put(name, name)
+  git('add', '--all')
+  git('commit', '--quiet', '--message=First')
+  put('edited', 'mine')
+  remove('deleted')
+  for (const name of ['new', 'moved', 'was-file']) put(name, `my ${name}`)
+  const repository = new SpaceRepository(join(folder, 'repository'))
+  const start = await repository.create(await requireCheckout(root), 'uncommitted')
+
+  // Thrown away.
+  put('edited', 'edited')
+  put('deleted', 'deleted')
+  remove('new')
+  // The work of an agent.
+  remove('committed')
+  remove('was-file')
+  for (const name of ['folder', 'was-file']) mkdirSync(join(root, name))
+  renameSync(join(root, 'moved'), join(root, 'folder/moved'))
+  put('was-file/now', 'now')
+  git('add', '--all')
+  git('commit', '--quiet', '--message=Space')
+  runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
+
+  const kept = await repository.keepUncommitted(start, await repository.readTree('FETCH_HEAD'))
+  const changes = await repository.compare(start, kept)
+  expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
+    'D committed',
+    'A folder/moved',
+    'D moved',
+    'D was-file',
+    'A was-file/now',
+  ])
+})
