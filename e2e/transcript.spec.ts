@@ -203,6 +203,22 @@ test('a finger presses what it touches while an answer grows', async ({ page, wo
   await expect.poll(() => scrollTopOf(page)).toBeGreaterThan(top + 100)
 })
 
+test('a command that is opened just above the message field shows what it writes', async ({ page, workspace: { agent } }) => {
+  const sessionID = await importLongSession(agent, 40)
+  await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
+  await openWindow(page, sessionID)
+  await agent.show(sessionID, 'slow-command')
+  const command = transcript(page).getByRole('button', { name: /Shell Command/ })
+  await expect(command).toBeInViewport()
+  await untilAtRest(page)
+  await command.click()
+  await expect(page.getByText('15 to go')).toBeAttached()
+  const composer = page.getByRole('region', { name: 'Composer' })
+  const room = async () => (await composer.boundingBox())!.y - (await command.boundingBox())!.y
+  await expect.poll(room).toBeGreaterThan(150)
+  await expect(command).toBeInViewport()
+})
+
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
   skipFirefox(page, 'a test scrolls what it clicks to the middle there')
   await openWindow(page, await importLongSession(workspace.agent, 600))

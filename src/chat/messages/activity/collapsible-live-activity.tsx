@@ -1,4 +1,4 @@
-import { findTranscriptScroller, holdElementPosition } from '../../transcript/scroll/hold-position'
+import { findTranscriptScroller, findViewEnd, holdElementPosition } from '../../transcript/scroll/hold-position'
 import { CollapsibleBlock, type CollapsibleBlockProps } from '../parts/collapsible-block'
 
 type CollapsibleLiveActivityProps = Pick<CollapsibleBlockProps, 'id' | 'expanded' | 'animateOnMount' | 'children'> & {
@@ -40,9 +40,6 @@ function keepAnswer(block: HTMLElement, close: () => void): (() => void) | null 
   const answer = block.nextElementSibling
   if (undo || !scroller || !answer) return undo
   const { top } = answer.getBoundingClientRect()
-  const view = scroller.getBoundingClientRect()
-  // The composer floats over the end of the view.
-  const end = view.bottom - (parseFloat(getComputedStyle(scroller).scrollPaddingBottom) || 0)
-  if (top < (view.top + end) / 2) holdElementPosition(scroller, answer, top)
+  if (top < (scroller.getBoundingClientRect().top + findViewEnd(scroller)) / 2) holdElementPosition(scroller, answer, top)
   return null
 }

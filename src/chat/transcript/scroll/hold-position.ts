@@ -13,6 +13,11 @@ export function findTranscriptScroller(element: Element): HTMLElement | null {
   return element.closest<HTMLElement>('[data-scrollbar="chat"]')
 }
 
+/** Where what is in sight ends: the composer floats over the last part of the view. */
+export function findViewEnd(scroller: Element): number {
+  return scroller.getBoundingClientRect().bottom - (parseFloat(getComputedStyle(scroller).scrollPaddingBottom) || 0)
+}
+
 /**
  * Keeps the element's top at this height of the window while the layout changes, unless the reader scrolls or the view
  * follows the end. Answers how to let go sooner.

@@ -5,7 +5,7 @@ import { watchAim } from './aim'
 import { createComposerKeyboardFollow } from './composer-keyboard-follow'
 import { keepFocus } from './focus-keeper'
 import { createFollowHolds, nextGlideTop } from './follow-step'
-import { enterPositionHold } from './hold-position'
+import { enterPositionHold, findViewEnd } from './hold-position'
 import { PlaceKeeper, type ScrollElements } from './place-keeper'
 import { findSelectedElement, listenToReader } from './reader-intent'
 import { describePlace, findPlaceElement, type ReadingPlace } from './reading-places'
@@ -37,6 +37,8 @@ const atEndTolerance = 24
 const settleTime = 400
 /** By then the page has done what follows from an input: a card has opened, the view has moved. A busy page takes its frames. */
 const [responseTime, responseFrames] = [300, 8]
+/** With less of it in sight, what was opened can't be read. */
+const leastOpened = 100
 
 /** The one authority over a transcript's scroll position: it follows the end, or else keeps the reader's place. */
 export class TranscriptScroller {
@@ -256,21 +258,25 @@ export class TranscriptScroller {
     if (keeper.top - top > viewHeight / 2) this.#signal('moved')
   }
 
-  /** Following pauses, and goes on by itself where the end is no farther away afterwards. */
+  /** Following pauses, and goes on by itself where the end is no farther away afterwards, or what opened would be out of sight. */
   #attend(element: Element): void {
     this.sync()
     if (!this.#attached) return
     const { node, keeper } = this.#attached
-    const { top } = element.getBoundingClientRect()
+    const { top, bottom } = element.getBoundingClientRect()
     const view = node.getBoundingClientRect()
     if (top >= view.top && top < view.bottom) keeper.prefer(element)
     if (!this.state.getState().isPinned) return
     this.releaseAutoFollow()
     this.#isAttending = true
     const distance = keeper.end - keeper.top
+    const opensOutOfSight = element.ariaExpanded === 'false' && findViewEnd(node) - bottom < leastOpened
     const resume = () => {
       this.#isAttending = false
-      if (keeper.end - keeper.top > distance + 1) return
+      const grown = keeper.end - keeper.top - distance
+      if (grown > 1 && !opensOutOfSight) return
+      const half = node.clientHeight / 2
+      if (grown > half) return node.scrollBy({ top: half, behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
       if (findSelectedElement(node)) {
         this.#stopAttending = afterResponse(resume)
         return
