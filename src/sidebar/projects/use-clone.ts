@@ -87,6 +87,6 @@ function describeFailure(error: unknown): { sentence: string; detail?: string } 
   if (operation && !hasOperationEnded(operation)) return { sentence: translateNow('directoryExplorerDialog.clone.unknown') }
   const code = operation?.error?.code
   if (code === 'UNKNOWN_HOST') return { sentence: translateNow('directoryExplorerDialog.clone.untrusted') }
-  const kind = code === 'AUTHENTICATION_REQUIRED' ? 'noAccess' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
+  const kind = code === 'AUTHENTICATION_REQUIRED' ? 'accessRefused' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
   return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: explainFailure(error) }
 }
