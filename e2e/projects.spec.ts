@@ -51,7 +51,8 @@ test('folders become projects by keyboard: one that is there, a new one, several
   for (const key of ['ControlOrMeta+k', 'p']) await page.keyboard.press(key)
   await page.getByRole('option', { name: 'Add a project' }).click()
   await expect(path).toBeFocused()
-  await path.fill('~/more/')
+  // As Windows copies a path.
+  await path.fill(`"${workspace.home}/more/"`)
   await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
   for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)
   await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
