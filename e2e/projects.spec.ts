@@ -180,6 +180,8 @@ test('a clone explains what is wrong, outlives a reload, stops, and ends as a pr
   await expect(dialog.getByRole('alert')).toContainText('without a password or token')
   await clone('https://code.example/harbor')
   await expect(dialog.getByRole('alert')).toContainText('exists and is not empty')
+  await dialog.getByLabel('Address of the repository').press('Backspace')
+  await expect(dialog.getByRole('alert')).toBeHidden()
 
   await clone('git@code.example:team/slow.git')
   await expect(dialog.getByRole('progressbar')).toContainText('slow.git')

@@ -71,6 +71,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   function changeUrl(next: string): void {
     setRemoteUrl(next)
     setUrlProblem(null)
+    clone.forgetFailure()
   }
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {

@@ -72,6 +72,9 @@ export function useClone(isShown: boolean) {
         }),
       )
     },
+    forgetFailure() {
+      setState((known) => (known.step === 'failed' ? { step: 'idle' } : known))
+    },
     cancel() {
       stop.current?.abort()
       setState((known) => (known.step === 'running' ? { ...known, isCancelling: true } : known))
