@@ -51,7 +51,8 @@ test('folders become projects by keyboard: one that is there, a new one, several
   for (const key of ['ControlOrMeta+k', 'p']) await page.keyboard.press(key)
   await page.getByRole('option', { name: 'Add a project' }).click()
   await expect(path).toBeFocused()
-  await path.fill('~/more/')
+  // As Windows copies a path.
+  await path.fill(`"${workspace.home}/more/"`)
   await expect(dialog.getByRole('row', { name: 'two' })).toBeVisible()
   for (const key of ['ArrowDown', 'ArrowDown', 'Shift+Enter', 'ArrowDown', 'Shift+Enter', 'ControlOrMeta+Enter']) await path.press(key)
   await expect.poll(() => projectNames(workspace)).toEqual(['harbor', 'lantern', 'start', 'one', 'two'])
@@ -179,6 +180,8 @@ test('a clone explains what is wrong, outlives a reload, stops, and ends as a pr
   await expect(dialog.getByRole('alert')).toContainText('without a password or token')
   await clone('https://code.example/harbor')
   await expect(dialog.getByRole('alert')).toContainText('exists and is not empty')
+  await dialog.getByLabel('Address of the repository').press('Backspace')
+  await expect(dialog.getByRole('alert')).toBeHidden()
 
   await clone('git@code.example:team/slow.git')
   await expect(dialog.getByRole('progressbar')).toContainText('slow.git')

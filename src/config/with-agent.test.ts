@@ -2,7 +2,10 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { opencodeClient } from '../runtime/opencode/client'
+import { applyDraftDefaults } from '../sessions/drafts/draft-defaults'
 import { useProjectsStore } from '../sessions/projects/projects-store'
+import { emptyDraft, useSessionUiStore } from '../sessions/session-ui-store'
+import { useUIStore } from '../shell/ui-store'
 import { openTestServer, type TestServer, useServer } from '../sync/test-window'
 import { setAgent } from './choices/choose-agent'
 import { setCurrentVariant, setModel } from './choices/choose-model'
@@ -13,6 +16,7 @@ import { installConfigListeners } from './loading/config-listeners'
 import { initializeApp } from './loading/initialize-app'
 import { invalidateAgentCache, loadAgents } from './loading/load-agents'
 import { publishDirectoryConfig } from './opencode-configs'
+import { refreshProviders } from './models/accounts/change-accounts'
 import { loadProviders } from './models/load-providers'
 
 // A window's start against a whole server, whose agent speaks OpenCode's API.
@@ -65,4 +69,26 @@ it('takes the default agent where a checkout lacks the chosen one, and that one 
   expect(useConfigStore.getState()).toMatchObject({ currentAgentName: 'careful', agentSelectionSource: 'manual' })
   await activateDirectory(without, { preserveManualModel: true })
   expect(useConfigStore.getState()).toMatchObject({ currentAgentName: 'build', agentSelectionSource: 'auto', currentModelId: 'thorough' })
+})
+
+it('begins a session in a known project with the model taken last, also when its provider was connected in another one', async () => {
+  const folder = join(server.project, 'known')
+  await mkdir(folder)
+  const projects = [folder, server.project].map((path) => ({ id: path, path }))
+  useProjectsStore.setState({ projects })
+  const begin = (selectedProjectId: string) => {
+    const { newSessionDraft: previous } = useSessionUiStore.getState()
+    const draft = { ...emptyDraft, open: true, target: 'project' as const, selectedProjectId, draftId: previous.draftId + 1 }
+    useSessionUiStore.setState({ newSessionDraft: draft })
+    applyDraftDefaults(draft, previous)
+  }
+  const currentModel = () => useConfigStore.getState().currentModelId
+  begin(folder)
+  await vi.waitFor(() => expect(currentModel()).toBe('steady'))
+  begin(server.project)
+  await server.agent.integration.connect.key({ integrationID: 'lantern', key: 'a-good-key', answer: { region: 'north' } })
+  await refreshProviders()
+  useUIStore.setState({ lastSelectedModel: { providerID: 'lantern', modelID: 'lantern-2' } })
+  begin(folder)
+  await vi.waitFor(() => expect(currentModel()).toBe('lantern-2'))
 })

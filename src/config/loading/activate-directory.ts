@@ -7,7 +7,7 @@ import { changeDirectoryConfig, getDirectoryConfig, useConfigStore } from '../co
 import type { DirectoryConfigEntry } from '../directory-config'
 import { directoryKeyOf } from '../directory-key'
 import { loadProviders } from '../models/load-providers'
-import { isCatalogueFresh, type CatalogueKind } from './catalogue-freshness'
+import { isCatalogueFresh, isCatalogueRead, type CatalogueKind } from './catalogue-freshness'
 import { isAgentMissing, loadAgents } from './load-agents'
 
 type ActivateOptions = {
@@ -50,14 +50,14 @@ export function tellOtherAgent(title: TranslationKey, directoryKey = useConfigSt
 
 const traceNames = { providers: 'Providers', agents: 'Agents' }
 
-/** Waits only for lists of which there is nothing to show yet. */
+/** Waits only for lists of which there is nothing to show yet, or which have changed: what is chosen by them would be out of date. */
 async function refresh(
   kind: CatalogueKind,
   directory: string,
   isKnown: boolean,
   load: (options: { directory: string; source: string }) => Promise<unknown>,
 ): Promise<void> {
-  if (!isKnown) {
+  if (!isKnown || !isCatalogueRead(kind, directory)) {
     await load({ directory, source: 'activateDirectory' })
   } else if (isCatalogueFresh(kind, directory)) {
     recordStartupTrace(`activateDirectory:${kind}Fresh`, { directory })

@@ -27,6 +27,11 @@ export function isCatalogueFresh(kind: CatalogueKind, directoryKey: string): boo
   return (freshUntil.get(keyOf(kind, directoryKey)) ?? 0) > Date.now()
 }
 
+/** Whether this window has read the list since the last change that it heard of. */
+export function isCatalogueRead(kind: CatalogueKind, directoryKey: string): boolean {
+  return freshUntil.has(keyOf(kind, directoryKey))
+}
+
 export function getCatalogueGeneration(): number {
   return generation
 }

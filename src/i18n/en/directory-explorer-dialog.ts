@@ -37,8 +37,8 @@ export const directoryExplorerDialog = {
   'directoryExplorerDialog.clone.phase.checkout': 'Writing files',
   'directoryExplorerDialog.clone.phase.cancelling': 'Stopping',
   'directoryExplorerDialog.clone.failed': 'The repository could not be cloned',
-  'directoryExplorerDialog.clone.noAccess':
-    'Access was refused. Check the address, or connect your account in the settings under “Accounts”.',
+  'directoryExplorerDialog.clone.accessRefused':
+    'Access was refused. Check the address, connect your GitHub or GitLab account in the settings under “Accounts”, or clone the repository in a terminal and add its folder.',
   'directoryExplorerDialog.clone.unreachable': 'The host could not be reached. Check the address and the connection.',
   'directoryExplorerDialog.clone.untrusted': 'Nothing was cloned, because nobody has confirmed the key of this server.',
   'directoryExplorerDialog.clone.unknown': 'The connection was lost, and the clone may still be running. Try again to see how far it is.',

@@ -22,7 +22,7 @@ import { addFolder, addFolders } from './add-folders'
 import type { AddProjectMode } from '../../shell/add-project-request'
 import { CloneNotice } from './clone-notice'
 import { FolderBrowser } from './folder-browser'
-import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath, repositoryNameOf } from './typed-path'
+import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath, repositoryNameOf, unwrapPath } from './typed-path'
 import { useClone } from './use-clone'
 import { useFolderListing } from './use-folder-listing'
 
@@ -61,7 +61,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
 
   function changeFolder(next: string): void {
     const address = findRemoteAddress(next)
-    if (!address) return setText(next)
+    if (!address) return setText(unwrapPath(next))
     setText(null)
     setMode('clone')
     changeUrl(address)
@@ -71,6 +71,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
   function changeUrl(next: string): void {
     setRemoteUrl(next)
     setUrlProblem(null)
+    clone.forgetFailure()
   }
 
   async function finish(adding: Promise<boolean>): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { buildArchive, filterArchive } from './archive-list'
-import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath } from './typed-path'
+import { findRemoteAddress, joinTypedPath, listFolderEntries, readTypedPath, unwrapPath } from './typed-path'
 
 test.each([
   ['~', '/home/ada', ''],
@@ -15,6 +15,18 @@ test.each([
 ])('%s looks into %s for "%s"', (text, folder, name) => {
   const typed = readTypedPath(text, '/home/ada')
   expect([typed, joinTypedPath(typed)]).toEqual([{ folder, name }, name ? `${folder.replace(/\/$/, '')}/${name}` : folder])
+})
+
+test.each([
+  ['"C:\\work\\my app"', 'C:/work/my app'],
+  ["~/code/'/srv/app' ", '/srv/app'],
+  ['"~/code/app', '/home/ada/"~/code/app'],
+  ['~/it’s "new"', '/home/ada/it’s "new"'],
+  ['file:///srv/my%20app', '/srv/my app'],
+  ['~/file:///C:/work/app', 'C:/work/app'],
+  ['file://', '/home/ada/file:'],
+])('%s, as it was copied, is the folder %s', (text, path) => {
+  expect(joinTypedPath(readTypedPath(unwrapPath(text), '/home/ada'))).toBe(path)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { decodeAddress } from '../../lib/decode-address'
 import { foldText } from '../../lib/fold-text'
 import { isAbsolutePath, normalizePath, parentDirectory, resolvePath } from '../../lib/paths'
 import type { DirectoryEntry } from '../../runtime/files/files-api'
@@ -41,6 +42,13 @@ export function listFolderEntries({ folder, name }: TypedPath, listed: readonly 
     .map((entry): FolderEntry => ({ type: 'directory', name: entry.name, path: normalizePath(entry.path) }))
   const parent = name ? null : parentDirectory(folder)
   return parent && parent !== folder ? [{ type: 'up', name: '..', path: parent }, ...folders] : folders
+}
+
+/** A path that was copied elsewhere may come in quotes, as from Windows, or as an address, and may stand behind what was in the field. */
+export function unwrapPath(text: string): string {
+  const [, path = text] = /["']((?:file:|[a-z]:|[~\\/]).*)["']\s*$/i.exec(text) ?? []
+  const [, address] = /file:\/\/(\/[^/].*)/i.exec(path) ?? []
+  return address ? decodeAddress(address) : path
 }
 
 /**

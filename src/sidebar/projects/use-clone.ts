@@ -72,6 +72,9 @@ export function useClone(isShown: boolean) {
         }),
       )
     },
+    forgetFailure() {
+      setState((known) => (known.step === 'failed' ? { step: 'idle' } : known))
+    },
     cancel() {
       stop.current?.abort()
       setState((known) => (known.step === 'running' ? { ...known, isCancelling: true } : known))
@@ -87,6 +90,6 @@ function describeFailure(error: unknown): { sentence: string; detail?: string } 
   if (operation && !hasOperationEnded(operation)) return { sentence: translateNow('directoryExplorerDialog.clone.unknown') }
   const code = operation?.error?.code
   if (code === 'UNKNOWN_HOST') return { sentence: translateNow('directoryExplorerDialog.clone.untrusted') }
-  const kind = code === 'AUTHENTICATION_REQUIRED' ? 'noAccess' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
+  const kind = code === 'AUTHENTICATION_REQUIRED' ? 'accessRefused' : code === 'UNREACHABLE' ? 'unreachable' : 'failed'
   return { sentence: translateNow(`directoryExplorerDialog.clone.${kind}`), detail: explainFailure(error) }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { testProvider } from '../../test-catalogue'
 import { isAboutKey } from './connect-with-key'
-import type { IntegrationConnection } from './integrations'
+import type { IntegrationConnection, IntegrationRecord } from './integrations'
 import { deriveProviderCardStatus } from './provider-status'
 
 const account = (id: string, status?: IntegrationConnection['status']): IntegrationConnection => ({
@@ -11,6 +12,8 @@ const account = (id: string, status?: IntegrationConnection['status']): Integrat
   status,
 })
 const variable: IntegrationConnection = { type: 'env', name: 'MILL_KEY' }
+const ownService = { ...testProvider('mill', 'coarse'), settings: { baseURL: 'http://localhost:4000/v1' } }
+const askingFor = (...methods: IntegrationRecord['methods']) => [{ id: 'mill', name: 'Mill', methods, connections: [] }]
 
 test.each([
   [
@@ -27,6 +30,14 @@ test.each([
   ['the access of the machine', undefined, { machineCredentials: true }, { kind: 'environment' }],
   ['no account', [], {}, { kind: 'signInNeeded' }],
   ['nothing to sign in to', undefined, {}, null],
+  ['a service of one’s own without a key', [], { provider: ownService, integrations: askingFor({ type: 'key' }) }, null],
+  [
+    'a service whose key is in a variable that is missing',
+    [],
+    { provider: ownService, integrations: askingFor({ type: 'key' }, { type: 'env', names: ['MILL_KEY'] }) },
+    { kind: 'signInNeeded' },
+  ],
+  ['a known provider without an account', [], { provider: testProvider('mill', 'coarse') }, { kind: 'signInNeeded' }],
 ])('%s', (_name, connections, more, expected) => {
   const integrations = connections ? [{ id: 'mill', name: 'Mill', methods: [], connections }] : []
   expect(deriveProviderCardStatus({ integrations, providerId: 'mill', ...more })).toEqual(expected)

@@ -1,3 +1,4 @@
+import { looksLikeCustomProvider } from '../custom/provider-form'
 import type { ProviderRecord } from '../provider-records'
 import { credentialsOf, type IntegrationRecord } from './integrations'
 
@@ -12,11 +13,12 @@ type StatusInput = {
   optionsApiKey?: unknown
   /** The machine itself has access to it. */
   machineCredentials?: boolean
+  provider?: ProviderRecord
 }
 
 /** Null: nothing can be said. */
 export function deriveProviderCardStatus(input: StatusInput): ProviderCardStatus | null {
-  const { integrations, providerId, optionsApiKey, machineCredentials } = input
+  const { integrations, providerId, optionsApiKey, machineCredentials, provider } = input
   if (!integrations) return null
   const integration = integrations.find(({ id }) => id === providerId)
   const connections = integration?.connections ?? []
@@ -25,7 +27,12 @@ export function deriveProviderCardStatus(input: StatusInput): ProviderCardStatus
   if (count > 1) return { kind: 'accounts', count }
   if (count === 1 || (typeof optionsApiKey === 'string' && optionsApiKey.trim())) return { kind: 'connected' }
   if (machineCredentials || connections.length > 0) return { kind: 'environment' }
-  return integration ? { kind: 'signInNeeded' } : null
+  return integration && !needsNoKey(provider, integration) ? { kind: 'signInNeeded' } : null
+}
+
+/** A service of one’s own, such as one on this machine, mostly wants a key only where one or its variable was named. */
+export function needsNoKey(provider: ProviderRecord | undefined, { methods }: IntegrationRecord): boolean {
+  return provider !== undefined && looksLikeCustomProvider(provider) && methods.every(({ type }) => type === 'key')
 }
 
 export type ListedProvider = { id: string; name: string; status: ProviderCardStatus | null; modelCount: number; provider?: ProviderRecord }
@@ -40,6 +47,7 @@ export function listProviders(providers: readonly ProviderRecord[], integrations
       providerId: provider.integrationID ?? provider.id,
       optionsApiKey: provider.settings?.apiKey,
       machineCredentials: hasMachineCredentials(provider),
+      provider,
     }),
     modelCount: provider.models.length,
     provider,

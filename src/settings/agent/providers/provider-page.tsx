@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom'
 import { disconnectProvider, refreshProviders, worksWithoutAccounts } from '../../../config/models/accounts/change-accounts'
 import { findKeyMethod, type IntegrationRecord, listSignInMethods } from '../../../config/models/accounts/integrations'
 import { useIntegrationsStore } from '../../../config/models/accounts/integrations-store'
+import { needsNoKey } from '../../../config/models/accounts/provider-status'
 import { signInKey, useSignInStore } from '../../../config/models/accounts/sign-ins'
 import { looksLikeCustomProvider } from '../../../config/models/custom/provider-form'
 import type { ProviderRecord } from '../../../config/models/provider-records'
@@ -85,7 +86,9 @@ export function ProviderPage({ providerId, isMadeNow = false, onOpen, onBack, on
       )}
       {isNew && provider && <WaitingMessage />}
       {integration && integration.connections.length > 0 && <ProviderAccounts connections={integration.connections} />}
-      {integration && <ConnectMethods providerId={providerId} name={name} integration={integration} onConnected={goOn} />}
+      {integration && (
+        <ConnectMethods providerId={providerId} name={name} provider={provider} integration={integration} onConnected={goOn} />
+      )}
       {provider && <ProviderModels provider={provider} />}
       {isConnected && <Disconnect providerId={providerId} name={name} provider={provider} integration={integration} onDone={onBack} />}
     </SettingsPageFrame>
@@ -112,9 +115,15 @@ function WaitingMessage() {
   )
 }
 
-type ConnectMethodsProps = { providerId: string; name: string; integration: IntegrationRecord; onConnected: () => void }
+type ConnectMethodsProps = {
+  providerId: string
+  name: string
+  provider: ProviderRecord | undefined
+  integration: IntegrationRecord
+  onConnected: () => void
+}
 
-function ConnectMethods({ providerId, name, integration, onConnected }: ConnectMethodsProps) {
+function ConnectMethods({ providerId, name, provider, integration, onConnected }: ConnectMethodsProps) {
   const { t } = useI18n()
   const { id: integrationID, connections, methods } = integration
   const keyMethod = findKeyMethod(integration)
@@ -130,11 +139,15 @@ function ConnectMethods({ providerId, name, integration, onConnected }: ConnectM
     await refreshProviders()
     onConnected()
   }
-  if (hasAccount && hasNone) return null
-  if (hasAccount && !isOpen && !isSigningIn) {
+  const isUsable = hasAccount || needsNoKey(provider, integration)
+  if (isUsable && hasNone) return null
+  if (isUsable && !isOpen && !isSigningIn) {
     return (
       <SettingsCard>
-        <SettingsCardRow label={t('settings.providers.page.connectMore')} description={t('settings.providers.page.connectMoreHint')}>
+        <SettingsCardRow
+          label={t(hasAccount ? 'settings.providers.page.connectMore' : 'settings.providers.page.auth.apiKeyLabel')}
+          description={hasAccount && t('settings.providers.page.connectMoreHint')}
+        >
           <Button variant="outline" size="sm" onClick={() => setOpen(true)}>
             {t('settings.providers.page.connectMoreAction')}
           </Button>
