@@ -49,6 +49,20 @@ async function watchPlace(element: Locator): Promise<() => Promise<number>> {
   return () => watch.evaluate(({ farthest }) => farthest)
 }
 
+/** Answers how to ask how far the view moved on while the next press began. A busy machine may take long to go on with the test. */
+async function watchPress(page: Page): Promise<() => Promise<number>> {
+  const watch = await transcript(page).evaluateHandle((node) => {
+    const held = async () => {
+      const { timeStamp } = await new Promise<Event>((pressed) => document.addEventListener('pointerdown', pressed, { once: true }))
+      const { scrollTop } = node
+      while (performance.now() - timeStamp < 300) await new Promise(requestAnimationFrame)
+      return node.scrollTop - scrollTop
+    }
+    return { drift: held() }
+  })
+  return () => watch.evaluate(({ drift }) => drift)
+}
+
 /** The first paragraph, heading or prompt that begins inside the view. */
 async function firstInView(page: Page): Promise<Locator> {
   await transcript(page).evaluate((node) => {
@@ -168,10 +182,9 @@ test('what somebody reaches for stays under the mouse while an answer grows, and
   await expect(toLatest(page)).toBeHidden()
 
   // Where it presses, words are about to be selected.
+  const moved = await watchPress(page)
   await page.mouse.down()
-  const top = await scrollTopOf(page)
-  await page.waitForTimeout(300)
-  expect(await scrollTopOf(page)).toBe(top)
+  expect(await moved()).toBe(0)
   await page.mouse.up()
 
   // It comes from there to the way back as well, and that works at once.
@@ -195,10 +208,10 @@ test('a finger presses what it touches while an answer grows', async ({ page, wo
   await agent.show(session, 'stream seconds=60 rate=100')
   await expect.poll(() => scrollTopOf(page)).toBeGreaterThan(400)
   const { x, y } = (await page.getByRole('button', { name: 'Copy code' }).last().boundingBox())!
-  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 10, y: y + 10 }] })
   const top = await scrollTopOf(page)
-  await page.waitForTimeout(400)
-  expect(await scrollTopOf(page)).toBe(top)
+  const drift = await watchPress(page)
+  await devtools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x: x + 10, y: y + 10 }] })
+  expect(await drift()).toBe(0)
   await devtools.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   await expect.poll(() => scrollTopOf(page)).toBeGreaterThan(top + 100)
 })

@@ -15,11 +15,12 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 test('the project keeps what its user had not committed and somebody threw away in the space', async () => {
   runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
-  for (const name of ['edited', 'deleted', 'committed']) put(name, name)
+  for (const name of ['edited', 'deleted', 'committed', 'before']) put(name, name)
   git('add', '--all')
   git('commit', '--quiet', '--message=First')
   put('edited', 'mine')
   remove('deleted')
+  renameSync(join(root, 'before'), join(root, 'renamed'))
   for (const name of ['new', 'moved', 'was-file']) put(name, `my ${name}`)
   const repository = new SpaceRepository(join(folder, 'repository'))
   const start = await repository.create(await requireCheckout(root), 'uncommitted')
@@ -28,6 +29,7 @@ test('the project keeps what its user had not committed and somebody threw away 
   put('edited', 'edited')
   put('deleted', 'deleted')
   remove('new')
+  renameSync(join(root, 'renamed'), join(root, 'before'))
   // The work of an agent.
   remove('committed')
   remove('was-file')
@@ -38,7 +40,7 @@ test('the project keeps what its user had not committed and somebody threw away 
   git('commit', '--quiet', '--message=Space')
   runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
 
-  const kept = await repository.keepUncommitted(start, await repository.readTree('FETCH_HEAD'))
+  const kept = await repository.withoutDiscards(start, await repository.readTree('FETCH_HEAD'))
   const changes = await repository.compare(start, kept)
   expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
     'D committed',

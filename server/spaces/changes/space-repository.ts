@@ -130,10 +130,10 @@ export class SpaceRepository {
    * This state as the project takes it. What its user had not committed when the space began is nowhere else: where it was thrown away
    * in the space, the project keeps it.
    */
-  async keepUncommitted(start: string, tree: string): Promise<string> {
+  async withoutDiscards(start: string, tree: string): Promise<string> {
     const [uncommitted, changes] = await Promise.all([this.compare('HEAD', start), this.compare(start, tree)])
     const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
-    const newFiles = new Set(changes.flatMap(({ status, to }) => (status === 'A' ? to.id : [])))
+    const newFiles = new Set(changes.flatMap(({ path, status, to }) => (status === 'A' && committed.get(path)?.id !== to.id ? to.id : [])))
     const isThrownAway = ({ path, from, to }: ChangedPath) => {
       const former = committed.get(path)
       // It may only have been moved.

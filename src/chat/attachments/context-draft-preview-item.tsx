@@ -51,7 +51,7 @@ export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
       void imagePaste.attachCitedImages(place.identity, text)
     }
     if (saves) save()
-    else if (text.trim() !== draft.text) offerUndo('inlineComment.toast.discarded', save)
+    else if (text.trim() !== draft.text.trim()) offerUndo('inlineComment.toast.discarded', save)
     onEndEdit()
   }
 

@@ -270,7 +270,7 @@ export class TranscriptScroller {
     this.releaseAutoFollow()
     this.#isAttending = true
     const distance = keeper.end - keeper.top
-    const opensOutOfSight = element.ariaExpanded === 'false' && findViewEnd(node) - bottom < leastOpened
+    const opensOutOfSight = element.matches('[aria-expanded="false"]:not([aria-haspopup])') && findViewEnd(node) - bottom < leastOpened
     const resume = () => {
       this.#isAttending = false
       const grown = keeper.end - keeper.top - distance
