@@ -637,7 +637,10 @@ test('what an agent opens leaves whoever writes where they are, and is offered',
   await expect(offer).toBeVisible()
   await page.keyboard.type(' flour')
   await expect(search).toHaveValue('Rye flour')
+  await press(page, 'Control+,')
+  await expect(settingsOf(page)).toBeVisible()
   await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(settingsOf(page)).toBeHidden()
   await expect(panel(page).getByRole('tab', { name: 'picture.mjs' })).toBeVisible()
 })
 
