@@ -93,6 +93,21 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   await expect.poll(() => contentOf(join(project, 'alone.txt'))).toBe('alone\n')
 })
 
+test('on a small laptop, too, most output fits into a terminal between chat and rail, and the sessions stay listed', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  await page.setViewportSize({ width: 1366, height: 700 })
+  await openWindow(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(async () => {
+    await page.keyboard.type('tput cols > columns.txt\n')
+    expect(Number(await contentOf(join(project, 'columns.txt')))).toBeGreaterThanOrEqual(80)
+  }).toPass()
+  await expect(page.locator('[data-left-sidebar]').getByText('harbor')).toBeInViewport()
+})
+
 test('a terminal opens before there is any chat or project', async ({ page, workspace }) => {
   await workspace.saveSettings({ projects: [] })
   await openWindow(page)
