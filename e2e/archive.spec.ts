@@ -126,6 +126,20 @@ test('a notice leaves the way back free where a panel and the sidebar leave litt
   await view.getByRole('button', { name: 'Close the archive' }).click({ trial: true, timeout: 2000 })
 })
 
+test('the wheel moves the archived sessions also from the blank beside the folders', async ({ page, workspace }) => {
+  const titles = ['One', 'Two', 'Three', 'Four', 'Five', 'Six', 'Seven', 'Eight']
+  await archive(workspace, await Promise.all(titles.map((title) => workspace.agent.createSession({ title }))))
+  await page.setViewportSize({ width: 1440, height: 400 })
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  const last = page.getByRole('list', { name: 'Archived sessions' }).getByRole('listitem').last()
+  await expect(last).not.toBeInViewport()
+  const folders = await page.getByRole('list', { name: 'Folders' }).boundingBox()
+  await page.mouse.move(folders!.x - 40, folders!.y + 150)
+  await page.mouse.wheel(0, 1000)
+  await expect(last).toBeInViewport()
+})
+
 test('a session that another window archives while it loads shows all the same', async ({ page, workspace }) => {
   const { agent } = workspace
   const session = await agent.createSession({ title: 'Harbor lights' })

@@ -637,7 +637,10 @@ test('what an agent opens leaves whoever writes where they are, and is offered',
   await expect(offer).toBeVisible()
   await page.keyboard.type(' flour')
   await expect(search).toHaveValue('Rye flour')
+  await press(page, 'Control+,')
+  await expect(settingsOf(page)).toBeVisible()
   await page.getByRole('button', { name: 'Open', exact: true }).click()
+  await expect(settingsOf(page)).toBeHidden()
   await expect(panel(page).getByRole('tab', { name: 'picture.mjs' })).toBeVisible()
 })
 
@@ -682,6 +685,13 @@ test('menus of a host do by name what the window does by keys', async ({ page, c
   await panel(page).getByLabel('Text').selectText()
   await perform('copy')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('half a thought')
+
+  // What is typed after it must not run where nobody sees it.
+  await press(page, 'Control+,')
+  await expect(settingsOf(page)).toBeVisible()
+  await perform('toggle-terminal')
+  await expect(settingsOf(page)).toBeHidden()
+  await expect(panel(page).getByRole('tab', { name: 'Terminal', selected: true })).toBeVisible()
 })
 
 // ---- the rules for keys around a chat, on a page of the gallery

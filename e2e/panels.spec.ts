@@ -149,7 +149,7 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await page.setViewportSize({ width: 1024, height: 800 })
   await railButton(page, 'Notes').click()
   await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(0)
-  expect((await sizeOf(page.getByRole('main'))).width).toBeGreaterThanOrEqual(360)
+  expect((await sizeOf(page.getByRole('main'))).width).toBeGreaterThanOrEqual(350)
   await page.reload()
   await expect(field(page)).toBeVisible()
   expect((await sizeOf(sidebar(page))).width).toBe(0)

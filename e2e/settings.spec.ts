@@ -269,6 +269,8 @@ test('a setting that could not be saved says so until it is, and half-typed text
     'the close button': () => settings.getByRole('button', { name: 'Close settings' }).click(),
     'the shortcut': () => page.keyboard.press('ControlOrMeta+,'),
     'the browser': () => page.goBack(),
+    'the menu of a host': () =>
+      page.evaluate(() => window.dispatchEvent(new CustomEvent('morvalen:menu-action', { detail: 'new-session' }))),
   }
   for (const [way, leave] of Object.entries(leaveBy)) {
     await test.step(way, async () => {

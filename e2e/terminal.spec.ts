@@ -7,7 +7,7 @@ import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
-import { pressAgain, togglePanel } from './panels-and-settings'
+import { pressAgain, settingsOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
@@ -91,6 +91,21 @@ test('a terminal that is still coming gets pastes and arrows, too', async ({ pag
   await panel(page).getByRole('tab', { name: 'Terminal', exact: true }).last().click()
   arrive()
   await expect.poll(() => contentOf(join(project, 'alone.txt'))).toBe('alone\n')
+})
+
+test('on a small laptop, too, most output fits into a terminal between chat and rail, and the sessions stay listed', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  await page.setViewportSize({ width: 1366, height: 700 })
+  await openWindow(page, await agent.createSession())
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(async () => {
+    await page.keyboard.type('tput cols > columns.txt\n')
+    expect(Number(await contentOf(join(project, 'columns.txt')))).toBeGreaterThanOrEqual(80)
+  }).toPass()
+  await expect(page.locator('[data-left-sidebar]').getByText('harbor')).toBeInViewport()
 })
 
 test('a terminal opens before there is any chat or project', async ({ page, workspace }) => {
@@ -616,7 +631,11 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   await writeFile(join(project, 'go'), '')
   await page.getByText('“Check” failed with code 3').waitFor()
   await expect(page.getByRole('button', { name: 'Git, 2 changed files' })).toBeVisible()
+  // Behind the settings nobody would see it.
+  await page.keyboard.press('ControlOrMeta+,')
+  await expect(settingsOf(page)).toBeVisible()
   await page.getByRole('button', { name: 'Show', exact: true }).click()
+  await expect(settingsOf(page)).toBeHidden()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   // It asks for nothing more, nor does one that ends in sight.
   await page.keyboard.type('Mend')

@@ -66,20 +66,23 @@ function uncover(key: string, before = Infinity): void {
 }
 
 /**
- * The same for whoever comes from outside the window, such as from a notice of the system: no dialog, sheet or menu lies over the chat
- * any longer either. Answers whether it is so, for what is half typed there may keep the user.
+ * For the button of a notice that opens a panel or a page: by the time that is pressed, settings, a dialog, sheet or menu may lie over it.
+ * They close first. Answers whether it is so, for what is half typed there may keep the user.
  */
-export async function returnToChat(): Promise<boolean> {
+export async function openInSight(open: () => unknown): Promise<boolean> {
   if (!(await closeOverlays())) return false
   // Settings and session list may still be loading, and are no overlays yet.
   const { isSettingsDialogOpen, setSettingsDialogOpen, setSessionSwitcherOpen } = useUIStore.getState()
   if (isSettingsDialogOpen && !(await leaveForms(() => setSettingsDialogOpen(false)))) return false
   setSessionSwitcherOpen(false)
-  showChat()
+  open()
   return true
 }
 
-/** For the button of a notice: by the time that is pressed, anything may lie over the chat. */
+/** `showChat` for whoever comes from outside the window, such as from a notice of the system. */
+export const returnToChat = (): Promise<boolean> => openInSight(showChat)
+
+/** For the button of a notice that leads to a chat. */
 export async function openInChat(open: () => void): Promise<void> {
   if (await returnToChat()) open()
 }

@@ -9,6 +9,7 @@ import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfa
 import { runPaletteCommand } from '../../shell/palette-commands'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
 import type { ShortcutActionId } from '../../shell/shortcuts/actions'
+import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { setThemeMode } from '../../theme/theme-choices'
 import { isTextEntryTarget } from '../../ui/text-entry'
@@ -20,7 +21,7 @@ import { readSelectedText } from './selected-text'
 import { readWindowViews } from './window-views'
 
 // Hosts with menus of their own ask for actions by name. A name means here what the same control or shortcut does in the
-// window, and nothing while the window has no such thing.
+// window, and nothing while the window has no such thing. Such a menu can be used over settings and dialogs, too.
 
 const ui = () => useUIStore.getState()
 
@@ -28,18 +29,30 @@ function shortcut(id: ShortcutActionId): () => void {
   return () => void shortcutActionRegistry.invoke(id)
 }
 
-const actions: Record<string, () => unknown> = {
+/** What these do shows above everything else, or is about what is there. */
+const actionsInFront: Record<string, () => unknown> = {
   about: () => readWindowViews().hasDialog('isAboutDialogOpen') && ui().setAboutDialogOpen(true),
   settings: () => readWindowViews().has('settings') && ui().setSettingsDialogOpen(true),
   'command-palette': shortcut('open_command_palette'),
   // The palette finds files, too.
-  'quick-open': () => ui().setCommandPaletteOpen(true),
+  'quick-open': () => ui().isCommandPaletteOpen || shortcut('open_command_palette')(),
   'help-dialog': shortcut('open_help'),
+  'add-selection-to-chat': shortcut('add_selection_to_chat'),
+
+  copy: copySelection,
+  'theme-light': () => setThemeMode('light'),
+  'theme-dark': () => setThemeMode('dark'),
+  'theme-system': () => setThemeMode('system'),
+  'download-logs': () => readWindowViews().hasDialog('isOpenCodeStatusDialogOpen') && ui().setOpenCodeStatusDialogOpen(true),
+  'toggle-memory-debug': () => runPaletteCommand('toggle-memory-debug'),
+}
+
+/** What lies over the page closes first: a command that is typed into a terminal below would run unseen. */
+const actionsInPage: Record<string, () => unknown> = {
   'toggle-sidebar': shortcut('toggle_sidebar'),
 
   'new-session': shortcut('new_chat'),
   'new-worktree-session': shortcut('new_chat_worktree'),
-  'add-selection-to-chat': shortcut('add_selection_to_chat'),
   'go-back': shortcut('session_history_back'),
   'go-forward': shortcut('session_history_forward'),
   'previous-session': () => stepSession(-1),
@@ -53,19 +66,14 @@ const actions: Record<string, () => unknown> = {
   'open-right-sidebar-files': () => toggleOfferedSurface('file'),
   'toggle-terminal': shortcut('toggle_terminal'),
   'toggle-terminal-expanded': shortcut('toggle_terminal_expanded'),
-
-  copy: copySelection,
-  'theme-light': () => setThemeMode('light'),
-  'theme-dark': () => setThemeMode('dark'),
-  'theme-system': () => setThemeMode('system'),
-  'download-logs': () => readWindowViews().hasDialog('isOpenCodeStatusDialogOpen') && ui().setOpenCodeStatusDialogOpen(true),
-  'toggle-memory-debug': () => runPaletteCommand('toggle-memory-debug'),
 }
 
 /** Does what the menu of a host asks for. */
 export function performGlobalAction(event: Event): void {
   const name = (event as CustomEvent<unknown>).detail
-  if (typeof name === 'string' && Object.hasOwn(actions, name)) actions[name]?.()
+  if (typeof name !== 'string') return
+  if (Object.hasOwn(actionsInFront, name)) actionsInFront[name]!()
+  else if (Object.hasOwn(actionsInPage, name)) void openInSight(actionsInPage[name]!)
 }
 
 // ---- sessions and projects

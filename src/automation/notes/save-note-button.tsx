@@ -3,6 +3,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { SelectionButton } from '../../kit/quotes/selection-button'
 import { useScopeProject } from '../../sessions/projects/use-scope-project'
 import type { SelectionProps } from '../../shell/chat/selection-buttons'
+import { openInSight } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { projectContextOf } from '../context/project-context-store'
 import { openNotes } from './open-notes'
@@ -19,7 +20,7 @@ export function SaveNoteButton({ text, messageId, sessionId, directory, onDone }
         throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestNote }))
       await projectContextOf(project.id).createNote({ body: text, source: 'selection', origin: { sessionId, messageId } })
       toast.success(t('rightSidebar.contextNotesTodo.notes.selection.saved'), {
-        action: { label: t('common.open'), onClick: () => openNotes('notes', directory) },
+        action: { label: t('common.open'), onClick: () => void openInSight(() => openNotes('notes', directory)) },
       })
     } catch (error) {
       toast.failure(t('rightSidebar.contextNotesTodo.toast.createNoteFailed'), error)

@@ -7,6 +7,7 @@ import { getDirectoryForSession } from '../../sessions/directories/session-direc
 import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { useScopeProject } from '../../sessions/projects/use-scope-project'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
+import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
@@ -67,7 +68,10 @@ function SavePlanForm({ plan: { text, directory }, project, isSaving, onSaving }
       close()
       const open = () => useUIStore.getState().openProjectKnowledgePlan(directory, project.id, planId)
       const canOpen = useContextSurfaceViews.getState().surfaces.notes !== undefined
-      toast.success(t('saveProjectPlanDialog.saved'), canOpen ? { action: { label: t('common.open'), onClick: open } } : {})
+      toast.success(
+        t('saveProjectPlanDialog.saved'),
+        canOpen ? { action: { label: t('common.open'), onClick: () => void openInSight(open) } } : {},
+      )
     } catch (error) {
       toast.failure(t('saveProjectPlanDialog.failed'), error)
     } finally {

@@ -16,7 +16,7 @@ import type { ScopeProject } from '../../sessions/directories/session-scope'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { projectName } from '../../sessions/projects/project-records'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
-import { showChat } from '../../shell/show-chat'
+import { openInSight, showChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
@@ -242,7 +242,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         const busy = readBusy(error)
         if (!busy) throw error
         const action = state.lastSessionId
-          ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: openLast }
+          ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: () => void openInSight(openLast) }
           : undefined
         toast.info(
           t(

@@ -13,6 +13,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { describeInterruption } from '../../settings/agent/kit/editing/interruption'
 import { tellWriteResult } from '../../settings/agent/kit/editing/write-result'
+import { openInSight } from '../../shell/show-chat'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { offerApproval } from '../settings/approval'
@@ -137,7 +138,7 @@ function tellInstalled({ id, name }: CatalogEntry, directory: string | null): vo
   if (state?.status !== 'needs_auth') return void toast.success(t('integrationsCatalog.install.success', { name }))
   useCatalogStore.setState({ signInId: id })
   toast.info(t('integrationsCatalog.install.needsSignIn', { name }), {
-    action: { label: t('integrationsCatalog.action.signIn'), onClick: () => openCatalogEntry(id) },
+    action: { label: t('integrationsCatalog.action.signIn'), onClick: () => void openInSight(() => openCatalogEntry(id)) },
   })
 }
 

@@ -3,6 +3,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { pathBaseName } from '../../lib/paths'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isStillSpace } from '../../sessions/spaces/session-spaces'
+import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { toast } from '../../ui/toast'
@@ -57,7 +58,7 @@ function tellIfNotSaved(file: OpenFile, { directory, path }: Place): void {
     const show = () => runtime.isCurrent() && useUIStore.getState().openContextFile(directory, path)
     toast.error(translateNow('filesView.toast.notSaved', { name: pathBaseName(path) }), {
       description: obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`),
-      action: { label: translateNow('filesView.toast.showFile'), onClick: show },
+      action: { label: translateNow('filesView.toast.showFile'), onClick: () => void openInSight(show) },
     })
   })
 }

@@ -46,7 +46,7 @@ test('stored panels are read as far as they make sense', () => {
       left: { isOpen: false, expanded: false, activeTabId: null },
       bottom: { isOpen: true, expanded: false, activeTabId: 'terminal' },
     },
-    widthByMode: { file: 320, git: 700, diff: 680 },
+    widthByMode: { file: 320, git: 700, diff: 700 },
     heightByMode: {},
     touchedAt: 12,
   })

@@ -110,7 +110,7 @@ export function limitPanels(panels: ContextPanels, limit = mostPanels): ContextP
 // ---- reading what was stored
 
 /** At first a terminal has room for the 80 columns that most output is made for. */
-export const surfaceWidthLimits = { least: 320, most: 10_000, fallback: 680 }
+export const surfaceWidthLimits = { least: 320, most: 10_000, fallback: 700 }
 export const surfaceHeightLimits = { least: 160, most: 10_000, fallback: 320 }
 
 export function limitSurfaceSize(value: unknown, { least, most, fallback }: typeof surfaceWidthLimits): number {

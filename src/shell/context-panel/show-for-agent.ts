@@ -2,7 +2,7 @@ import { translateNow } from '../../i18n/translate-now'
 import { isTerminalElement } from '../../ui/terminal-element'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
-import { isChatRowNarrow } from '../show-chat'
+import { isChatRowNarrow, openInSight } from '../show-chat'
 import { useUIStore } from '../ui-store'
 import { contextPanelDirectoryKey } from './context-panel'
 
@@ -19,7 +19,7 @@ export function isWriting(): boolean {
 
 /** For what has opened behind all else. */
 export function offerPanel(name: string, open: () => void): void {
-  const action = { label: translateNow('contextPanel.offer.open'), onClick: open }
+  const action = { label: translateNow('contextPanel.offer.open'), onClick: () => void openInSight(open) }
   toast.info(translateNow('contextPanel.offer.title', { name }), { action })
 }
 

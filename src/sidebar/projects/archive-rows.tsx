@@ -83,18 +83,16 @@ function useEntry(findFocus: FindFocus, staysAtButton = false): RefObject<HTMLLI
 
 type ArchiveFoldersProps = { archive: Archive; selected: string | null; onSelect(directory: string | null): void; findFocus: FindFocus }
 
-const folderColumn = 'box-content w-1/3 max-w-64 min-w-44 overflow-y-auto ps-[calc(var(--mv-page-edge)-0.5rem)] pb-2 @max-md:hidden'
-
-/** Keeps the place of the folders. */
-export function AwaitedFolders() {
-  return <div className={folderColumn} />
-}
-
+/** They lie over the start of the sessions' column, which so scrolls from the blank beside and below them, too. */
 export function ArchiveFolders({ archive, ...shared }: ArchiveFoldersProps) {
   const { t } = useI18n()
   const labelOf = usePlaceLabel()
   return (
-    <ul aria-label={t('sessions.archivePage.directories')} className={folderColumn} onKeyDown={moveThroughRows}>
+    <ul
+      aria-label={t('sessions.archivePage.directories')}
+      className="absolute start-[calc(var(--mv-page-edge)-0.5rem)] top-0 max-h-full w-(--folders) overflow-y-auto pb-2 @max-md:hidden"
+      onKeyDown={moveThroughRows}
+    >
       <ArchiveFolder {...shared} directory={null} count={archive.sessions.length}>
         {t('sessions.archivePage.allDirectories')}
       </ArchiveFolder>

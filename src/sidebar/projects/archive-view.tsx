@@ -12,7 +12,7 @@ import { Placeholder } from '../../ui/placeholder'
 import { moveThroughRows } from '../../ui/row-keys'
 import { SearchInput } from '../../ui/search-input'
 import { buildArchive, filterArchive } from './archive-list'
-import { ArchivedRow, ArchiveFolders, AwaitedFolders, findFirstArchived } from './archive-rows'
+import { ArchivedRow, ArchiveFolders, findFirstArchived } from './archive-rows'
 
 const pageSize = 100
 
@@ -48,10 +48,12 @@ export function ArchiveView() {
     event.preventDefault()
   }
 
+  // Their place is kept for them from the beginning.
+  const hasFolders = archive.groups.length > 0 || !hasLoaded
+  const columnStart = hasFolders ? 'ps-[calc(var(--mv-page-edge)+var(--folders)+0.5rem)] @max-md:ps-page' : 'ps-page'
   return (
     <FullPage title={t('sessions.archivePage.title')} backLabel={t('sessions.archivePage.close')} onLeave={leave} onKeyDown={enterList}>
-      <div className="flex min-h-0 grow gap-2">
-        {archive.groups.length === 0 && !hasLoaded && <AwaitedFolders />}
+      <div className="relative flex min-h-0 grow flex-col gap-1 [--folders:clamp(11rem,100cqi/3,16rem)]">
         {archive.groups.length > 0 && (
           <ArchiveFolders
             archive={archive}
@@ -60,37 +62,31 @@ export function ArchiveView() {
             findFocus={findFocus}
           />
         )}
-        <div className="flex min-w-0 flex-1 flex-col gap-1 first:ps-[calc(var(--mv-page-edge)-0.5rem)] @max-md:ps-2">
-          <div className="ps-2 pe-page">
-            <SearchInput
-              ref={searchRef}
-              value={view.search}
-              label={t('sessions.archivePage.searchPlaceholder')}
-              onValueChange={(search) => setView({ ...view, search, shown: pageSize })}
-            />
-            <p role="status" className="min-h-5 px-2 pt-1 text-micro text-muted-foreground">
-              {found.length > 0 &&
-                t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
-            </p>
-          </div>
-          <div className="min-h-0 grow overflow-y-auto ps-2 pe-page pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]">
-            {found.length === 0 && (
-              <Nothing
-                isSearch={view.search !== '' && archive.sessions.length > 0}
-                status={archive.sessions.length > 0 ? 'ready' : status}
-              />
-            )}
-            <ul aria-label={t('sessions.archivePage.sessions')} onKeyDown={moveThroughRows}>
-              {found.slice(0, view.shown).map((session) => (
-                <ArchivedRow key={session.id} session={session} findFocus={findFocus} />
-              ))}
-            </ul>
-            {found.length > view.shown && (
-              <Button variant="ghost" className="mt-1" onClick={() => setView({ ...view, shown: view.shown + pageSize })}>
-                {t('sessions.sidebar.group.showMore', { count: Math.min(pageSize, found.length - view.shown) })}
-              </Button>
-            )}
-          </div>
+        <div className={`${columnStart} pe-page`}>
+          <SearchInput
+            ref={searchRef}
+            value={view.search}
+            label={t('sessions.archivePage.searchPlaceholder')}
+            onValueChange={(search) => setView({ ...view, search, shown: pageSize })}
+          />
+          <p role="status" className="min-h-5 px-2 pt-1 text-micro text-muted-foreground">
+            {found.length > 0 && t(`sessions.archivePage.${byCount(found.length, 'countSingle', 'countPlural')}`, { count: found.length })}
+          </p>
+        </div>
+        <div className={`${columnStart} min-h-0 grow overflow-y-auto pe-page pb-[calc(1rem+var(--mv-safe-area-bottom,0px))]`}>
+          {found.length === 0 && (
+            <Nothing isSearch={view.search !== '' && archive.sessions.length > 0} status={archive.sessions.length > 0 ? 'ready' : status} />
+          )}
+          <ul aria-label={t('sessions.archivePage.sessions')} onKeyDown={moveThroughRows}>
+            {found.slice(0, view.shown).map((session) => (
+              <ArchivedRow key={session.id} session={session} findFocus={findFocus} />
+            ))}
+          </ul>
+          {found.length > view.shown && (
+            <Button variant="ghost" className="mt-1" onClick={() => setView({ ...view, shown: view.shown + pageSize })}>
+              {t('sessions.sidebar.group.showMore', { count: Math.min(pageSize, found.length - view.shown) })}
+            </Button>
+          )}
         </div>
       </div>
     </FullPage>

@@ -16,6 +16,7 @@ import { revealInName } from '../../lib/hidden-characters'
 import { pause } from '../../lib/pause'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
+import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
@@ -106,6 +107,6 @@ export function tellOfArchivedChats(name: string, { archived }: SpaceRemoval['ch
     useUIStore.getState().setArchivePageOpen(true)
   }
   toast.success(translateNow('spaces.delete.archived', { name }), {
-    action: { label: translateNow('spaces.delete.openArchive'), onClick: openArchive },
+    action: { label: translateNow('spaces.delete.openArchive'), onClick: () => void openInSight(openArchive) },
   })
 }

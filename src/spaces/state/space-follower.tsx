@@ -16,6 +16,7 @@ import { enterSendCheck } from '../../shell/chat/send-checks'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { sessionStrips } from '../../shell/chat/session-strips'
+import { openInSight } from '../../shell/show-chat'
 import { spaceGroupParts } from '../../shell/space-group-parts'
 import { useUIStore } from '../../shell/ui-store'
 import { catchUpWithSessions } from '../../sessions/lists/session-catch-up'
@@ -131,7 +132,7 @@ function tellOfNewSpace(spaceId: string): void {
   const name = useSpacesStore.getState().journey?.get(spaceId)?.name ?? ''
   toast.success(translateNow('spaces.ready', { name }), {
     duration: 10_000,
-    action: { label: translateNow('spaces.row.newChat'), onClick: () => startChatInSpace(spaceId) },
+    action: { label: translateNow('spaces.row.newChat'), onClick: () => void openInSight(() => startChatInSpace(spaceId)) },
   })
 }
 

@@ -8,6 +8,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { isServerOnThisDevice } from '../../runtime/server-place'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { settleFocus } from '../../shell/awaited-focus'
+import { openInSight } from '../../shell/show-chat'
 import { toast } from '../../ui/toast'
 import { terminalSocket } from '../sessions/terminal-connection'
 import { changeTab, endOf, findTerminalTab, type TerminalTab, useTerminalStore } from '../sessions/terminal-store'
@@ -98,7 +99,9 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     if (!hasRunFailed(how) || isFound || isRunSeen(directory, tabId)) return
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
-    toast.error(text, { action: { label: t('projectActions.toast.show'), onClick: () => openRun(directory, tabId) } })
+    toast.error(text, {
+      action: { label: t('projectActions.toast.show'), onClick: () => void openInSight(() => openRun(directory, tabId)) },
+    })
   }
   const tell = (message: TerminalMessage) => {
     if (!isCurrent()) return stop()
@@ -148,6 +151,8 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   changeTab(directory, tabId, { address })
   if (isFound || isRunSeen(directory, tabId)) return
   // Browsers block pages that open long after a click.
-  const open = { label: t('projectActions.open'), onClick: () => runtime.isCurrent() && openServedPage(address, directory) }
-  toast.success(t('projectActions.toast.serves', { name: action.name, address }), { action: open })
+  const open = () => runtime.isCurrent() && openServedPage(address, directory)
+  toast.success(t('projectActions.toast.serves', { name: action.name, address }), {
+    action: { label: t('projectActions.open'), onClick: () => void openInSight(open) },
+  })
 }

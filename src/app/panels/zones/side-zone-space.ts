@@ -12,7 +12,7 @@ export type SideZoneSpace = {
 }
 
 /** What a chat beside panels needs to stay readable. */
-export const leastChatWidth = 360
+export const leastChatWidth = 350
 
 export function oppositeSide(side: SideZone): SideZone {
   return side === 'left' ? 'right' : 'left'
