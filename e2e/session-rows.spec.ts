@@ -268,6 +268,16 @@ test('a click on the word that calls for the user opens the session', async ({ p
   }
 })
 
+test('a session at work is found behind newer ones', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const working = await agent.createSession({ title: 'Works', model: 'paced' })
+  await openSettled(page)
+  await agent.show(working, 'stream seconds=600 rate=20')
+  await expect(rowOf(page, working).getByRole('img', { name: 'At work' })).toBeVisible()
+  await createSessions(workspace, 'One', 'Two', 'Three', 'Four', 'Five', 'Six')
+  await expect(page.locator('[data-session-row]')).toHaveText([/Six/, /Five/, /Four/, /Three/, /Two/, /Works/])
+})
+
 test('what ended unseen is found behind newer sessions and behind a page', async ({ page, workspace }) => {
   const { agent } = workspace
   const [failed, answered] = await createSessions(workspace, 'Fails', 'Answers')
