@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
@@ -504,6 +504,45 @@ test('keys that are pressed in a chat at the side allow and archive that one, an
   await page.keyboard.press('Backspace')
   await expect(page.getByRole('dialog', { name: 'Archive this session?' })).toContainText('“Beside”')
 })
+
+test('of two chats that ask, only that which the keys would answer names them', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [front, beside] = [await agent.createSession({ title: 'In front' }), await agent.createSession({ title: 'Beside' })]
+  const replies = recordReplies(page)
+  // Both have room for the names of the keys.
+  await page.setViewportSize({ width: 1800, height: 900 })
+  await openChat(page, front)
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  const [main, side] = ['main', 'pinned'].map((column) => {
+    const chat = page.locator(`[data-chat-column="${column}"]`)
+    return { field: composerOf(chat), allow: chat.getByRole('button', { name: 'Allow once' }), hint: chat.getByText('Alt+Enter') }
+  }) as [Column, Column]
+
+  await askerOf(workspace, beside)('beside')
+  await main.field.click()
+  await expect(side.allow).toBeEnabled()
+  await expect(side.hint).toBeHidden()
+  await askerOf(workspace, front)('front')
+  await expect(main.hint).toBeVisible()
+  await side.field.click()
+  await expect(side.hint).toBeVisible()
+  await expect(main.hint).toBeHidden()
+
+  // A dialog gives the focus back before it uncovers the page.
+  await main.field.click()
+  await page.keyboard.press('ControlOrMeta+p')
+  await expect(page.getByRole('combobox')).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(main.hint).toBeVisible()
+  await expect(main.allow).toBeEnabled()
+  await page.keyboard.press('Alt+Enter')
+  await expect(main.allow).toBeHidden()
+  await expect(side.hint).toBeHidden()
+  expect(replies).toEqual(['per_front:once'])
+})
+
+type Column = Record<'field' | 'allow' | 'hint', Locator>
 
 test('whoever has sent a message in one chat, and then allows something in the other by mouse, writes on in that', async ({
   page,

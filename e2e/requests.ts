@@ -1,9 +1,9 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { isFirefox } from './engine'
 
 // For tests of what the agent asks and of what else stands above the composer.
 
-export const composerOf = (page: Page) => page.getByRole('textbox', { name: 'Message', exact: true })
+export const composerOf = (page: Page | Locator) => page.getByRole('textbox', { name: 'Message', exact: true })
 
 /** Notes every answer that leaves the page, as "request:reply". To be called before the page opens. */
 export function recordReplies(page: Page): string[] {

@@ -243,10 +243,39 @@ test('rows tell who asks and who has answered; an answer is exported, named and 
     await route.fulfill({ response })
   })
   await row(page, 'Asks').hover()
-  await rowOf(page, asking!).getByRole('button', { name: 'Archive' }).click()
+  await rowOf(page, asking!).getByRole('button', { name: 'Session menu' }).click()
+  await item(page, 'Archive').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click()
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect(rowOf(page, asking!).getByRole('img', { name: 'Asks for permission' })).toBeVisible()
+})
+
+test('a click on the word that calls for the user opens the session', async ({ page, workspace: { agent } }) => {
+  const calls = { Permission: 'permission', Question: 'question', Failed: 'error' }
+  const ids = await Promise.all(Object.values(calls).map((script) => agent.createSession({ title: `Shows ${script}` })))
+  await openSettled(page)
+  for (const [index, [name, script]] of Object.entries(calls).entries()) {
+    await agent.show(ids[index]!, script)
+    const word = rowOf(page, ids[index]!).getByText(name, { exact: true })
+    await expect(word).toBeVisible()
+    const { x, y, width, height } = (await word.boundingBox())!
+    // Whoever points at a row for a moment gets its buttons.
+    await page.mouse.move(x + width / 2, y + height / 2)
+    await expect(rowOf(page, ids[index]!).getByRole('button', { name: 'Session menu' })).toBeVisible()
+    await page.mouse.down()
+    await page.mouse.up()
+    await expect(row(page, `Shows ${script}`)).toHaveAttribute('aria-current', 'page')
+  }
+})
+
+test('a session at work is found behind newer ones', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const working = await agent.createSession({ title: 'Works', model: 'paced' })
+  await openSettled(page)
+  await agent.show(working, 'stream seconds=600 rate=20')
+  await expect(rowOf(page, working).getByRole('img', { name: 'At work' })).toBeVisible()
+  await createSessions(workspace, 'One', 'Two', 'Three', 'Four', 'Five', 'Six')
+  await expect(page.locator('[data-session-row]')).toHaveText([/Six/, /Five/, /Four/, /Three/, /Two/, /Works/])
 })
 
 test('what ended unseen is found behind newer sessions and behind a page', async ({ page, workspace }) => {

@@ -62,6 +62,25 @@ for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: 
   })
 }
 
+test('new sessions keep their places while the pointer goes from row to row', async ({ page, workspace: { agent } }) => {
+  for (const title of ['First', 'Second']) await agent.createSession({ title })
+  await openWindow(page)
+  await row(page, 'harbor').hover()
+  await list(page).getByRole('button', { name: 'New session in this project' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).focus()
+  await page.keyboard.type('My own')
+  await page.keyboard.press('Enter')
+  await expect(rows(page)).toHaveText([/My own/, /Second/, /First/])
+  await agent.createSession({ title: 'From elsewhere' })
+  for (const title of ['First', 'From elsewhere', 'Second']) {
+    await row(page, title).click()
+    await expect(row(page, title)).toHaveAttribute('aria-current', 'page')
+    await expect(rows(page)).toHaveText([/My own/, /Second/, /First/, /From elsewhere/])
+  }
+  await page.getByRole('banner').hover()
+  await expect(rows(page)).toHaveText([/From elsewhere/, /My own/, /Second/, /First/])
+})
+
 test.describe('a sheet that opens before the sessions are listed', () => {
   test.use(phone)
 

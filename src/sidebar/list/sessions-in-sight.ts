@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
@@ -9,6 +10,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
+import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { enterNeighbour } from '../../sync/neighbours'
 import { usePendingRequestsStore } from '../../sync/requests/pending-requests-store'
@@ -67,14 +69,19 @@ enterNeighbour('isListed', (session) => {
 const mustBeFound = (session: SessionRecord | undefined) =>
   session !== undefined && !session.parentID && readMorvalenMetadata(session).taskId === undefined
 
-/** The sessions that wait, those that failed unseen, and the one on screen. While the list is in use none of them goes again. */
+/** In a run that is folded up, each attempt at work would get a row for as long as it takes. */
+const isOwnWork = (session: SessionRecord | undefined) => mustBeFound(session) && readMultiRunMembership(session!) === null
+
+/** The sessions that wait or work, those that failed unseen, and the one on screen. While the list is in use none of them goes again. */
 export function useSessionsInSight(isInUse: boolean): ReadonlySet<string> {
   const waiting = useWaitingSessions()
   const currentId = useSessionUiStore((state) => state.currentSessionId)
   const failures = useSessionNotificationStore(({ index }) => index.session.unseenHasError)
+  const atWork = useSessionStatusStore((state) => state.activeSessionIds)
   const now = useGlobalSessions(({ entityById }) => {
     const failed = Object.keys(failures).filter((id) => mustBeFound(entityById.get(id)))
-    return joinWithAncestors([...(currentId ? [currentId] : []), ...waiting, ...failed], entityById)
+    const working = [...atWork].filter((id) => isOwnWork(entityById.get(id)))
+    return joinWithAncestors([...(currentId ? [currentId] : []), ...waiting, ...failed, ...working], entityById)
   })
   const [shown, setShown] = useState(now)
   const next = isInUse ? [...new Set(`${shown} ${now}`.trim().split(' '))].sort().join(' ') : now

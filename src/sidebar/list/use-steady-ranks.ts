@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import type { SessionRecord } from '../../runtime/opencode/records'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { sessionActivityTime } from '../../sync/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -7,7 +8,8 @@ import { isPinnedIn } from '../model/project-sections'
 import type { SidebarStructure } from '../model/sidebar-structure'
 import { useWaitingSessions } from './sessions-in-sight'
 
-type Order = { structure: SidebarStructure; ranks: SidebarRanks }
+/** `places` is what `structure` and `ranks` came to, and what has come since. */
+type Order = { structure: SidebarStructure; ranks: SidebarRanks; places: SidebarRanks }
 
 /** Later than any time: who waits for the user stands on top. */
 const waitingRank = Number.MAX_SAFE_INTEGER / 2
@@ -20,31 +22,35 @@ export function useSteadyRanks(structure: SidebarStructure, isInUse: boolean): S
     if (waiting.size === 0) return ownRanks
     return new Map([...ownRanks, ...[...waiting].map((id) => [id, waitingRank + (ownRanks.get(id) ?? 0)] as const)])
   }, [ownRanks, waiting])
-  const currentId = useSessionUiStore((state) => state.currentSessionId)
+  const ownId = useSessionUiStore((state) => state.materializedDraftSessionId)
 
   const [held, setHeld] = useState<Order | null>(null)
-  if (isInUse !== (held !== null)) setHeld(isInUse ? { structure, ranks } : null)
-  const heldRanks = useMemo(() => held && fixRanks(held), [held])
-  return useMemo(() => {
-    const isSame = !held || !heldRanks || (held.structure === structure && held.ranks === ranks)
-    return isSame ? ranks : addNewcomers(heldRanks, structure, currentId)
-  }, [held, heldRanks, structure, ranks, currentId])
+  if (isInUse !== (held !== null)) setHeld(isInUse ? { structure, ranks, places: fixRanks(structure, ranks) } : null)
+  if (!isInUse || !held || (held.structure === structure && held.ranks === ranks)) return ranks
+  const places = addNewcomers(held.places, structure, ownId)
+  if (places !== held.places) setHeld({ ...held, places })
+  return places
 }
 
 /** A rank for every session, also for those that stand where they were last used. */
-function fixRanks({ structure, ranks }: Order): SidebarRanks {
+function fixRanks({ sessionsByProject }: SidebarStructure, ranks: SidebarRanks): SidebarRanks {
   const { ids: pins } = usePinnedSessionsStore.getState()
   return new Map(
-    [...structure.sessionsByProject.values()].flat().map((session) => {
+    [...sessionsByProject.values()].flat().map((session) => {
       return [session.id, ranks.get(session.id) ?? (isPinnedIn(pins, session) ? session.time.created : sessionActivityTime(session))]
     }),
   )
 }
 
-/** Sessions that others begin come last for now, and push nothing down. The one on screen is the user's own. */
-function addNewcomers(held: SidebarRanks, { sessionsByProject }: SidebarStructure, currentId: string | null): SidebarRanks {
-  const newcomers = [...sessionsByProject.values()].flat().filter(({ id }) => !held.has(id) && id !== currentId)
-  return newcomers.length > 0 ? new Map([...held, ...newcomers.map(({ id }) => [id, 0] as const)]) : held
+/**
+ * Sessions that others begin come last for now, and push nothing down. `ownId`: what the user has just begun here, which may have been
+ * listed before anybody knew whose it is.
+ */
+function addNewcomers(places: SidebarRanks, { sessionsByProject }: SidebarStructure, ownId: string | null): SidebarRanks {
+  const isNew = ({ id }: SessionRecord) => (id === ownId ? !places.get(id) : !places.has(id))
+  const newcomers = [...sessionsByProject.values()].flat().filter(isNew)
+  if (newcomers.length === 0) return places
+  return new Map([...places, ...newcomers.map(({ id, time }) => [id, id === ownId ? time.created : 0] as const)])
 }
 
 /** The pointer is over it, or the focus in it. Fingers leave nothing behind that could slip. */

@@ -49,7 +49,7 @@ export function RowMarks({ row, state, id, hasMark }: RowProps & { id: string; h
       {state.showsPin && <Mark icon="pushpin" label={t('sessions.sidebar.session.status.pinned')} />}
       {state.runsAction && <Mark icon="pulse" label={t('sessions.sidebar.projectAction.active')} className="text-info" />}
       {state.looksDone && <Mark icon="check" label={t('sessions.sidebar.session.work.doneSuggested')} className="text-success" />}
-      {state.mark === 'failed' && <span className="text-error">{t('sessions.sidebar.session.status.failed')}</span>}
+      {state.mark === 'failed' && <span className="mv-row-call text-error">{t('sessions.sidebar.session.status.failed')}</span>}
       {state.mark === 'unread' && row.node.session.outcome === 'interrupted' && <span>{t('sessions.sidebar.session.status.stopped')}</span>}
       {/* How long ago something happened says little while nothing happens without the user. */}
       {state.mark === 'asking' ? <RequestLabel status={state} /> : drawSessionTime(row.node.session, state, now)}

@@ -30,7 +30,7 @@ export function RequestLabel({ status: { hasPermission, hasForm } }: { status: S
   const label = t(`sessions.sidebar.session.status.${hasPermission ? 'permissionRequired' : 'questionPending'}`)
   return (
     // In large text on a phone the title needs the room; the mark before it shows the same.
-    <span role="img" aria-label={label} title={label} className="font-medium text-warning @max-[12rem]:sr-only">
+    <span role="img" aria-label={label} title={label} className="mv-row-call font-medium text-warning @max-[12rem]:sr-only">
       {t(`sessions.sidebar.session.status.${hasPermission ? 'permission' : 'question'}`)}
     </span>
   )

@@ -1,5 +1,6 @@
 import type { PermissionReply } from '@opencode/client'
 import { type RefObject, useEffect, useEffectEvent, useSyncExternalStore } from 'react'
+import { createStore } from 'zustand/vanilla'
 import { isApplePlatform } from '../../../shell/shortcuts/platform-keys'
 import { isImeComposing } from '../../../ui/ime-composing'
 import { openLayers } from '../../../ui/open-layers'
@@ -13,18 +14,18 @@ export const replyBindings: Record<PermissionReply, string> = { once: 'alt+enter
 type Entry = { element: HTMLElement; offersAlways: boolean; onKey(reply: PermissionReply): void }
 
 /** The requests that are drawn, the newest last. One press goes to one of them. */
-const entries: Entry[] = []
+const entries = createStore<readonly Entry[]>(() => [])
 
 export function usePermissionKeys(ref: RefObject<HTMLElement | null>, offersAlways: boolean, onKey: Entry['onKey']): void {
   const handle = useEffectEvent(onKey)
   useEffect(() => {
     if (!ref.current) return undefined
     const entry: Entry = { element: ref.current, offersAlways, onKey: (reply) => handle(reply) }
-    entries.push(entry)
+    entries.setState((held) => [...held, entry], true)
     window.addEventListener('keydown', routeKey, true)
     return () => {
-      entries.splice(entries.indexOf(entry), 1)
-      if (entries.length === 0) window.removeEventListener('keydown', routeKey, true)
+      entries.setState((held) => held.filter((other) => other !== entry), true)
+      if (entries.getState().length === 0) window.removeEventListener('keydown', routeKey, true)
     }
   }, [ref, offersAlways])
 }
@@ -58,18 +59,23 @@ function isForText(reply: PermissionReply, target: EventTarget | null): boolean 
   return isInput || target instanceof HTMLTextAreaElement ? target.value !== '' : !target.querySelector('.cm-placeholder')
 }
 
-/** Whether the key of a reply would give it now, where the focus is. */
-export function useIsReplyKey(reply: PermissionReply): boolean {
-  return useSyncExternalStore(followWriting, () => !isForText(reply, document.activeElement))
+/** Whether the key of a reply would give it now, where the focus is, to the request that `ref` is part of. */
+export function useIsReplyKey(reply: PermissionReply, ref: RefObject<HTMLElement | null>): boolean {
+  return useSyncExternalStore(followKeys, () => {
+    const focused = document.activeElement ?? document.body
+    return !isForText(reply, focused) && findAddressee(focused)?.element.contains(ref.current) === true
+  })
 }
 
-function followWriting(onChange: () => void): () => void {
+function followKeys(onChange: () => void): () => void {
   const listeners = new AbortController()
-  for (const type of ['focusin', 'focusout', 'input']) window.addEventListener(type, onChange, { signal: listeners.signal })
-  const stop = subscribeComposerTexts(onChange)
+  // What lay over the page gives the focus back just before it uncovers the requests.
+  const lookSoon = () => requestAnimationFrame(onChange)
+  for (const type of ['focusin', 'focusout', 'input']) window.addEventListener(type, lookSoon, { signal: listeners.signal })
+  const stops = [subscribeComposerTexts(onChange), entries.subscribe(onChange)]
   return () => {
     listeners.abort()
-    stop()
+    stops.forEach((stop) => stop())
   }
 }
 
@@ -80,7 +86,7 @@ function findAddressee(target: Element): Entry | undefined {
   const layer = target.closest(openLayers)
   // Whoever dictates sees what is asked above.
   const popup = layer?.matches('[data-covers-chat-input]') ? null : layer
-  const reachable = entries.filter(({ element }) => {
+  const reachable = entries.getState().filter(({ element }) => {
     const isCovered = (popup && !popup.contains(element)) || element.closest('[inert], [aria-hidden="true"]')
     return !isCovered && element.getClientRects().length > 0 && pinnedColumnOf(element) === pinnedColumnOf(target)
   })

@@ -136,10 +136,12 @@ function unbroken(text: string): string {
 
 function KeyHint({ reply }: { reply: PermissionReply }) {
   const keys = formatShortcutBinding(replyBindings[reply])
-  const isInForce = useIsReplyKey(reply)
+  const ref = useRef<HTMLElement>(null)
+  const isInForce = useIsReplyKey(reply, ref)
   return (
     // Its room stays: no button moves while somebody writes.
     <kbd
+      ref={ref}
       aria-hidden
       dir="ltr"
       className={mergeClassNames('font-sans text-micro font-normal @max-lg:hidden pointer-coarse:hidden', !isInForce && 'invisible')}
