@@ -1,22 +1,11 @@
 import { useEffect } from 'react'
-import { translateNow } from '../../i18n/translate-now'
 import { isWebRuntime } from '../../runtime/platform'
-import { getLocalStorage } from '../../runtime/storage'
 import { useInstalledAppMode } from '../../runtime/window-mode'
 import { useUIStore } from '../../shell/ui-store'
-import { toast } from '../../ui/toast'
+import { lateModule } from '../../ui/late-module'
+import type { InstallOffer } from './install-offer'
 
-/** The browser's offer to install the page, which it makes by an event and then leaves to the page. */
-type InstallOffer = Event & { prompt(): Promise<unknown>; userChoice: Promise<{ outcome: 'accepted' | 'dismissed' }> }
-
-const toastId = 'pwa-install'
-const dismissedKey = 'morvalen.installPrompt.dismissed'
-const shownKey = 'morvalen.installPrompt.shown'
-
-/** Once in a browser session, and never again to somebody who said no. */
-function mayOffer(): boolean {
-  return getLocalStorage().getItem(dismissedKey) !== 'true' && sessionStorage.getItem(shownKey) !== 'true'
-}
+const late = lateModule(() => import('./install-offer'))
 
 /** The installed page has the name and position that the user has chosen. */
 export function useManifest(): void {
@@ -35,42 +24,18 @@ export function usePwaInstallPrompt(): void {
   const isInstalled = useInstalledAppMode()
   useEffect(() => {
     if (!isWebRuntime() || isInstalled) return
-    let offer: InstallOffer | null = null
-    const install = async () => {
-      const accepted = offer
-      offer = null
-      toast.dismiss(toastId)
-      await accepted?.prompt()
-      if ((await accepted?.userChoice)?.outcome === 'accepted') toast.success(translateNow('pwa.installPrompt.started'))
-    }
-    const stopOffering = () => {
-      getLocalStorage().setItem(dismissedKey, 'true')
-      toast.dismiss(toastId)
-    }
+    const listening = new AbortController()
+    const { signal } = listening
     const onOffer = (event: Event) => {
       if (!('prompt' in event)) return
       event.preventDefault()
-      offer = event as InstallOffer
-      if (!mayOffer()) return
-      sessionStorage.setItem(shownKey, 'true')
-      toast.info(translateNow('pwa.installPrompt.description'), {
-        id: toastId,
-        duration: Infinity,
-        action: { label: translateNow('pwa.installPrompt.action'), onClick: () => void install().catch(() => {}) },
-        cancel: { label: translateNow('pwa.installPrompt.dismiss'), onClick: stopOffering },
-      })
+      void late.load().then((module) => signal.aborted || module?.showInstallOffer(event as InstallOffer))
     }
-    const onInstalled = () => {
-      offer = null
-      toast.dismiss(toastId)
-      toast.success(translateNow('pwa.installPrompt.installed'))
-    }
-    window.addEventListener('beforeinstallprompt', onOffer)
-    window.addEventListener('appinstalled', onInstalled)
+    window.addEventListener('beforeinstallprompt', onOffer, { signal })
+    window.addEventListener('appinstalled', () => void late.load().then((module) => module?.noteInstalled()), { signal })
     return () => {
-      toast.dismiss(toastId)
-      window.removeEventListener('beforeinstallprompt', onOffer)
-      window.removeEventListener('appinstalled', onInstalled)
+      listening.abort()
+      late.get()?.endInstallOffer()
     }
   }, [isInstalled])
 }
