@@ -101,6 +101,19 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
+test('a remote that is added in a terminal shows where it was missed', async ({ page, workspace: { agent, project } }) => {
+  await git(project, 'remote', 'remove', 'origin')
+  await openChat(page, await agent.createSession())
+  await togglePanel(page, 'Pull requests')
+  await expect(panelOf(page).getByText('Not at GitHub or GitLab')).toBeVisible()
+  await togglePanel(page, 'Terminal')
+  await expect(panelOf(page).getByRole('textbox')).toBeFocused()
+  await page.keyboard.type('git remote add origin https://github.com/harbor/quay.git\n')
+  await expect.poll(() => git(project, 'remote')).toBe('origin')
+  await togglePanel(page, 'Pull requests')
+  await expect(panelOf(page).getByRole('heading', { name: 'New pull request' })).toBeVisible()
+})
+
 test('whoever wants to merge hears of conflicts before the host refuses', async ({ page, workspace, host }) => {
   host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'lights', mergeState: 'dirty' })
   await openChat(page, await workspace.agent.createSession())
