@@ -24,6 +24,8 @@ export type TurnFiles = {
   shown: ReviewFile[] | null
   /** Of the last turn, whether it changed anything or not. Null until the agent has answered. */
   id: string | null
+  /** Names the chat and its last turn that changed anything. */
+  work: string
   failure?: string
   reload: () => void
   /** Whether nothing was changed after this answer of the chat: then they are the changes of its turn, if it has any. */
@@ -80,6 +82,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     files,
     shown,
     id: idOf(last.from),
+    work: `${sessionId} ${changing.from}`,
     failure: known?.failure,
     reload: () => setAttempt((count) => count + 1),
     areOf: (message) => messages.findIndex(({ info }) => info.id === message) >= end,
