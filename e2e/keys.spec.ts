@@ -644,6 +644,19 @@ test('what an agent opens leaves whoever writes where they are, and is offered',
   await expect(panel(page).getByRole('tab', { name: 'picture.mjs' })).toBeVisible()
 })
 
+test('what the agent of another session opens takes no panel away, and is offered', async ({ page, workspace: { agent } }) => {
+  const [read, other] = [await agent.createSession(), await agent.createSession()]
+  await openWindow(page, read)
+  await togglePanel(page, 'Git')
+  const commit = panel(page).getByText('Begin')
+  await expect(commit).toBeVisible()
+  await agent.show(other, 'open-file')
+  await expect(page.getByText('The agent wants to show you picture.mjs')).toBeVisible()
+  await expect(commit).toBeVisible()
+  await agent.show(read, 'open-file')
+  await expect(commit).toBeHidden()
+})
+
 test('while an input method composes, no shortcut runs', async ({ page }) => {
   await openPlainWindow(page)
   const devtools = await openDevtools(page)

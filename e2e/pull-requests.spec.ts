@@ -101,6 +101,19 @@ test('the pull request of a branch is read, answered and merged beside the chat'
   await expect.poll(() => git(workspace.project, 'branch', '--show-current')).toBe('main')
 })
 
+test('a remote that is added in a terminal shows where it was missed', async ({ page, workspace: { agent, project } }) => {
+  await git(project, 'remote', 'remove', 'origin')
+  await openChat(page, await agent.createSession())
+  await togglePanel(page, 'Pull requests')
+  await expect(panelOf(page).getByText('Not at GitHub or GitLab')).toBeVisible()
+  await togglePanel(page, 'Terminal')
+  await expect(panelOf(page).getByRole('textbox')).toBeFocused()
+  await page.keyboard.type('git remote add origin https://github.com/harbor/quay.git\n')
+  await expect.poll(() => git(project, 'remote')).toBe('origin')
+  await togglePanel(page, 'Pull requests')
+  await expect(panelOf(page).getByRole('heading', { name: 'New pull request' })).toBeVisible()
+})
+
 test('whoever wants to merge hears of conflicts before the host refuses', async ({ page, workspace, host }) => {
   host.data.addItem('harbor/quay', { kind: 'pull', number: 12, head: 'lights', mergeState: 'dirty' })
   await openChat(page, await workspace.agent.createSession())
@@ -163,6 +176,40 @@ test('in the second round of a review, the changes and their tour are those of t
   await expect(file).toContainText('These lines have changed since the tour was written.')
   await panel.getByRole('button', { name: 'Explain again' }).click()
   await expect(file).toContainText('sun on')
+})
+
+test('whoever has looked at a pull request finds the agent’s changes after its next ones', async ({ page, workspace, host }) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  const { agent } = workspace
+  const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
+  const panel = panelOf(page)
+  const expectScope = (name: string) => expect(panel.getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
+  const review = async () => {
+    await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+    const board = page.getByRole('region', { name: 'Issues and pull requests' })
+    await board.getByRole('button', { name: 'Pull requests' }).click()
+    await board.getByRole('option', { name: /Light the pier/ }).click()
+    await board.getByRole('button', { name: 'Review its changes' }).click()
+    await expectScope('Pull request')
+  }
+  await openChat(page, read)
+  await review()
+  // Questions about it change nothing.
+  await agent.prompt(read, 'Why a battery?')
+  await agent.idle(read)
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
+  await expectScope('Pull request')
+  await togglePanel(page, 'Changes')
+  await page.getByText('Edits', { exact: true }).click()
+  await togglePanel(page, 'Changes')
+  await expectScope('Not staged')
+
+  await review()
+  await agent.show(other, 'edit')
+  await agent.idle(other)
+  await expectScope('Pull request')
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
+  await expectScope('Not staged')
 })
 
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({

@@ -329,6 +329,23 @@ test('the last turn shows what the agent did, also when that is committed', asyn
   await expect(scope).toHaveText(/1$/)
 })
 
+test('the last turn leaves out what another session has edited meanwhile', async ({ page, workspace: { agent } }) => {
+  const [session, other] = [await agent.createSession(), await agent.createSession()]
+  await openWindow(page, session)
+  await agent.prompt(session, 'run cp README.md COPY.md')
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await expect(allow).toBeVisible()
+  await agent.show(other, 'edit')
+  await agent.idle(other)
+  await allow.click()
+  await agent.idle(session)
+  await togglePanel(page, 'Changes')
+  await expect(fileOf(page, 'scale.mjs')).toBeVisible()
+  await choose(page, 'Last turn')
+  await expect(fileOf(page, 'COPY.md')).toBeVisible()
+  await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Last turn' })).toHaveText(/1$/)
+})
+
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {
   const { project } = workspace
   await changeList(project)

@@ -217,9 +217,10 @@ it('opens no page elsewhere for an agent that may not fetch it', async () => {
 })
 
 it('opens a file in the window', async () => {
-  expect(await callsAtEnd(await show('open-file'))).toContainEqual(expect.objectContaining({ status: 'completed' }))
+  const sessionId = await show('open-file')
+  expect(await callsAtEnd(sessionId)).toContainEqual(expect.objectContaining({ status: 'completed' }))
   const directory = join(folder, 'project')
-  const properties = { path: join(directory, 'morvalen-demo/programs/picture.mjs'), directory }
+  const properties = { path: join(directory, 'morvalen-demo/programs/picture.mjs'), directory, sessionId }
   expect(published).toContainEqual({ type: 'morvalen:file-open-request', properties })
 })
 

@@ -34,7 +34,7 @@ export const control = defineTool({
     if (request.action === 'sessions') return { sessions: await listSessions(services) }
     const call = await findCall()
     const here = call?.directory ?? services.workspace.currentDirectory()
-    if (request.action === 'open-file') return openFile(services, request.path, here)
+    if (request.action === 'open-file') return openFile(services, request.path, here, call?.sessionID)
     if (!call)
       throw new Error(
         'Nobody can tell which agent asks, and so what the new session may do. Call this tool by itself, not out of a script.',
@@ -49,7 +49,7 @@ async function knownPath({ workspace }: Services, base: string, path: string): P
   return absolute
 }
 
-async function openFile(services: Services, path: string | undefined, here: string): Promise<{ ok: true }> {
+async function openFile(services: Services, path: string | undefined, here: string, sessionId?: string): Promise<{ ok: true }> {
   if (!path?.trim()) throw new Error('path is required')
   const absolute = await knownPath(services, here, path)
   const isFile = await stat(absolute).then(
@@ -57,7 +57,7 @@ async function openFile(services: Services, path: string | undefined, here: stri
     () => false,
   )
   if (!isFile) throw new Error(`${absolute} is no file.`)
-  const properties = { path: writePath(absolute), directory: writePath(here) }
+  const properties = { path: writePath(absolute), directory: writePath(here), sessionId }
   services.stream.publish({ type: 'morvalen:file-open-request', properties }, here)
   return { ok: true }
 }

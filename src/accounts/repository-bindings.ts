@@ -13,6 +13,7 @@ import { SharedRequests } from '../runtime/opencode/shared-requests'
 import { captureRuntime } from '../runtime/runtime-guard'
 import { registerRuntimeReset } from '../runtime/switch-reset'
 import { explainFailure } from '../sessions/describe-failure'
+import { onGitRefreshHint } from '../sync/events/git-refresh'
 import { keepIfSame } from '../sync/same-content'
 import { originalOfFolder, useSessionSpaces } from '../sessions/spaces/session-spaces'
 import { onReturnToWindow } from '../ui/after-paint'
@@ -109,8 +110,16 @@ export function useRepositoryBinding(folder: string, isRepository = true) {
     if (!isRepository) return undefined
     const load = () => void loadBindingOnce(directory)
     load()
-    // Addresses are changed in terminals.
-    return onReturnToWindow(load)
+    // Addresses are changed in terminals. The first one mostly comes from those of this window, or from an agent.
+    const stopReturns = onReturnToWindow(load)
+    const stopHints = onGitRefreshHint(({ directory: changed, paths }) => {
+      const mayConcern = !paths && (isPathWithin(changed, directory) || isPathWithin(directory, changed))
+      if (mayConcern && !peekBinding(directory)?.hosted.length) load()
+    })
+    return () => {
+      stopReturns()
+      stopHints()
+    }
   }, [directory, isRepository])
   return { read, failure, reload: () => void reloadBinding(directory) }
 }

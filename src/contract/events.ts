@@ -58,8 +58,9 @@ export type AppEvents = {
   'morvalen:project-context-changed': { projectId: string }
   'morvalen:knowledge-removed': KnowledgeRemoval
   'morvalen:agent-memory-changed': { scope: 'global' | 'project'; projectId?: string }
-  'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string }
-  'morvalen:file-open-request': { path: string; directory?: string }
+  /** `sessionId`: whose agent asks, where that is known. */
+  'morvalen:plan-open-request': { projectId: string; planId: string; title: string; directory?: string; sessionId?: string }
+  'morvalen:file-open-request': { path: string; directory?: string; sessionId?: string }
   'morvalen:routing.updated': { available: boolean; autoReady: boolean }
   'morvalen:routing.decision': RoutingDecision
   /** The session's agent is its own again. */

@@ -19,6 +19,7 @@ import { ChangesOfPull } from './comments/changes-of-pull'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useCommentsFollowRenames } from './comments/follow-renames'
 import { WaitingComments } from './comments/waiting-comments'
+import { awaitPull, useIsPullAwaited } from './comparisons/compared-pull-store'
 import { useComparison } from './comparisons/use-comparison'
 import { usePullComparison } from './comparisons/use-pull-comparison'
 import { useDiffTexts } from './diff/diff-texts'
@@ -62,15 +63,20 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
   // Who comes for a file of the last turn sees that one, and what they have chosen here stays chosen. After the next turn that is back as
-  // soon as nobody looks: in sight it would take away what is being read, or the field of a comment.
-  const [visitedTurn, setVisitedTurn] = useState<string | null>(null)
+  // soon as nobody looks: in sight it would take away what is being read, or the field of a comment. So it is with a pull request, which
+  // may be asked about meanwhile, until an agent has changed something or another chat is there.
+  const [visit, setVisit] = useState<{ scope: 'turn' | 'pr'; during: string | null } | null>(null)
+  const visitable = { turn: turn.id, pr: turn.work }
   const [wasVisible, setWasVisible] = useState(visible)
   if (visible !== wasVisible) {
     setWasVisible(visible)
-    if (visible && visitedTurn !== turn.id) setVisitedTurn(null)
+    if (visible && visit && visit.during !== visitable[visit.scope]) setVisit(null)
   }
-  const isVisiting = visitedTurn !== null && sessionOfTurn(visitedTurn) === sessionOfTurn(turn.id)
-  const scope = hasRepository && !isVisiting ? readReviewScope(tab.diffScope) : 'turn'
+  const isPullAwaited = useIsPullAwaited() && visible
+  if (isPullAwaited && (visit?.scope !== 'pr' || visit.during !== turn.work)) setVisit({ scope: 'pr', during: turn.work })
+  useEffect(() => void (isPullAwaited && awaitPull(false)), [isPullAwaited])
+  const isVisiting = visit?.scope === 'pr' || (visit !== null && sessionOfTurn(visit.during) === sessionOfTurn(turn.id))
+  const scope = !hasRepository ? 'turn' : isVisiting ? visit.scope : readReviewScope(tab.diffScope)
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {
     if (!status || !place || !isCounted) return null
@@ -106,7 +112,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     ...(comparison && { [scope]: comparison.files?.length ?? null }),
   }
   const setScope = (next: ReviewScope) => {
-    setVisitedTurn(null)
+    setVisit(null)
     useUIStore.getState().openContextPanelTab(directory, {
       mode: 'diff',
       diffScope: next,
@@ -125,7 +131,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
     isTurnOf: turn.areOf,
-    showScope: (next) => (next === 'turn' ? setVisitedTurn(turn.id) : setScope(next)),
+    showScope: (next) => (next === 'turn' ? setVisit({ scope: next, during: turn.id }) : setScope(next)),
   })
 
   useDiffTexts()

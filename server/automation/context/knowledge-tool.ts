@@ -33,7 +33,7 @@ export const knowledgeTool = defineTool({
     const directory = call?.directory ?? services.workspace.currentDirectory()
     const project = await desk.projectOf(directory)
     if (!project) throw new Error('This folder belongs to no project that the user has open.')
-    if (request.action === 'open') return openPlan(services, desk.contexts, project.id, request, directory)
+    if (request.action === 'open') return openPlan(services, desk.contexts, project.id, request, { directory, sessionId: call?.sessionID })
     if (request.action === 'update') await refuseOrders(services, desk.contexts, project.id, request)
     return works[request.kind](desk.contexts, project.id, request, call)
   },
@@ -129,10 +129,10 @@ async function openPlan(
   contexts: ContextBook,
   projectId: string,
   { kind, id }: Input,
-  directory: string,
+  from: { directory: string; sessionId?: string },
 ): Promise<object> {
   if (kind !== 'plan') throw new Error('Only a plan can be opened.')
   const { plan } = await contexts.readPlan(projectId, needed(id, 'id'))
-  notices.publish('morvalen:plan-open-request', { projectId, planId: plan.id, title: plan.title, directory })
+  notices.publish('morvalen:plan-open-request', { projectId, planId: plan.id, title: plan.title, ...from })
   return { ok: true }
 }

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { pathBaseName } from '../../lib/paths'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { findPlaceForAgent } from '../../sessions/directories/place-for-agent'
 import { useContextSurfaceViews } from '../../shell/context-panel/context-surface-views'
 import { showForAgent } from '../../shell/context-panel/show-for-agent'
 import { useUIStore } from '../../shell/ui-store'
@@ -11,13 +11,10 @@ export function useFileOpenRequests(): void {
   useEffect(() => {
     return subscribeAppEvents((event) => {
       if (event.type !== 'file-open-request' || !useContextSurfaceViews.getState().surfaces.file) return
-      const shown = getChatDirectory()
-      const directory = event.directory || shown
-      if (!directory) return
+      const place = findPlaceForAgent(event)
+      if (!place) return
       const tab = { mode: 'file', targetPath: event.path } as const
-      showForAgent(pathBaseName(event.path), { directory, shown }, (options) =>
-        useUIStore.getState().openContextPanelTab(directory, tab, options),
-      )
+      showForAgent(pathBaseName(event.path), place, (options) => useUIStore.getState().openContextPanelTab(place.directory, tab, options))
     })
   }, [])
 }

@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { getChatDirectory } from '../../sessions/directories/chat-directory'
+import { findPlaceForAgent } from '../../sessions/directories/place-for-agent'
 import { showForAgent } from '../../shell/context-panel/show-for-agent'
 import { useUIStore } from '../../shell/ui-store'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
@@ -10,12 +10,11 @@ export function PlanOpenRequests(): null {
     () =>
       subscribeAppEvents((event) => {
         if (event.type !== 'plan-open-request') return
-        const shown = getChatDirectory()
-        const directory = event.directory || shown
-        if (!directory) return
+        const place = findPlaceForAgent(event)
+        if (!place) return
         const { title, projectId, planId } = event
-        showForAgent(title, { directory, shown }, ({ reveal }) =>
-          useUIStore.getState().openProjectKnowledgePlan(directory, projectId, planId, { label: title, reveal }),
+        showForAgent(title, place, ({ reveal }) =>
+          useUIStore.getState().openProjectKnowledgePlan(place.directory, projectId, planId, { label: title, reveal }),
         )
       }),
     [],

@@ -8,7 +8,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { untilTypingPauses } from '../../ui/typing'
 import { readChangeTimes } from './change-times'
-import { findFilesOfOthers } from './find-files-of-others'
+import { findFilesOfOthers } from '../../kit/diffs/files-of-others'
 import type { RevertedFiles } from './reverted-files'
 
 /** In milliseconds: not every disk counts time as finely as OpenCode. */

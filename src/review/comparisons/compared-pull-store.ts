@@ -6,7 +6,8 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** The pull requests that somebody looks at, by the folder of their repository, and what was checked out there when they were chosen. */
 type ComparedPulls = Readonly<Record<string, { pull: ComparedPull; branch?: string }>>
-const useComparedPulls = create<{ pulls: ComparedPulls }>()(() => ({ pulls: {} }))
+/** `isAwaited`: somebody has just come for one, and the review is yet to show it. */
+const useComparedPulls = create<{ pulls: ComparedPulls; isAwaited: boolean }>()(() => ({ pulls: {}, isAwaited: false }))
 
 /** With another branch the usual one is shown again. */
 export function useComparedPull(directory: string): ComparedPull | undefined {
@@ -22,4 +23,8 @@ export function comparePull(directory: string, { context, number, headSha }: Com
   useComparedPulls.setState(({ pulls }) => ({ pulls: { ...pulls, [folder]: chosen } }))
 }
 
-registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {} }))
+export const useIsPullAwaited = () => useComparedPulls(({ isAwaited }) => isAwaited)
+
+export const awaitPull = (isAwaited: boolean) => useComparedPulls.setState({ isAwaited })
+
+registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {}, isAwaited: false }))

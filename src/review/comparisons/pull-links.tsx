@@ -9,7 +9,7 @@ import { IconButton } from '../../ui/icon-button'
 import { LinkButton } from '../../ui/link-button'
 import { goToFile, readingListOf } from '../reading-store'
 import { showWalkthroughOf } from '../walkthrough/walkthrough-choices-store'
-import { comparePull } from './compared-pull-store'
+import { awaitPull, comparePull } from './compared-pull-store'
 
 /** Lead from a pull request to its changes in the review, where they can be commented on, and to a tour through them. */
 export function PullLinks({ directory, ...pull }: PullLinksProps) {
@@ -54,6 +54,7 @@ export function PullFileLink({ directory, path, children, context, number, headS
 
 function review(directory: string, pull: Omit<PullLinksProps, 'directory'>): void {
   comparePull(directory, pull)
+  awaitPull(true)
   openPanel(directory, 'diff')
 }
 
@@ -65,6 +66,5 @@ function openPanel(directory: string, mode: 'diff' | 'walkthrough'): void {
     mode,
     targetPath: null,
     targetDirectory: normalizePath(directory) === panel ? null : directory,
-    ...(mode === 'diff' && { diffScope: 'pr', stagedDiff: false }),
   })
 }

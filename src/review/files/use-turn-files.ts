@@ -1,14 +1,16 @@
 import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
-import { isPathWithin } from '../../lib/paths'
+import { findFilesOfOthersAlone } from '../../kit/diffs/files-of-others'
+import { isPathWithin, resolvePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { AssistantMessage, MessageWithParts } from '../../runtime/opencode/records'
+import type { AssistantMessage, MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { keepIfSame } from '../../sync/same-content'
 import { useSessionMessageList } from '../../sync/message-hooks'
+import { getSessionStatusType, readSessionMessages } from '../../sync/sync-reads'
 import { listTurnFiles, type ReviewFile } from './review-files'
 
 const none: ReviewFile[] = []
@@ -24,6 +26,8 @@ export type TurnFiles = {
   shown: ReviewFile[] | null
   /** Of the last turn, whether it changed anything or not. Null until the agent has answered. */
   id: string | null
+  /** Names the chat and its last turn that changed anything. */
+  work: string
   failure?: string
   reload: () => void
   /** Whether nothing was changed after this answer of the chat: then they are the changes of its turn, if it has any. */
@@ -49,10 +53,14 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     if (!isVisible || !sessionId || !from || !turn) return
     const runtime = captureRuntime()
     let newest: object | null = null
+    let settled: ReturnType<typeof findFilesOfOthersAlone> | undefined
     const read = async () => {
       const own = (newest = {})
-      const next = await opencodeClient.getSessionTurnDiff(sessionId, from, directory).then(
-        (diffs): Answer => ({ turn, diffs }),
+      const ofOthers = settled ?? findFilesOfOthersAlone(directory, listAnswersTo(sessionId, from))
+      // What others do after the turn is no part of it.
+      if (getSessionStatusType(sessionId) === 'idle') settled = ofOthers
+      const next = await Promise.all([opencodeClient.getSessionTurnDiff(sessionId, from, directory), ofOthers]).then(
+        ([diffs, others]): Answer => ({ turn, diffs: diffs.filter(({ file }) => !others.has(resolvePath(directory, file))) }),
         (error: unknown) => explainFailure(error),
       )
       if (newest !== own || !runtime.isCurrent()) return
@@ -80,10 +88,18 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     files,
     shown,
     id: idOf(last.from),
+    work: `${sessionId} ${changing.from}`,
     failure: known?.failure,
     reload: () => setAttempt((count) => count + 1),
     areOf: (message) => messages.findIndex(({ info }) => info.id === message) >= end,
   }
+}
+
+function listAnswersTo(sessionId: string, prompt: string): readonly MessageRecord[] {
+  const messages = readSessionMessages(sessionId)
+  const begin = messages.findIndex(({ id }) => id === prompt) + 1
+  const end = messages.findIndex(({ role }, index) => index >= begin && role === 'user')
+  return messages.slice(begin, end < 0 ? undefined : end)
 }
 
 /**

@@ -23,17 +23,17 @@ export function offerPanel(name: string, open: () => void): void {
   toast.info(translateNow('contextPanel.offer.title', { name }), { action })
 }
 
-/** `shown`: the folder whose panels are on screen. */
-type Place = { directory: string; shown: string | undefined }
+/** `shown`: the folder whose panels are on screen. `isOfOther`: they stand beside another session than the agent's. */
+type Place = { directory: string; shown: string | undefined; isOfOther: boolean }
 
 /**
- * Opens a panel that the agent wants the user to see. Whoever writes goes on doing so: the new one then only gets its tab, and is
- * offered. On phones it would cover everything, whatever the user is at, so there it is only offered, too. In a folder that is not on
- * screen it is in nobody's way, and waits there.
+ * Opens a panel that the agent wants the user to see. Whoever writes, or is at another session, goes on doing so: the new one then only
+ * gets its tab, and is offered. On phones it would cover everything, whatever the user is at, so there it is only offered, too. In a
+ * folder that is not on screen it is in nobody's way, and waits there.
  */
-export function showForAgent(name: string, { directory, shown }: Place, open: (options: { reveal: boolean }) => void): void {
+export function showForAgent(name: string, { directory, shown, isOfOther }: Place, open: (options: { reveal: boolean }) => void): void {
   const isInSight = contextPanelDirectoryKey(directory) === contextPanelDirectoryKey(shown ?? '')
-  const reveal = !useUIStore.getState().isMobile && !(isInSight && isWriting())
+  const reveal = !useUIStore.getState().isMobile && !(isInSight && (isOfOther || isWriting()))
   open({ reveal })
   if (isInSight && !reveal) offerPanel(name, () => open({ reveal: true }))
 }

@@ -35,9 +35,11 @@ export function useBranchPlace(
     binding.reload()
     refreshBranchPulls(directory)
   }
-  const followAccount = useEffectEvent(() => isOwn || reload())
-  useEffect(() => void followAccount(), [isOwn, directory])
   const problem = useBranchPulls(({ problems }) => (branch ? problems[branchKey({ directory, branch })] : undefined))
+  // It may have been looked for before the repository had a remote.
+  const isCurrent = isOwn && (usual.state !== 'ready' || problem?.state !== 'unavailable')
+  const follow = useEffectEvent(() => isCurrent || reload())
+  useEffect(() => void follow(), [isCurrent, directory])
   if (usual.state !== 'ready') return usual
   if (problem?.state === 'unavailable') return problem.host ? { state: 'signed-out', host: problem.host } : { state: 'none' }
   if (known && isOwn) return { state: 'ready', ...known.place, pull: known.pull }

@@ -76,10 +76,12 @@ const readers = {
       .transform((change) => ({ type: 'agent-memory-changed' as const, ...change })),
   'morvalen:plan-open-request': () =>
     z
-      .object({ projectId: text, planId: text, title: z.string().catch(''), directory: optionalText })
+      .object({ projectId: text, planId: text, title: z.string().catch(''), directory: optionalText, sessionId: optionalText })
       .transform((request) => ({ type: 'plan-open-request' as const, ...request })),
   'morvalen:file-open-request': () =>
-    z.object({ path: text, directory: optionalText }).transform((request) => ({ type: 'file-open-request' as const, ...request })),
+    z
+      .object({ path: text, directory: optionalText, sessionId: optionalText })
+      .transform((request) => ({ type: 'file-open-request' as const, ...request })),
   'morvalen:routing.updated': () =>
     z
       .object({ available: z.boolean(), autoReady: z.boolean() })
