@@ -234,18 +234,25 @@ test(
     await page.getByRole('dialog').getByRole('combobox').fill('notifications')
     await page.getByRole('option', { name: 'Turn notifications on' }).click()
     await expect(page.getByText('Notifications are on')).toBeVisible()
-    // The user turns to another program.
-    await page.evaluate(() => void (document.hasFocus = () => false))
+    // The user turns to another program. In the first second of a first visit the page itself would show the notice.
+    await page.evaluate(async () => {
+      await navigator.serviceWorker.ready
+      document.hasFocus = () => false
+    })
     const session = await agent.createSession({ title: 'Build' })
     await agent.show(session, 'markdown')
     await expect.poll(shown).toEqual(['Done: Build'])
 
     const loadedAt = await page.evaluate(() => performance.timeOrigin)
-    await context.serviceWorkers()[0]!.evaluate(async () => {
-      const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
-      const [notification] = await worker.registration.getNotifications()
-      worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
-    })
+    // That of an earlier test may still be there.
+    await context
+      .serviceWorkers()
+      .at(-1)!
+      .evaluate(async () => {
+        const worker = globalThis as unknown as { registration: ServiceWorkerRegistration; NotificationEvent: typeof Event } & EventTarget
+        const [notification] = await worker.registration.getNotifications()
+        worker.dispatchEvent(new worker.NotificationEvent('notificationclick', { notification } as EventInit))
+      })
     await expect(page).toHaveURL(new RegExp(session))
     // Loaded anew, it would have lost what was open and half typed in it.
     expect(await page.evaluate(() => performance.timeOrigin)).toBe(loadedAt)

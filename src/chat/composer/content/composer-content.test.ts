@@ -339,6 +339,26 @@ test('two windows that write at the same moment keep a text each, over a reload 
   vi.useRealTimers()
 })
 
+test('whoever writes on in the window beside it at once finds the same message in both, and sends it once', async () => {
+  vi.useFakeTimers()
+  const browser = createTestBrowser()
+  const [one, other] = [await openPage(browser), await openPage(browser)]
+  for (const [page, text] of [
+    [one, 'Bake bread'],
+    [other, 'Bake bread and rolls'],
+    [one, 'Bake bread and rolls today'],
+    [other, ''],
+  ] as const) {
+    // As long as the way to the other window takes at least.
+    await vi.advanceTimersByTimeAsync(200)
+    page.type(text)
+    await vi.advanceTimersByTimeAsync(260)
+    browser.tellStorage()
+    expect([one.shown().text, other.shown().text]).toEqual([text, text])
+  }
+  vi.useRealTimers()
+})
+
 test('a text outlasts another window that writes down its own drafts before it has heard of it', async () => {
   vi.useFakeTimers()
   const browser = createTestBrowser()

@@ -62,8 +62,11 @@ const longTextSaveDelay = 1_500
 const longestStoredText = 100_000
 /** Stands before a stored shell command. Nobody types it: a prompt such as "![logo](…)" must never come back as a command. */
 const shellMark = '\0'
-/** Whoever pauses for so many milliseconds sees what another window has written meanwhile. */
-const typingPause = 1_000
+/**
+ * In milliseconds: what another window writes within this time after a change here may cross with it, and takes no place of it. Whoever
+ * goes over to that window and writes on there takes longer.
+ */
+const crossingTime = 400
 /** In milliseconds: for this long after another window has emptied a composer it may turn out that it deleted the session. */
 const emptyingMemory = 10_000
 /** In milliseconds: for this long after a change here another window may still write all drafts down without having heard of it. */
@@ -319,7 +322,7 @@ function adoptStored(slot: Slot): void {
   if (!isKeeping()) return writeDraft(identity, '', [])
   const { text: stored, confirmedMentions: mentions, goal } = readDraft(identity)
   if (stored === slot.stored) return
-  if (stored && slot.value.text && (Date.now() - slot.changedAt < typingPause || isBegunHere(slot))) {
+  if (stored && slot.value.text && (Date.now() - slot.changedAt < crossingTime || isBegunHere(slot))) {
     slot.isChanged = true
     saveTimer ??= setTimeout(saveComposerTexts, saveDelay)
     return

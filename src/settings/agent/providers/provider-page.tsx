@@ -158,7 +158,14 @@ function ConnectMethods({ providerId, name, provider, integration, onConnected }
   return (
     <SettingsCard title={t(hasAccount ? 'settings.providers.page.connectMore' : 'settings.providers.page.connectTitle')}>
       {keyMethod && (
-        <ApiKeyForm providerId={providerId} providerName={name} integrationID={integrationID} method={keyMethod} onSaved={finish} />
+        <ApiKeyForm
+          providerId={providerId}
+          providerName={name}
+          integrationID={integrationID}
+          method={keyMethod}
+          autoFocus={isOpen}
+          onSaved={finish}
+        />
       )}
       {signInMethods.length > 0 && (
         <IntegrationSignIn integrationID={integrationID} name={name} methods={signInMethods} directory={directory} onConnected={finish} />

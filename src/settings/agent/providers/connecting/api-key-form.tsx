@@ -15,12 +15,13 @@ type ApiKeyFormProps = {
   providerName: string
   integrationID: string
   method: KeyMethod
+  autoFocus?: boolean
   /** The key is kept by now. */
   onSaved: () => unknown
 }
 
 /** A key stays in the field until the provider has taken it, and nowhere after that. */
-export function ApiKeyForm({ providerId, providerName, integrationID, method, onSaved }: ApiKeyFormProps) {
+export function ApiKeyForm({ providerId, providerName, integrationID, method, autoFocus, onSaved }: ApiKeyFormProps) {
   const { t } = useI18n()
   const id = useId()
   const field = useRef<HTMLTextAreaElement>(null)
@@ -77,6 +78,7 @@ export function ApiKeyForm({ providerId, providerName, integrationID, method, on
           <SecretField
             ref={field}
             id={id}
+            autoFocus={autoFocus}
             placeholder={t('settings.providers.page.auth.apiKeyPlaceholder')}
             value={key}
             aria-invalid={isRefused}
