@@ -62,7 +62,9 @@ for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: 
   })
 }
 
-test('new sessions keep their places while the pointer goes from row to row', async ({ page, workspace: { agent } }) => {
+test('new sessions keep their places while the pointer goes from row to row', async ({ page, workspace }) => {
+  const { agent } = workspace
+  await workspace.saveSettings({ defaultModel: 'demonstration/instant' })
   for (const title of ['First', 'Second']) await agent.createSession({ title })
   await openWindow(page)
   await row(page, 'harbor').hover()
@@ -71,6 +73,7 @@ test('new sessions keep their places while the pointer goes from row to row', as
   await page.keyboard.type('My own')
   await page.keyboard.press('Enter')
   await expect(rows(page)).toHaveText([/My own/, /Second/, /First/])
+  await expect(page.getByRole('button', { name: 'Copy answer' })).toBeVisible()
   await agent.createSession({ title: 'From elsewhere' })
   for (const title of ['First', 'From elsewhere', 'Second']) {
     await row(page, title).click()

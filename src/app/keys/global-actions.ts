@@ -88,9 +88,7 @@ function stepThrough<Item extends { id: string }>(items: readonly Item[], curren
 function stepSession(delta: 1 | -1): void {
   const sessions = useGlobalSessions.getState().activeSessions.filter((session) => !isUnpinnableSession(session))
   const target = stepThrough(sessions, useSessionUiStore.getState().currentSessionId, delta)
-  if (!target) return
-  ui().setSessionSwitcherOpen(false)
-  chooseSession(target)
+  if (target) chooseSession(target)
 }
 
 function stepProject(delta: 1 | -1): void {

@@ -5,7 +5,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { lateModule } from '../../ui/late-module'
 import type { InstallOffer } from './install-offer'
 
-const late = lateModule(() => import('./install-offer'))
+const late = lateModule(() => import('./install-offer'), { isOnDemand: true })
 
 /** The installed page has the name and position that the user has chosen. */
 export function useManifest(): void {

@@ -40,8 +40,8 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
     onClose()
   }
   const close = useEffectEvent(onClose)
-  // A phone's way back is its Escape.
-  useEffect(() => enterOverlayStack(() => close()), [])
+  // A phone's way back is its Escape. It covers nothing that would have to be seen.
+  useEffect(() => enterOverlayStack(() => close(), false), [])
   const saveFromOutside = useEffectEvent(({ target }: Event) => {
     if (!(target instanceof Node && formRef.current?.contains(target))) save()
   })
