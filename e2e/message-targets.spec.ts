@@ -378,13 +378,15 @@ test('a file that was chosen with @ is still the same when its message goes to a
     await page.keyboard.press('Enter')
   }
   await page.keyboard.type('?')
-  for (const key of ['ControlOrMeta+k', 'p']) await page.keyboard.press(key)
+  for (const key of ['ArrowLeft', 'ControlOrMeta+k', 'p']) await page.keyboard.press(key)
   await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'lantern' }).click()
-  const inLantern = /harbor\/README\.md\s*harbor\/schema\.sql\s*\?/
+  const inLantern = /harbor\/README\.md\s*harbor\/schema\.sql\s*too\?/
+  await expect(chat.field).toHaveText(/harbor\/schema\.sql/)
+  await page.keyboard.type('too')
   await expect(chat.field).toHaveText(inLantern)
 
   for (const [title, shown] of [
-    ['At the harbor', /^\s*README\.md\s*schema\.sql\s*\?/],
+    ['At the harbor', /^\s*README\.md\s*schema\.sql\s*too\?/],
     ['In the lantern', inLantern],
   ] as const) {
     for (const key of ['a', 'x']) await chat.field.press(`ControlOrMeta+${key}`)
