@@ -173,7 +173,7 @@ for (const type of ['copy', 'cut'])
     { capture: true },
   )
 
-/** Words of a message come with the files that they cite, under names that are free here, and with those that they name. False for others. */
+/** Words of a message come with the files that they cite or name, under names that are right here. False for all other words. */
 export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): boolean {
   if (!copied || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return false
   if (!copied.text.includes(text.replaceAll('\r\n', '\n').trim())) return false
