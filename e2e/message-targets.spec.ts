@@ -1,9 +1,12 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { type Chat, chatOf, handOver, openBusyChat, readPrompts } from './composer'
+import { projectIdForPath } from '../src/contract/projects'
+import { type Chat, chatOf, handOver, openBusyChat, openChat, readPrompts } from './composer'
+import { allowClipboard } from './engine'
 import { togglePanel } from './panels-and-settings'
-import { expect, git, openWindow, test } from './workspace'
+import { switchTo } from './requests'
+import { createRepository, expect, git, openWindow, test } from './workspace'
 
 const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
 
@@ -353,4 +356,46 @@ test('whoever writes in a file while the session on screen is deleted elsewhere 
 
   await page.keyboard.press('ControlOrMeta+n')
   await expect(chat.field).toBeFocused()
+})
+
+test('a file that was chosen with @ is still the same when its message goes to another project, moved or pasted', async ({
+  page,
+  context,
+  workspace,
+}) => {
+  await allowClipboard(context)
+  const { agent, home, project } = workspace
+  const lantern = await createRepository(join(home, 'lantern'))
+  await workspace.saveSettings({ projects: [project, lantern].map((path) => ({ id: projectIdForPath(path), path })) })
+  await writeFile(join(project, 'schema.sql'), '')
+  await agent.createSession({ title: 'At the harbor' })
+  const session = await agent.createSession({ title: 'In the lantern', directory: lantern })
+  const chat = await openChat(page)
+  await chat.field.click()
+  for (const name of ['README.md', 'schema.sql']) {
+    await page.keyboard.type(`@${name.slice(0, 4)}`)
+    await expect(page.getByRole('option', { name })).toBeVisible()
+    await page.keyboard.press('Enter')
+  }
+  await page.keyboard.type('?')
+  for (const key of ['ArrowLeft', 'ControlOrMeta+k', 'p']) await page.keyboard.press(key)
+  await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'lantern' }).click()
+  const inLantern = /harbor\/README\.md\s*harbor\/schema\.sql\s*too\?/
+  await expect(chat.field).toHaveText(/harbor\/schema\.sql/)
+  await page.keyboard.type('too')
+  await expect(chat.field).toHaveText(inLantern)
+
+  for (const [title, shown] of [
+    ['At the harbor', /^\s*README\.md\s*schema\.sql\s*too\?/],
+    ['In the lantern', inLantern],
+  ] as const) {
+    for (const key of ['a', 'x']) await chat.field.press(`ControlOrMeta+${key}`)
+    await switchTo(page, title)
+    await chat.expectEmpty()
+    await chat.field.press('ControlOrMeta+v')
+    await expect(chat.field).toHaveText(shown)
+  }
+  await chat.field.press('Enter')
+  const files = ['README.md', 'schema.sql'].map((name) => ({ source: { uri: `file://${join(project, name)}` } }))
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files }])
 })

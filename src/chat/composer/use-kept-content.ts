@@ -71,10 +71,13 @@ function readField({ current: field }: Composer['editor']) {
   return field && { text: field.getValue(), ...field.getSelection() }
 }
 
-/** While its text moves the field is empty for a moment, which puts the caret to the end. */
+/**
+ * While its text moves the field is empty for a moment, which puts the caret to the end. What stands before the caret may be longer by
+ * now: files have other names in another project.
+ */
 function returnCaret({ current: field }: Composer['editor'], written: ReturnType<typeof readField>): void {
   const text = field?.getValue()
-  if (!written || !text?.endsWith(written.text)) return
+  if (!written || !text?.endsWith(written.text.slice(written.start))) return
   const before = text.length - written.text.length
   field?.setSelection(before + written.start, before + written.end)
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { chatsProjectId } from '../../../contract/projects'
 import { sessionContentPlace } from '../../../sessions/drafts/content-place'
 import type { WorktreeRecord } from '../../../sessions/worktrees/worktree-records'
 import { createTestBrowser } from '../../../shell/test-browser'
@@ -303,6 +304,45 @@ test('comments stay with their files when the draft goes to another project and 
   expect(labelsIn(pier)).toEqual(['/shop/src/list.ts', '/shop/src/list.ts', 'src/list.ts', '/shop/src/list.ts'])
   page.moveContent(pier, shop)
   expect(labelsIn(shop)).toEqual(Array(4).fill('src/list.ts'))
+})
+
+test('chosen files stay the same when the draft goes to another project, and are those of the new checkout in a worktree', async () => {
+  const page = await openPage()
+  await (await import('../intake/attach-pasted')).citedFiles.load()
+  const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
+  const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
+  useProjectsStore.setState({ projects: ['/shop', '/pier'].map((path) => ({ id: path, path })), activeProjectId: '/pier' })
+  const worktree = { path: '/trees/retry', projectDirectory: '/shop' } as WorktreeRecord
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/shop', [worktree]]]) })
+  const draftIn = (directory: string) => {
+    return { identity: { ...identity, directory, sessionId: null }, contextTarget: { directory, sessionKey: 'draft' } }
+  }
+  const parts = [{ text: 'The whole issue', synthetic: true as const }]
+  const text = 'Is @src/ like @my list.ts, see issue 7, or @someone and @my list.ts?'
+  const hidden = [{ parts, start: text.indexOf('issue'), end: text.indexOf(', or') }]
+  page.changeComposerText(draftIn('/shop').identity, { text, hidden, mentions: new Set(['src/', 'my list.ts']) })
+
+  const inPier = 'Is @/shop/src/ like @/shop/my list.ts, see issue 7, or @someone and @/shop/my list.ts?'
+  const way = [
+    ['/shop', '/trees/retry', text],
+    ['/trees/retry', '/shop', text],
+    ['/shop', '/pier', inPier],
+    ['/pier', '/shop', text],
+  ] as const
+  for (const [from, to, expected] of way) {
+    page.moveContent(draftIn(from), draftIn(to))
+    const held = page.getComposerText(draftIn(to).identity)
+    expect(held.text).toBe(expected)
+    expect(held.hidden.map(({ start, end }) => held.text.slice(start, end))).toEqual(['issue 7'])
+  }
+  // What is written for no project names the files of the one that is active then.
+  useProjectsStore.setState({ activeProjectId: '/shop' })
+  const chat = { ...draftIn(chatsProjectId), mentionDirectory: '/shop' }
+  page.moveContent(draftIn('/shop'), chat)
+  expect(page.getComposerText(chat.identity).text).toBe(text)
+  useProjectsStore.setState({ activeProjectId: '/pier' })
+  page.moveContent(chat, draftIn('/pier'))
+  expect(page.getComposerText(draftIn('/pier').identity).text).toBe(inPier)
 })
 
 test('a message that fails after the window has left its server waits there, with its quotes', async () => {

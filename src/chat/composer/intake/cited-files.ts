@@ -6,6 +6,7 @@ import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../
 import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
+import { findChosenFiles, folderOfNames, renameFile } from './named-files'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
@@ -157,30 +158,37 @@ export function giveWay(identity: DraftIdentity, returned: readonly AttachedFile
 }
 
 /** The message from which something was copied last. A button that copies other words says nothing of it. */
-let copied: Omit<Required<Removal>, 'row'> | null = null
+let copied: (Omit<Required<Removal>, 'row'> & { mentions: ReadonlySet<string>; folder: string }) | null = null
 for (const type of ['copy', 'cut'])
   globalThis.document?.addEventListener(
     type,
     ({ target }) => {
       const key = target instanceof Element && target.closest<HTMLElement>('[data-writes-to]')?.dataset.writesTo
-      const files = key && useComposerInputStore.getState().attachments.get(key)
-      copied = files ? { key, files, text: getComposerText(identityOfDraftKey(key)).text } : null
+      if (!key) return void (copied = null)
+      const identity = identityOfDraftKey(key)
+      const { text, mentions } = getComposerText(identity)
+      const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
+      copied = { key, files, text, mentions, folder: folderOfNames(identity) }
     },
     { capture: true },
   )
 
-/** Words of a message come with the files that they cite, under names that are free here. False for all other words. */
+/** Words of a message come with the files that they cite or name, under names that are right here. False for all other words. */
 export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): boolean {
   if (!copied || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return false
   if (!copied.text.includes(text.replaceAll('\r\n', '\n').trim())) return false
-  const { key, files } = copied
+  const { key, files, mentions, folder } = copied
+  const chosen = findChosenFiles(text, mentions, folder, folderOfNames(identity))
+  const words = chosen.reduceRight(renameFile, text)
+  const names = chosen.map(({ name }) => name)
+  if (names.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...names]) })
   const cited = files.filter((file) => isCited(text, file))
   const held = filesKnownTo(identity)
   // One that was converted since, or came from an earlier prompt, has a longer id.
   const missing = cited.filter((file) => key !== draftKey(identity) || !held.some(({ id }) => id.includes(file.id)))
   // The editor pastes what is only moved within its message.
-  if (missing.length === 0) return cited.length > 0
-  const named = nameApart(text, missing, held)
+  if (missing.length === 0 && words === text) return cited.length > 0
+  const named = nameApart(words, missing, held)
   const copies = named.files.flatMap((file, index) => {
     const copy = { ...file, id: newAttachmentId() }
     if (!file.sourceDocumentId) return copy

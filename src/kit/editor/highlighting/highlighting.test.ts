@@ -1,4 +1,5 @@
 import { describe, expect, it, vi } from 'vitest'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import type { ComposerLanguageContext } from '../editor-types'
 import { collectHighlightRanges } from './collect-ranges'
 import { fenceLanguageForName } from './fence-languages'
@@ -90,6 +91,14 @@ describe('chips', () => {
     ['me@example.md @types/node @app.route @someone', []],
     ['/undo $deploy #terse [new.png] [shot.png](link)', ['$deploy', '#terse', 'new.png']],
   ])('%j', (text, expected) => expect(titles(text)).toEqual(expected))
+
+  it('tells files of another project from those of its own', () => {
+    useProjectsStore.setState({ projects: [{ id: 'l', path: '/work/lantern', label: 'Lamp' }] })
+    const paths = ['src/kit/a.ts', '/work/lantern/a.ts', '/work/lantern/kit/a.ts', '/work/lantern/src/kit/a.ts', '/elsewhere/src/kit/a.ts']
+    const text = paths.map((path) => `@${path}`).join(' ')
+    const labels = buildMentionChips(text, context, 0).map(({ label }) => label)
+    expect(labels).toEqual(['kit/a.ts', 'Lamp/a.ts', 'Lamp/kit/a.ts', 'Lamp/…/kit/a.ts', 'kit/a.ts'])
+  })
 
   it('leaves a mention as text while the caret is at it, but never an attachment', () => {
     expect([titles('@review', 7), titles('@review ', 8), titles('[shot.png]', 10)]).toEqual([[], ['@review'], ['shot.png']])

@@ -1,3 +1,8 @@
+import { isAbsolutePath, pathBaseName, relativePath } from '../../../lib/paths'
+import { findProjectForDirectory } from '../../../sessions/projects/find-project'
+import { projectName } from '../../../sessions/projects/project-records'
+import { useProjectsStore } from '../../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { getFileIconHref } from '../../../ui/icons/file-icon-ids'
 import type { ComposerLanguageContext } from '../editor-types'
 import { classifyAtMentions, findAttachmentReferences, findPrefixMentions, type NamedRange } from '../../../lib/prompt/mentions'
@@ -22,7 +27,7 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
     ...classifyAtMentions(text, context).map((mention) => {
       return mention.kind === 'agent'
         ? chip(mention, '@', '#mv-ai-agent')
-        : chip(mention, '@', iconOf(mention.name), lastSegments(mention.name))
+        : chip(mention, '@', iconOf(mention.name), shortPath(mention.name))
     }),
     ...(knownSkillNames ? findPrefixMentions(text, '$', knownSkillNames) : []).map((skill) => chip(skill, '$', '#mv-book-open')),
     ...findPrefixMentions(text, '#', context.knownSnippetTriggers).map((snippet) => chip(snippet, '#', '#mv-chat-thread')),
@@ -37,7 +42,15 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
   return chips
 }
 
-/** The name with its folder: enough to tell one index.ts from another. */
-function lastSegments(path: string): string {
-  return path.split(/[/\\]/).filter(Boolean).slice(-2).join('/') || path
+/** The name with its folder: enough to tell one index.ts from another. A file outside of the message's folder has the whole path. */
+function shortPath(path: string): string {
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  const place = isAbsolutePath(path)
+    ? findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)
+    : null
+  const segments = (place ? relativePath(path, place.scopeDirectory) : path).split(/[/\\]/).filter(Boolean)
+  const name = segments.slice(-2).join('/') || path
+  if (!place) return name
+  const owner = place.kind === 'project' ? projectName(place.project) : pathBaseName(place.scopeDirectory)
+  return `${owner}/${segments.length > 2 ? '…/' : ''}${name}`
 }
