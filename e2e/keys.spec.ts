@@ -699,12 +699,16 @@ test('menus of a host do by name what the window does by keys', async ({ page, c
   await perform('copy')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('half a thought')
 
-  // What is typed after it must not run where nobody sees it.
-  await press(page, 'Control+,')
-  await expect(settingsOf(page)).toBeVisible()
-  await perform('toggle-terminal')
-  await expect(settingsOf(page)).toBeHidden()
-  await expect(panel(page).getByRole('tab', { name: 'Terminal', selected: true })).toBeVisible()
+  // What is typed after it must not run where nobody sees it. A terminal that was open behind the settings is not closed unseen.
+  for (const before of ['closed', 'open']) {
+    await test.step(`a terminal that is ${before}`, async () => {
+      await perform('settings')
+      await expect(settingsOf(page)).toBeVisible()
+      await perform('toggle-terminal')
+      await expect(settingsOf(page)).toBeHidden()
+      await expect(panel(page).getByRole('tab', { name: 'Terminal', selected: true })).toBeVisible()
+    })
+  }
 })
 
 // ---- the rules for keys around a chat, on a page of the gallery

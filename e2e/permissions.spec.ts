@@ -590,3 +590,25 @@ test('Enter in an empty field refuses nothing that the agent asks, and what is t
   await expect(chat.queue).toContainText('Then this')
   expect(await readPromptTexts(workspace.agent, session)).toHaveLength(1)
 })
+
+test('beside a terminal on a small laptop no word of an answer breaks', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 1366, height: 700 })
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: 'de' })))
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await page.keyboard.press('ControlOrMeta+j')
+  await expect(page.locator('.mv-terminal-input')).toBeFocused()
+  await agent.show(session, 'permission')
+  const always = page.getByRole('button', { name: 'node --version immer erlauben' })
+  await expect(always).toBeVisible()
+  const broken = await always.locator('bdi').evaluate(({ firstChild }) => {
+    const words = Array.from(firstChild!.textContent!.matchAll(/\S+/g), ({ 0: word, index }) => {
+      const range = document.createRange()
+      range.setStart(firstChild!, index)
+      range.setEnd(firstChild!, index + word.length)
+      return { word, lines: new Set(Array.from(range.getClientRects(), ({ top }) => top)).size }
+    })
+    return words.filter(({ lines }) => lines > 1)
+  })
+  expect(broken).toEqual([])
+})

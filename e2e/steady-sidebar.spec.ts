@@ -74,14 +74,17 @@ test('new sessions keep their places while the pointer goes from row to row', as
   await page.keyboard.press('Enter')
   await expect(rows(page)).toHaveText([/My own/, /Second/, /First/])
   await expect(page.getByRole('button', { name: 'Copy answer' })).toBeVisible()
-  await agent.createSession({ title: 'From elsewhere' })
+  for (const title of ['From elsewhere', 'Later']) {
+    await agent.createSession({ title })
+    await expect(row(page, title)).toBeVisible()
+  }
   for (const title of ['First', 'From elsewhere', 'Second']) {
     await row(page, title).click()
     await expect(row(page, title)).toHaveAttribute('aria-current', 'page')
-    await expect(rows(page)).toHaveText([/My own/, /Second/, /First/, /From elsewhere/])
+    await expect(rows(page)).toHaveText([/My own/, /Second/, /First/, /From elsewhere/, /Later/])
   }
   await page.getByRole('banner').hover()
-  await expect(rows(page)).toHaveText([/From elsewhere/, /My own/, /Second/, /First/])
+  await expect(rows(page)).toHaveText([/Later/, /From elsewhere/, /My own/, /Second/, /First/])
 })
 
 test.describe('a sheet that opens before the sessions are listed', () => {

@@ -232,6 +232,25 @@ test('a command that is opened just above the message field shows what it writes
   await expect(command).toBeInViewport()
 })
 
+test('a change that is opened just above the message field stays in sight while the agent goes on', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const sessionID = await importLongSession(agent, 40)
+  await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
+  await openWindow(page, sessionID)
+  await agent.show(sessionID, 'edit')
+  const change = transcript(page)
+    .getByRole('button', { name: /Edit File.*settings/ })
+    .first()
+  const { x, y } = (await change.boundingBox())!
+  await page.mouse.click(x + 60, y + 10)
+  await agent.show(sessionID, 'stream seconds=4 rate=100')
+  await agent.idle(sessionID)
+  await expect(toLatest(page)).toBeVisible()
+  await expect(page.getByText('A comma is missing here')).toBeInViewport()
+})
+
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
   skipFirefox(page, 'a test scrolls what it clicks to the middle there')
   await openWindow(page, await importLongSession(workspace.agent, 600))

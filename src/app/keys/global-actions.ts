@@ -5,6 +5,7 @@ import { isUnpinnableSession } from '../../sessions/lists/pinned-sessions-store'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { askForFocusAfterPress } from '../../shell/awaited-focus'
+import { contextPanelDirectoryKey, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import type { ContextSurfaceMode } from '../../shell/context-panel/context-surfaces'
 import { runPaletteCommand } from '../../shell/palette-commands'
 import { shortcutActionRegistry } from '../../shell/shortcuts/action-registry'
@@ -68,12 +69,24 @@ const actionsInPage: Record<string, () => unknown> = {
   'toggle-terminal-expanded': shortcut('toggle_terminal_expanded'),
 }
 
+/** Settings hide what these would close: whoever asks for it there wants to see it. Each answers whether it is open. */
+const showAgain: Record<string, () => boolean> = {
+  'toggle-sidebar': () => ui().isSidebarOpen && !ui().isMobile,
+  'toggle-right-sidebar': () => readZone(getChatDirectory() ?? '', 'right').isOpen,
+  'open-right-sidebar-git': () => returnToSurface('git'),
+  'open-right-sidebar-files': () => returnToSurface('file'),
+  'toggle-terminal': () => returnToSurface('terminal'),
+}
+
 /** Does what the menu of a host asks for. */
 export function performGlobalAction(event: Event): void {
   const name = (event as CustomEvent<unknown>).detail
   if (typeof name !== 'string') return
   if (Object.hasOwn(actionsInFront, name)) actionsInFront[name]!()
-  else if (Object.hasOwn(actionsInPage, name)) void openInSight(actionsInPage[name]!)
+  else if (Object.hasOwn(actionsInPage, name)) {
+    const wasHidden = ui().isSettingsDialogOpen
+    void openInSight(() => (wasHidden && showAgain[name]?.()) || actionsInPage[name]!())
+  }
 }
 
 // ---- sessions and projects
@@ -103,6 +116,13 @@ function toggleOfferedSurface(mode: ContextSurfaceMode): void {
   const directory = getChatDirectory()
   if (!directory || !readWindowViews().hasSurface(mode)) return
   if (!awaitChatFolder(mode, (found) => ui().showContextSurface(found, mode))) ui().toggleContextSurface(directory, mode)
+}
+
+function returnToSurface(mode: ContextSurfaceMode): boolean {
+  const panel = ui().contextPanelByDirectory[contextPanelDirectoryKey(getChatDirectory() ?? '')]
+  const isShown = isSurfaceShown(panel, ui().contextSurfaceZones, mode)
+  if (isShown) askForFocusAfterPress(mode)
+  return isShown
 }
 
 /** Closes what is open on the right, else brings back what was there last. */

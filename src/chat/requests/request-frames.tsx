@@ -128,7 +128,7 @@ export function AnswerRow({ refusals, className, children }: AnswerRowProps) {
     <div data-answers="" className={mergeClassNames('@container flex items-end justify-between gap-2', className)}>
       <div className="flex shrink-0 gap-2 self-stretch @max-md:flex-col @max-md:justify-end @max-md:*:only:grow">{refusals}</div>
       {/* Below each other where the text is so large that the words of the narrower one would break within, or lie over what refuses. */}
-      <div className="flex min-w-0 justify-end gap-2 @max-[18rem]:flex-col @max-[18rem]:items-end">{children}</div>
+      <div className="flex min-w-0 justify-end gap-2 @max-[19rem]:flex-col @max-[19rem]:items-end">{children}</div>
     </div>
   )
 }

@@ -43,14 +43,14 @@ function fixRanks({ sessionsByProject }: SidebarStructure, ranks: SidebarRanks):
 }
 
 /**
- * Sessions that others begin come last for now, and push nothing down. `ownId`: what the user has just begun here, which may have been
- * listed before anybody knew whose it is.
+ * Sessions that others begin come last for now, each below those that came before it, and push nothing down. `ownId`: what the user has
+ * just begun here, which may have been listed before anybody knew whose it is.
  */
 function addNewcomers(places: SidebarRanks, { sessionsByProject }: SidebarStructure, ownId: string | null): SidebarRanks {
-  const isNew = ({ id }: SessionRecord) => (id === ownId ? !places.get(id) : !places.has(id))
+  const isNew = ({ id }: SessionRecord) => (id === ownId ? !(places.get(id)! > 0) : !places.has(id))
   const newcomers = [...sessionsByProject.values()].flat().filter(isNew)
   if (newcomers.length === 0) return places
-  return new Map([...places, ...newcomers.map(({ id, time }) => [id, id === ownId ? time.created : 0] as const)])
+  return new Map([...places, ...newcomers.map(({ id, time }) => [id, id === ownId ? time.created : -places.size] as const)])
 }
 
 /** The pointer is over it, or the focus in it. Fingers leave nothing behind that could slip. */

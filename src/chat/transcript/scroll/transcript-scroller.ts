@@ -50,6 +50,8 @@ export class TranscriptScroller {
   #stopAttending = () => {}
   /** Following is paused for what the reader does at the end. */
   #isAttending = false
+  /** The view only goes to the end, and stays there. */
+  #stopsAtEnd = false
   /** After a swipe to the side or a step of the focus the view may move without anybody having meant to scroll. */
   readonly #sideSwipe = createRecentInput()
   readonly #focusMove = createRecentInput()
@@ -217,7 +219,8 @@ export class TranscriptScroller {
     this.#set({ activeTurnId })
   }
 
-  #pin(): void {
+  #pin(stopsAtEnd = false): void {
+    this.#stopsAtEnd = stopsAtEnd
     this.#isTurnChosen = false
     this.#set({ isPinned: true })
   }
@@ -253,7 +256,7 @@ export class TranscriptScroller {
     else if (hold) {
       holds.spend(hold.element)
       this.releaseAutoFollow()
-    }
+    } else if (this.#stopsAtEnd) this.releaseAutoFollow()
     // A short step ends among rows that are drawn, and the scroll event is soon enough for it.
     if (keeper.top - top > viewHeight / 2) this.#signal('moved')
   }
@@ -281,7 +284,8 @@ export class TranscriptScroller {
         this.#stopAttending = afterResponse(resume)
         return
       }
-      this.#pin()
+      // Only a call that is at work writes more into what has opened. What comes below a finished one would push it out of sight.
+      this.#pin(grown > 1 && !element.closest('[data-status="running"]'))
       this.sync()
     }
     this.#stopAttending = afterResponse(resume)
