@@ -26,7 +26,7 @@ export type TurnFiles = {
   shown: ReviewFile[] | null
   /** Of the last turn, whether it changed anything or not. Null until the agent has answered. */
   id: string | null
-  /** Names the chat and its last turn that changed anything. */
+  /** Names the chat and its last turn that changed anything. A new session is the same chat as the draft that it was made of. */
   work: string
   failure?: string
   reload: () => void
@@ -40,6 +40,9 @@ export type TurnFiles = {
  */
 export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const chat = useSessionUiStore(({ currentSessionId, materializedDraftSessionId, newSessionDraft }) =>
+    currentSessionId === materializedDraftSessionId ? newSessionDraft.draftId : currentSessionId,
+  )
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const last = findLastTurn(messages, () => true)
   const changing = findLastTurn(messages, ({ snapshot }) => Boolean(snapshot?.files?.length))
@@ -88,7 +91,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     files,
     shown,
     id: idOf(last.from),
-    work: `${sessionId} ${changing.from}`,
+    work: `${chat} ${changing.from}`,
     failure: known?.failure,
     reload: () => setAttempt((count) => count + 1),
     areOf: (message) => messages.findIndex(({ info }) => info.id === message) >= end,
