@@ -1,6 +1,6 @@
 import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
-import { findFilesOfOthersAlone } from '../../kit/diffs/files-of-others'
+import { findFilesChangedOnlyByOthers } from '../../kit/diffs/files-of-others'
 import { isPathWithin, resolvePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { AssistantMessage, MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
@@ -56,10 +56,10 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     if (!isVisible || !sessionId || !from || !turn) return
     const runtime = captureRuntime()
     let newest: object | null = null
-    let settled: ReturnType<typeof findFilesOfOthersAlone> | undefined
+    let settled: ReturnType<typeof findFilesChangedOnlyByOthers> | undefined
     const read = async () => {
       const own = (newest = {})
-      const ofOthers = settled ?? findFilesOfOthersAlone(directory, listAnswersTo(sessionId, from))
+      const ofOthers = settled ?? findFilesChangedOnlyByOthers(directory, listAnswersTo(sessionId, from))
       // What others do after the turn is no part of it.
       if (getSessionStatusType(sessionId) === 'idle') settled = ofOthers
       const next = await Promise.all([opencodeClient.getSessionTurnDiff(sessionId, from, directory), ofOthers]).then(
