@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Locator, Request } from '@playwright/test'
+import type { Locator, Page, Request } from '@playwright/test'
 import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
@@ -178,38 +178,61 @@ test('in the second round of a review, the changes and their tour are those of t
   await expect(file).toContainText('sun on')
 })
 
+const expectScope = (page: Page, name: string) =>
+  expect(panelOf(page).getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
+
+async function reviewPull(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  const board = page.getByRole('region', { name: 'Issues and pull requests' })
+  await board.getByRole('button', { name: 'Pull requests' }).click()
+  await board.getByRole('option', { name: /Light the pier/ }).click()
+  await board.getByRole('button', { name: 'Review its changes' }).click()
+  await expectScope(page, 'Pull request')
+}
+
 test('whoever has looked at a pull request finds the agent’s changes after its next ones', async ({ page, workspace, host }) => {
   host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
   const { agent } = workspace
   const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
-  const panel = panelOf(page)
-  const expectScope = (name: string) => expect(panel.getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
-  const review = async () => {
-    await page.getByRole('button', { name: 'Issues and pull requests' }).click()
-    const board = page.getByRole('region', { name: 'Issues and pull requests' })
-    await board.getByRole('button', { name: 'Pull requests' }).click()
-    await board.getByRole('option', { name: /Light the pier/ }).click()
-    await board.getByRole('button', { name: 'Review its changes' }).click()
-    await expectScope('Pull request')
-  }
   await openChat(page, read)
-  await review()
+  await reviewPull(page)
   // Questions about it change nothing.
   await agent.prompt(read, 'Why a battery?')
   await agent.idle(read)
   for (const name of ['Git', 'Changes']) await togglePanel(page, name)
-  await expectScope('Pull request')
+  await expectScope(page, 'Pull request')
   await togglePanel(page, 'Changes')
   await page.getByText('Edits', { exact: true }).click()
   await togglePanel(page, 'Changes')
-  await expectScope('Not staged')
+  await expectScope(page, 'Not staged')
 
-  await review()
+  await reviewPull(page)
   await agent.show(other, 'edit')
   await agent.idle(other)
-  await expectScope('Pull request')
+  await expectScope(page, 'Pull request')
   for (const name of ['Git', 'Changes']) await togglePanel(page, name)
-  await expectScope('Not staged')
+  await expectScope(page, 'Not staged')
+})
+
+test('a pull request stays beside the new chat that is begun about it, until somebody comes for other changes', async ({
+  page,
+  workspace,
+  host,
+}) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  await writeFile(join(workspace.project, 'new.txt'), 'new\n')
+  const chat = await openChat(page)
+  await reviewPull(page)
+  await chat.send('Why a battery?')
+  await expect(chat.prompts).toHaveText(/Why a battery/)
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
+  await expectScope(page, 'Pull request')
+  await page.getByRole('button', { name: 'Work status', exact: true }).click()
+  await page
+    .getByRole('complementary', { name: 'Work status' })
+    .getByRole('button', { name: /1 changed file/ })
+    .click()
+  await expectScope(page, 'Not staged')
 })
 
 test('what reviewers say goes to the agent with the answers to it, and checks that end show by themselves', async ({

@@ -332,18 +332,51 @@ test('the last turn shows what the agent did, also when that is committed', asyn
 test('the last turn leaves out what another session has edited meanwhile', async ({ page, workspace: { agent } }) => {
   const [session, other] = [await agent.createSession(), await agent.createSession()]
   await openWindow(page, session)
-  await agent.prompt(session, 'run cp README.md COPY.md')
   const allow = page.getByRole('button', { name: 'Allow once' })
-  await expect(allow).toBeVisible()
-  await agent.show(other, 'edit')
-  await agent.idle(other)
-  await allow.click()
-  await agent.idle(session)
+  const runBeside = async (command: string, script: string) => {
+    await agent.prompt(session, `run ${command}`)
+    await expect(allow).toBeVisible()
+    await agent.show(other, script)
+    await agent.idle(other)
+    await allow.click()
+    await agent.idle(session)
+  }
+  const expectCopyAlone = async () => {
+    await expect(fileOf(page, 'COPY.md')).toBeVisible()
+    await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Last turn' })).toHaveText(/1$/)
+  }
+  await runBeside('cp README.md COPY.md', 'edit')
   await togglePanel(page, 'Changes')
   await expect(fileOf(page, 'scale.mjs')).toBeVisible()
   await choose(page, 'Last turn')
+  await expectCopyAlone()
+  // A turn that has only seen others at work leads back to the one before it.
+  await togglePanel(page, 'Changes')
+  await runBeside('git log', 'patch')
+  await togglePanel(page, 'Changes')
+  await expectCopyAlone()
+})
+
+test('the last turn shows although another session edits more quickly than it is read', async ({ page, workspace: { agent } }) => {
+  const [session, other] = [await agent.createSession(), await agent.createSession()]
+  await openWindow(page, session)
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await agent.prompt(session, 'run cp README.md COPY.md')
+  await allow.click()
+  await agent.idle(session)
+  await agent.prompt(session, 'run git log')
+  await expect(allow).toBeVisible()
+  await page.route(/\/session\/[^/]+\/diff/, async (route) => {
+    await agent.show(other, 'edit')
+    await agent.idle(other)
+    // Until the window has heard of it.
+    await new Promise((resolve) => setTimeout(resolve, 1_000))
+    await route.continue()
+  })
+  await togglePanel(page, 'Changes')
+  await choose(page, 'Last turn')
   await expect(fileOf(page, 'COPY.md')).toBeVisible()
-  await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Last turn' })).toHaveText(/1$/)
+  await page.unrouteAll({ behavior: 'ignoreErrors' })
 })
 
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {

@@ -19,7 +19,7 @@ import { ChangesOfPull } from './comments/changes-of-pull'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useCommentsFollowRenames } from './comments/follow-renames'
 import { WaitingComments } from './comments/waiting-comments'
-import { awaitPull, useIsPullAwaited } from './comparisons/compared-pull-store'
+import { endPullWait, useIsPullAwaited } from './comparisons/compared-pull-store'
 import { useComparison } from './comparisons/use-comparison'
 import { usePullComparison } from './comparisons/use-pull-comparison'
 import { useDiffTexts } from './diff/diff-texts'
@@ -72,9 +72,12 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     setWasVisible(visible)
     if (visible && visit && visit.during !== visitable[visit.scope]) setVisit(null)
   }
-  const isPullAwaited = useIsPullAwaited() && visible
-  if (isPullAwaited && (visit?.scope !== 'pr' || visit.during !== turn.work)) setVisit({ scope: 'pr', during: turn.work })
-  useEffect(() => void (isPullAwaited && awaitPull(false)), [isPullAwaited])
+  const isPullAwaited = useIsPullAwaited(folder) && visible
+  // Whoever comes for certain changes has the tab say which. Visits leave that open.
+  if (tab.diffScope) {
+    if (visit) setVisit(null)
+  } else if (isPullAwaited && (visit?.scope !== 'pr' || visit.during !== turn.work)) setVisit({ scope: 'pr', during: turn.work })
+  useEffect(() => void (isPullAwaited && endPullWait()), [isPullAwaited])
   const isVisiting = visit?.scope === 'pr' || (visit !== null && sessionOfTurn(visit.during) === sessionOfTurn(turn.id))
   const scope = !hasRepository ? 'turn' : isVisiting ? visit.scope : readReviewScope(tab.diffScope)
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)

@@ -30,8 +30,8 @@ export class KeptGoneError extends Error {}
 /** Where the state of a session's worktree is kept for a month. */
 export const snapshotRefOf = (runKey: string, sessionId: string) => `refs/morvalen/runs/${runKey.replace(/[^\w-]/g, '-')}/${sessionId}`
 
-/** The session, and all that worked for it. */
-export function listFamilyIds(sessionId: string): string[] {
+/** Its own, and all that worked for it. */
+export function listSessionsOfAttempt(sessionId: string): string[] {
   return listFamily(useGlobalSessions.getState().entityById, sessionId).map(({ id }) => id)
 }
 
@@ -69,7 +69,7 @@ async function retire(
   })
   const membership = session && readMultiRunMembership(session)
   if (membership?.group.id !== runKey) return
-  const ids = listFamilyIds(sessionId)
+  const ids = listSessionsOfAttempt(sessionId)
   const running = listRunsToStop(ids)
   const { archivedIds, isKeptGone } = await archiveSessions(ids, { keptId })
   if (isKeptGone) throw new KeptGoneError('The attempt to keep is in the archive by now')

@@ -18,7 +18,7 @@ import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { toast, type ToastOptions } from '../../ui/toast'
 import { describeFailure } from '../../sessions/describe-failure'
 import { detachMember, renameRun } from '../actions/change-run'
-import { keepLane, KeptGoneError, listFamilyIds } from '../actions/keep-lane'
+import { keepLane, KeptGoneError, listSessionsOfAttempt } from '../actions/keep-lane'
 import { labelOfMember } from './member-label'
 
 export function openChat({ session }: MultiRunMember): void {
@@ -35,7 +35,7 @@ export function openChanges(member: MultiRunMember): void {
 
 /** Answers whether all of them are in the archive. */
 export async function archiveMembers(members: readonly MultiRunMember[], t: Translate): Promise<boolean> {
-  const ids = members.flatMap(({ sessionId }) => listFamilyIds(sessionId))
+  const ids = members.flatMap(({ sessionId }) => listSessionsOfAttempt(sessionId))
   const { currentSessionId } = useSessionUiStore.getState()
   const previousId = currentSessionId && ids.includes(currentSessionId) ? currentSessionId : null
   stopRuns(ids)
@@ -75,7 +75,7 @@ export async function detachInPage(member: MultiRunMember, t: Translate): Promis
 function listUnfinished(run: MultiRunGroup, keptId: string): MultiRunMember[] {
   const { activeSessionIds } = useSessionStatusStore.getState()
   return [...run.lanes, ...run.fusions].filter(
-    ({ sessionId }) => sessionId !== keptId && listFamilyIds(sessionId).some((id) => activeSessionIds.has(id)),
+    ({ sessionId }) => sessionId !== keptId && listSessionsOfAttempt(sessionId).some((id) => activeSessionIds.has(id)),
   )
 }
 

@@ -1,3 +1,4 @@
+import { findFilesChangedByOthers } from '../../kit/diffs/files-of-others'
 import { whenFilesAreSaved } from '../../kit/files/save-draft'
 import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
@@ -8,7 +9,6 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { untilTypingPauses } from '../../ui/typing'
 import { readChangeTimes } from './change-times'
-import { findFilesOfOthers } from '../../kit/diffs/files-of-others'
 import type { RevertedFiles } from './reverted-files'
 
 /** In milliseconds: not every disk counts time as finely as OpenCode. */
@@ -75,7 +75,7 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     })
     if (!isMeant) return false
   }
-  const ofOthers = (await findFilesOfOthers(directory, messages)).filter((path) => !later.includes(path))
+  const ofOthers = (await findFilesChangedByOthers(directory, messages)).filter((path) => !later.includes(path))
   runtime.assertCurrent()
   if (ofOthers.length === 0) return true
   await untilTypingPauses()

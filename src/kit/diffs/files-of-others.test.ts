@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { AssistantMessage, MessageWithParts, PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
-import { findFilesOfOthersAlone } from './files-of-others'
+import { findFilesChangedOnlyByOthers } from './files-of-others'
 
 const ownParts = vi.hoisted(() => new Map<string, PartRecord[]>())
 vi.mock('../../sync/sync-reads', async (importOriginal) => ({
@@ -36,5 +36,5 @@ test.each([
   vi.spyOn(opencodeClient, 'getSessionMessages').mockImplementation(async (_id, { cursor } = {}) => {
     return { items: pages[cursor ?? 'newest']!, cursor: cursor ? {} : { next: 'older' } }
   })
-  expect([...(await findFilesOfOthersAlone('/shop', answers))]).toEqual(expected)
+  expect([...(await findFilesChangedOnlyByOthers('/shop', answers))]).toEqual(expected)
 })

@@ -21,7 +21,7 @@ const tolerance = 1_000
  * The files of these messages that other sessions have changed meanwhile, all of which would be taken back with them. Of what commands
  * have written, either session may have done it.
  */
-export async function findFilesOfOthers(directory: string, messages: readonly MessageRecord[]): Promise<string[]> {
+export async function findFilesChangedByOthers(directory: string, messages: readonly MessageRecord[]): Promise<string[]> {
   const answers = messages.filter((message) => message.role === 'assistant')
   const taken = new Set(answers.flatMap((answer) => listNotedFiles(directory, answer)))
   if (taken.size === 0) return []
@@ -38,7 +38,7 @@ export async function findFilesOfOthers(directory: string, messages: readonly Me
  * The files that other sessions have written while these messages came, and this one has not: neither by its own tools, nor by a
  * command, which changes them at another moment.
  */
-export async function findFilesOfOthersAlone(directory: string, messages: readonly MessageRecord[]): Promise<ReadonlySet<string>> {
+export async function findFilesChangedOnlyByOthers(directory: string, messages: readonly MessageRecord[]): Promise<ReadonlySet<string>> {
   const answers = messages.filter((message) => message.role === 'assistant')
   const edited = listEditedFiles(directory, answers)
   const writes = (await readAnswersOfOthers(directory, answers)).flatMap(({ parts }) => listWrites(directory, parts))

@@ -6,8 +6,8 @@ import { registerRuntimeReset } from '../../runtime/switch-reset'
 
 /** The pull requests that somebody looks at, by the folder of their repository, and what was checked out there when they were chosen. */
 type ComparedPulls = Readonly<Record<string, { pull: ComparedPull; branch?: string }>>
-/** `isAwaited`: somebody has just come for one, and the review is yet to show it. */
-const useComparedPulls = create<{ pulls: ComparedPulls; isAwaited: boolean }>()(() => ({ pulls: {}, isAwaited: false }))
+/** `awaitedIn`: the folder of one that somebody has just come for, and that the review is yet to show. */
+const useComparedPulls = create<{ pulls: ComparedPulls; awaitedIn: string | null }>()(() => ({ pulls: {}, awaitedIn: null }))
 
 /** With another branch the usual one is shown again. */
 export function useComparedPull(directory: string): ComparedPull | undefined {
@@ -23,8 +23,10 @@ export function comparePull(directory: string, { context, number, headSha }: Com
   useComparedPulls.setState(({ pulls }) => ({ pulls: { ...pulls, [folder]: chosen } }))
 }
 
-export const useIsPullAwaited = () => useComparedPulls(({ isAwaited }) => isAwaited)
+export const useIsPullAwaited = (directory: string) => useComparedPulls(({ awaitedIn }) => awaitedIn === normalizePath(directory))
 
-export const awaitPull = (isAwaited: boolean) => useComparedPulls.setState({ isAwaited })
+export const awaitPull = (directory: string) => useComparedPulls.setState({ awaitedIn: normalizePath(directory) })
 
-registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {}, isAwaited: false }))
+export const endPullWait = () => useComparedPulls.setState({ awaitedIn: null })
+
+registerRuntimeReset('caches', () => useComparedPulls.setState({ pulls: {}, awaitedIn: null }))

@@ -54,7 +54,7 @@ export function PullFileLink({ directory, path, children, context, number, headS
 
 function review(directory: string, pull: Omit<PullLinksProps, 'directory'>): void {
   comparePull(directory, pull)
-  awaitPull(true)
+  awaitPull(directory)
   openPanel(directory, 'diff')
 }
 

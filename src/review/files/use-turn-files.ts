@@ -1,9 +1,10 @@
 import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
-import { findFilesOfOthersAlone } from '../../kit/diffs/files-of-others'
+import { findFilesChangedOnlyByOthers } from '../../kit/diffs/files-of-others'
+import { oneAtATimeByKey } from '../../lib/in-turn'
 import { isPathWithin, resolvePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
-import type { AssistantMessage, MessageRecord, MessageWithParts } from '../../runtime/opencode/records'
+import type { AssistantMessage, MessageWithParts } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
@@ -26,7 +27,7 @@ export type TurnFiles = {
   shown: ReviewFile[] | null
   /** Of the last turn, whether it changed anything or not. Null until the agent has answered. */
   id: string | null
-  /** Names the chat and its last turn that changed anything. */
+  /** Names the chat and its last turn that changed anything. A new session is the same chat as the draft that it was made of. */
   work: string
   failure?: string
   reload: () => void
@@ -40,45 +41,60 @@ export type TurnFiles = {
  */
 export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
+  const chat = useSessionUiStore(({ currentSessionId, materializedDraftSessionId, newSessionDraft }) =>
+    currentSessionId === materializedDraftSessionId ? newSessionDraft.draftId : currentSessionId,
+  )
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const last = findLastTurn(messages, () => true)
-  const changing = findLastTurn(messages, ({ snapshot }) => Boolean(snapshot?.files?.length))
+  // Answers during which only other sessions have changed something.
+  const [ofOthers, setOfOthers] = useState<ReadonlySet<string>>(() => new Set())
+  const changing = findLastTurn(messages, (message) => hasChanged(message) && !ofOthers.has(message.id))
   const { from, progress, end } = changing.from ? changing : last
   const idOf = (message?: string) => (sessionId && message ? `${sessionId} ${message}` : null)
   const turn = idOf(from)
   const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
+  const [inTurn] = useState(oneAtATimeByKey)
 
   useEffect(() => {
     if (!isVisible || !sessionId || !from || !turn) return
     const runtime = captureRuntime()
     let newest: object | null = null
-    let settled: ReturnType<typeof findFilesOfOthersAlone> | undefined
-    const read = async () => {
+    const read = () => {
       const own = (newest = {})
-      const ofOthers = settled ?? findFilesOfOthersAlone(directory, listAnswersTo(sessionId, from))
-      // What others do after the turn is no part of it.
-      if (getSessionStatusType(sessionId) === 'idle') settled = ofOthers
-      const next = await Promise.all([opencodeClient.getSessionTurnDiff(sessionId, from, directory), ofOthers]).then(
-        ([diffs, others]): Answer => ({ turn, diffs: diffs.filter(({ file }) => !others.has(resolvePath(directory, file))) }),
-        (error: unknown) => explainFailure(error),
-      )
-      if (newest !== own || !runtime.isCurrent()) return
-      // What was read before is better than nothing.
-      setAnswer((known) => {
-        if (typeof next !== 'string') return keepIfSame(known ?? undefined, next)
-        return { turn, diffs: known?.turn === turn ? known.diffs : [], failure: next }
+      // Over a slow line agents take the next step before this is answered: what comes late is shown all the same.
+      return inTurn(sessionId, async () => {
+        if (newest !== own) return
+        const answers = listAnswersTo(sessionId, from)
+        const next = await Promise.all([
+          opencodeClient.getSessionTurnDiff(sessionId, from, directory),
+          findFilesChangedOnlyByOthers(directory, answers),
+        ]).catch((error: unknown) => explainFailure(error))
+        if (!runtime.isCurrent() || useSessionUiStore.getState().currentSessionId !== sessionId) return
+        // What was read before is better than nothing.
+        if (typeof next === 'string') {
+          return setAnswer((known) => ({ turn, diffs: known?.turn === turn ? known.diffs : [], failure: next }))
+        }
+        const [all, others] = next
+        const diffs = all.filter(({ file }) => !others.has(resolvePath(directory, file)))
+        const misleading = answers.filter((message) => hasChanged(message) && !ofOthers.has(message.id))
+        // The turn before it is the last one that changed anything.
+        if (all.length > 0 && diffs.length === 0 && misleading.length > 0) {
+          setOfOthers((known) => new Set([...known, ...misleading.map(({ id }) => id)]))
+        } else setAnswer((known) => keepIfSame(known ?? undefined, { turn, diffs }))
       })
     }
     void read()
     const stop = onGitRefreshHint(({ directory: changed }) => {
+      // What is done after the turn is no part of it.
+      if (getSessionStatusType(sessionId) === 'idle') return
       if (isPathWithin(changed, directory) || isPathWithin(directory, changed)) void read()
     })
     return () => {
       newest = null
       stop()
     }
-  }, [isVisible, sessionId, directory, from, progress, turn, attempt])
+  }, [isVisible, sessionId, directory, from, progress, turn, attempt, inTurn, ofOthers])
 
   const known = answer?.turn === turn ? answer : null
   const listed = useMemo(() => answer && listTurnFiles(answer.diffs, directory), [answer, directory])
@@ -88,18 +104,20 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
     files,
     shown,
     id: idOf(last.from),
-    work: `${sessionId} ${changing.from}`,
+    work: `${chat} ${changing.from}`,
     failure: known?.failure,
     reload: () => setAttempt((count) => count + 1),
     areOf: (message) => messages.findIndex(({ info }) => info.id === message) >= end,
   }
 }
 
-function listAnswersTo(sessionId: string, prompt: string): readonly MessageRecord[] {
+const hasChanged = ({ snapshot }: AssistantMessage) => Boolean(snapshot?.files?.length)
+
+function listAnswersTo(sessionId: string, prompt: string): AssistantMessage[] {
   const messages = readSessionMessages(sessionId)
   const begin = messages.findIndex(({ id }) => id === prompt) + 1
   const end = messages.findIndex(({ role }, index) => index >= begin && role === 'user')
-  return messages.slice(begin, end < 0 ? undefined : end)
+  return messages.slice(begin, end < 0 ? undefined : end).filter((message) => message.role === 'assistant')
 }
 
 /**
