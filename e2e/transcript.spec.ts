@@ -245,7 +245,7 @@ test('a change that is opened just above the message field stays in sight while 
     .first()
   const { x, y } = (await change.boundingBox())!
   await page.mouse.click(x + 60, y + 10)
-  await agent.show(sessionID, 'stream seconds=4 rate=100')
+  await agent.show(sessionID, 'stream seconds=4 rate=200')
   await agent.idle(sessionID)
   await expect(toLatest(page)).toBeVisible()
   await expect(page.getByText('A comma is missing here')).toBeInViewport()

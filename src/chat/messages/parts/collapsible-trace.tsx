@@ -71,7 +71,7 @@ export function CollapsibleTrace(props: CollapsibleTraceProps) {
   const summary = isStreaming || isExpanded ? '' : summarizeMarkdown(text)
 
   return (
-    <div data-reasoning-block-id={blockId} data-reasoning-message-id={reasoningMessageId}>
+    <div data-reasoning-block-id={blockId} data-reasoning-message-id={reasoningMessageId} data-status={isStreaming ? 'running' : undefined}>
       <button
         type="button"
         aria-expanded={isExpanded}

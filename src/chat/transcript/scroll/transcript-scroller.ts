@@ -50,8 +50,8 @@ export class TranscriptScroller {
   #stopAttending = () => {}
   /** Following is paused for what the reader does at the end. */
   #isAttending = false
-  /** The view only goes to the end, and stays there. */
-  #stopsAtEnd = false
+  /** Following ends here. */
+  #lastTop = Infinity
   /** After a swipe to the side or a step of the focus the view may move without anybody having meant to scroll. */
   readonly #sideSwipe = createRecentInput()
   readonly #focusMove = createRecentInput()
@@ -219,8 +219,8 @@ export class TranscriptScroller {
     this.#set({ activeTurnId })
   }
 
-  #pin(stopsAtEnd = false): void {
-    this.#stopsAtEnd = stopsAtEnd
+  #pin(lastTop = Infinity): void {
+    this.#lastTop = lastTop
     this.#isTurnChosen = false
     this.#set({ isPinned: true })
   }
@@ -249,14 +249,14 @@ export class TranscriptScroller {
     const { top, end } = keeper
     const viewHeight = node.clientHeight
     const hold = holds.find(top, end)
-    const target = hold?.limit ?? end
+    const target = Math.max(top, Math.min(hold?.limit ?? end, this.#lastTop))
     keeper.scrollTo(nextGlideTop({ top, target, viewHeight, elapsed }), !hold)
     // On a zoomed page the last pixel may be out of reach.
     if (target - keeper.top >= 1 && keeper.top !== top) this.#glide()
-    else if (hold) {
-      holds.spend(hold.element)
+    else if (hold || this.#lastTop < Infinity) {
+      if (hold) holds.spend(hold.element)
       this.releaseAutoFollow()
-    } else if (this.#stopsAtEnd) this.releaseAutoFollow()
+    }
     // A short step ends among rows that are drawn, and the scroll event is soon enough for it.
     if (keeper.top - top > viewHeight / 2) this.#signal('moved')
   }
@@ -284,8 +284,9 @@ export class TranscriptScroller {
         this.#stopAttending = afterResponse(resume)
         return
       }
-      // Only a call that is at work writes more into what has opened. What comes below a finished one would push it out of sight.
-      this.#pin(grown > 1 && !element.closest('[data-status="running"]'))
+      // What comes below something finished would push it out of sight. Only into what is at work more is written.
+      const isAtWork = element.closest('[data-status="running"], [data-status="pending"]')
+      this.#pin(grown > 1 && !isAtWork ? keeper.end : Infinity)
       this.sync()
     }
     this.#stopAttending = afterResponse(resume)
