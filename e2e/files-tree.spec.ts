@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, openChat, readPrompts } from './composer'
 import { drag } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -397,6 +398,27 @@ test('what the tree shows is found by its name, also when it is hidden, new or i
   await page.getByRole('button', { name: 'More actions' }).click()
   await page.getByRole('menuitem', { name: 'Show files that git ignores' }).click()
   await expect(names.getByRole('button')).toHaveText([/^\.env/])
+})
+
+test('what is sought in one project is still there after a glance at another', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await openWindow(page, await agent.createSession({ title: 'Boats' }))
+  const turnTo = (title: string) => page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+  const search = page.getByRole('searchbox', { name: 'Search files' })
+  await togglePanel(page, 'Files')
+  await search.fill('^# H.r')
+  await page.getByRole('button', { name: 'Regular expression' }).click()
+  const places = page.getByRole('region', { name: 'Text in files' }).getByRole('button')
+  await expect(places).toHaveText([/README/, /# Harbor/])
+  await turnTo('Lamp')
+  await togglePanel(page, 'Files')
+  await expect(search).toHaveValue('')
+  await turnTo('Boats')
+  await expect(places).toHaveText([/README/, /# Harbor/])
+  await expect(search).toHaveValue('^# H.r')
 })
 
 test('what is found follows the disk, but not under the pointer', async ({ page, workspace: { project }, expectedErrors }) => {

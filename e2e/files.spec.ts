@@ -1,12 +1,13 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
 import { compose } from './input-method'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { expect, git, openWindow, test, type Workspace } from './workspace'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
 
@@ -365,6 +366,44 @@ test('lines that are added above what somebody reads leave it where it is', asyn
   await writeFile(file, `${'// More of them\n'.repeat(60)}${boats}`)
   await expect(page.getByText('63', { exact: true })).toBeInViewport()
   expect((await written.boundingBox())?.y).toBe(writtenPlace?.y)
+})
+
+test('whoever glances at another project comes back to the same place in a file, a document and the changes', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const days = Array.from({ length: 200 }, (_, day) => `Day ${day} was calm.\n\n`).join('')
+  for (const name of ['boats.ts', 'LOG.md']) await writeFile(join(project, name), days)
+  await writeFile(join(project, 'anchors.txt'), 'Iron\n'.repeat(50))
+  await openWindow(page, await agent.createSession({ title: 'Boats' }))
+  const expectKept = async (place: Locator) => {
+    await expect(place).toBeInViewport()
+    for (const title of ['Lamp', 'Boats']) {
+      await page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+      await expect(panelOf(page)).toBeVisible({ visible: title === 'Boats' })
+    }
+    await expect(place).toBeInViewport()
+  }
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  await expect(editorOf(page, 'boats.ts')).toContainText('Day 9')
+  await page.locator('.mv-code-editor .cm-scroller').evaluate((element) => element.scrollTo(0, 4_000))
+  await expectKept(editorOf(page, 'boats.ts').getByText('Day 100 '))
+
+  await row(page, 'LOG.md').dblclick()
+  const read = page.getByRole('region', { name: 'LOG.md' }).last().getByText('Day 100 ')
+  await read.evaluate((day) => day.scrollIntoView({ block: 'center' }))
+  await expectKept(read)
+
+  await togglePanel(page, 'Changes')
+  const changed = panelOf(page).getByRole('region', { name: 'boats.ts' })
+  await expect(changed).toContainText('Day 1 ')
+  await changed.evaluate((file) => file.scrollIntoView())
+  await expectKept(changed)
 })
 
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {

@@ -453,6 +453,30 @@ test('a file below an answer leads to its change, and only when it is pressed', 
   await isOnTop('y.txt')
 })
 
+test('changes of another project than that of the chat, and the tour through them, say whose they are', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const lamp = await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await agent.show(lamp, 'edit')
+  await agent.idle(lamp)
+  await openChanges(page, workspace)
+  const folder = panelOf(page).getByText('In lighthouse', { exact: true }).filter({ visible: true })
+  await expect(panelOf(page).getByRole('button', { name: 'Shown changes' })).toBeVisible()
+  await expect(folder).toBeHidden()
+  await page.locator('[data-left-sidebar]').getByRole('button', { name: 'Lamp' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await panelOf(page)
+    .getByRole('group', { name: 'Changed files' })
+    .getByRole('button', { name: /settings\.json/ })
+    .click()
+  await expect(fileOf(page, 'morvalen-demo/recipes/settings.json')).toBeVisible()
+  await expect(folder).toBeVisible()
+  await panelOf(page).getByRole('button', { name: 'Tour' }).click()
+  await expect(panelOf(page).getByText('A tour through this change')).toBeVisible()
+  await expect(folder).toBeVisible()
+})
+
 test('once all is committed, a file below an earlier answer no longer shows what a later one did to it', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

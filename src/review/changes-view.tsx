@@ -4,6 +4,7 @@ import { RepositorySelect } from '../git/view/repository-discovery'
 import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
+import { FolderElsewhere } from '../kit/panels/folder-elsewhere'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
@@ -37,6 +38,7 @@ export function ChangesView({ directory, tab, visible }: SurfacePlace) {
   const { repository, hasNone } = useProjectRepository(folder, visible)
   return (
     <div className="flex h-full min-h-0 flex-col">
+      {folder !== directory && <FolderElsewhere directory={folder} />}
       <RepositorySelect directory={folder} />
       {/* Nothing that was begun in one folder goes on in another. */}
       <Changes

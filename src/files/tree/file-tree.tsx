@@ -14,6 +14,7 @@ import { Placeholder } from '../../ui/placeholder'
 import { useLastShown } from '../../ui/use-last-shown'
 import { openFileToUse } from '../../kit/files/open-file-to-use'
 import { useFilesApi } from '../../kit/files/files-api'
+import { useKeptState } from '../../kit/use-kept-state'
 import { useFilesViewTabsStore } from '../../kit/files/tabs/files-view-tabs-store'
 import { openFoldersAround } from '../../kit/files/tabs/open-folders-around'
 import { onFolderShown } from '../view/show-folder'
@@ -50,10 +51,10 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
   const respectGitignore = !useFilesViewShowGitignored()
   const scope = useMemo<TreeScope>(() => ({ root, respectGitignore }), [root, respectGitignore])
   const treeRef = useRef<HTMLDivElement>(null)
-  const [query, setQuery] = useState('')
-  useEffect(() => onFolderShown((directory) => normalizePath(directory) === root && setQuery('')), [root])
+  const [query, setQuery] = useKeptState(`file-search ${root}`, '')
+  useEffect(() => onFolderShown((directory) => normalizePath(directory) === root && setQuery('')), [root, setQuery])
   const [isFirstWanted, setFirstWanted] = useState(false)
-  const [searchOptions, setSearchOptions] = useState({ regex: false, includeHidden: false })
+  const [searchOptions, setSearchOptions] = useKeptState(`file-search-options ${root}`, { regex: false, includeHidden: false })
   const [focused, setFocused] = useState<FocusedRow>(null)
   const [menu, setMenu] = useState<{ path: string; place: MenuPlace } | null>(null)
   const [dialog, setDialog] = useState<{ request: FileDialogRequest; count: number } | null>(null)

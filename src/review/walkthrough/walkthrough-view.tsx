@@ -6,6 +6,7 @@ import { useProjectRepository, useRepositoryPlace } from '../../git/state/reposi
 import { RepositorySelect } from '../../git/view/repository-discovery'
 import { useRepository } from '../../git/view/use-repository'
 import { useI18n } from '../../i18n/i18n-provider'
+import { FolderElsewhere } from '../../kit/panels/folder-elsewhere'
 import { isPathWithin } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
@@ -52,6 +53,7 @@ export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   }
   return (
     <div className="flex h-full min-h-0 flex-col">
+      {folder !== directory && <FolderElsewhere directory={folder} />}
       <RepositorySelect directory={folder} />
       <Walkthrough key={`${getRuntimeKey()} ${repository}`} folder={repository} directory={directory} isVisible={visible} />
     </div>

@@ -1,7 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useI18n } from '../../i18n/i18n-provider'
-import { normalizePath, pathBaseName } from '../../lib/paths'
+import { normalizePath } from '../../lib/paths'
+import { FolderElsewhere } from '../../kit/panels/folder-elsewhere'
 import { useSurfaceFrame } from '../../shell/context-panel/context-surface-views'
 import { setSurfaceNotices } from '../../shell/context-panel/rail-facts-store'
 import { askForFocus, settleFocus } from '../../shell/awaited-focus'
@@ -77,11 +78,7 @@ export function TerminalView({ directory, isElsewhere, visible, onLastTabClosed 
     <div className="flex size-full flex-col bg-background">
       {visible && <TerminalTabKeys directory={directory} onAdd={add} />}
       {headerSlot && createPortal(<IconButton icon="add" label={t('terminalView.tabs.new')} onClick={add} />, headerSlot)}
-      {isElsewhere && (
-        <p className="truncate border-b px-3 py-1.5 text-meta text-muted-foreground" title={directory}>
-          {t('terminalView.folder', { folder: pathBaseName(directory) })}
-        </p>
-      )}
+      {isElsewhere && <FolderElsewhere directory={directory} />}
       {folder.tabs.length > 1 && <TerminalTabs directory={directory} terminals={folder} onClose={close} />}
       <div className="relative min-h-0 grow">
         {folder.tabs.map(

@@ -11,6 +11,8 @@ export function ZoneBodyPortal({ zone, children }: { zone: ContextZone; children
       {/* Comes first, so that the children find themselves in the page when they measure it. */}
       <Placement node={node} zone={zone} />
       {createPortal(children, node)}
+      {/* Comes last, so that they are still in the page when they note where somebody was. */}
+      <Removal node={node} />
     </>
   )
 }
@@ -28,6 +30,10 @@ function Placement({ node, zone }: { node: HTMLElement; zone: ContextZone }) {
     // With the first picture the zone names its element only after this view was drawn.
     moveKeepingFocus(node, body ?? useZoneElements.getState().body[zone] ?? null)
   }, [node, zone, body])
+  return null
+}
+
+function Removal({ node }: { node: HTMLElement }) {
   useLayoutEffect(() => () => node.remove(), [node])
   return null
 }
