@@ -477,6 +477,32 @@ test('changes of another project than that of the chat, and the tour through the
   await expect(folder).toBeVisible()
 })
 
+test('whoever came for the last turn still sees it after a glance at another project, until the next one', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const session = await agent.createSession({ title: 'Boats' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const turnTo = async (title: string) => {
+    await page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+    await expect(panelOf(page)).toBeVisible({ visible: title === 'Boats' })
+  }
+  const expectScope = (name: string) => expect(panelOf(page).getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
+  await page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /settings\.json/ }).click()
+  await expectScope('Last turn')
+  await turnTo('Lamp')
+  await turnTo('Boats')
+  await expectScope('Last turn')
+  await turnTo('Lamp')
+  await agent.prompt(session, 'Thanks')
+  await agent.idle(session)
+  await turnTo('Boats')
+  await expectScope('Not staged')
+})
+
 test('once all is committed, a file below an earlier answer no longer shows what a later one did to it', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

@@ -5,6 +5,7 @@ import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
 import { FolderElsewhere } from '../kit/panels/folder-elsewhere'
+import { useKeptState } from '../kit/use-kept-state'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
@@ -67,9 +68,9 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   // Who comes for a file of the last turn sees that one, and what they have chosen here stays chosen. After the next turn that is back as
   // soon as nobody looks: in sight it would take away what is being read, or the field of a comment. So it is with a pull request, which
   // may be asked about meanwhile, until an agent has changed something or another chat is there.
-  const [visit, setVisit] = useState<{ scope: 'turn' | 'pr'; during: string | null } | null>(null)
+  const [visit, setVisit] = useKeptState<{ scope: 'turn' | 'pr'; during: string | null } | null>(`visit ${folder} ${repository}`, null)
   const visitable = { turn: turn.id, pr: turn.work }
-  const [wasVisible, setWasVisible] = useState(visible)
+  const [wasVisible, setWasVisible] = useState(false)
   if (visible !== wasVisible) {
     setWasVisible(visible)
     if (visible && visit && visit.during !== visitable[visit.scope]) setVisit(null)
