@@ -528,6 +528,31 @@ test('once all is committed, a file below an earlier answer no longer shows what
   await expect(changed).toBeVisible()
 })
 
+test('a file below an earlier answer leads to what that did, however the same file was changed later', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const session = await agent.createSession()
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Done')
+  await agent.show(session, 'search')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const chips = page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /scale\.mjs/ })
+  const scale = panelOf(page).getByRole('textbox', { name: 'scale.mjs' })
+  await chips.first().click()
+  await expect(scale).toBeVisible()
+
+  await git(project, 'add', '.')
+  const path = join(project, 'morvalen-demo/recipes/scale.mjs')
+  await writeFile(path, `// Bread\n${await readFile(path, 'utf8')}`)
+  await agent.prompt(session, 'Thanks')
+  await agent.idle(session)
+  await chips.last().click()
+  await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Staged' })).toBeVisible()
+  await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs')).toBeInViewport()
+})
+
 test('a branch shows all that it has over its base, and a commit what it changed', async ({ page, workspace }) => {
   const { project } = workspace
   await git(project, 'switch', '--create=tea')

@@ -524,6 +524,22 @@ test('an action starts with one click, offers the address it serves, and stops',
   await expect(chatOf(page).field).toHaveText('Next one')
 })
 
+test('the page of a project without any action is offered again after a reload', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  await writeFile(join(project, 'server.mjs'), server)
+  await writeFile(join(project, 'package.json'), JSON.stringify({ scripts: { dev: 'node server.mjs' } }))
+  await openWindow(page, await agent.createSession())
+  await togglePanel(page, 'Browser')
+  await page.getByRole('button', { name: 'Start npm run dev' }).click()
+  const served = panel(page).getByText(/^Runs at http:\/\/localhost:\d+\/$/)
+  await expect(served).toBeVisible()
+  const address = (await served.innerText()).replace('Runs at ', '')
+  await page.reload()
+  await expect(served).toHaveText(`Runs at ${address}`)
+  await togglePanel(page, 'Browser')
+  await expect(panel(page).getByRole('listitem').first()).toContainText(new URL(address).host)
+})
+
 test('a double click runs an action once, and neither stops it nor opens what has moved under the pointer', async ({ page, workspace }) => {
   const { address, agent, project } = workspace
   const body = JSON.stringify({

@@ -131,6 +131,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const target = useReviewTarget({
     directory,
     folder,
+    repository,
     isVisible: visible,
     scope,
     // What can be staged or discarded comes first, also when the last turn is known sooner.

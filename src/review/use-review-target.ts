@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { normalizePath, resolvePath } from '../lib/paths'
 import { useUIStore } from '../shell/ui-store'
+import { findLaterChanges } from './files/later-changes'
 import { findReviewFile, type ReviewFile } from './files/review-files'
 import { reviewScopes, type ReviewScope } from './review-scopes'
 
@@ -12,6 +13,8 @@ type Options = {
   directory: string
   /** Whose changes it shows. */
   folder: string
+  /** The one that is shown where the folder holds several. */
+  repository: string
   isVisible: boolean
   /** The one that is shown. */
   scope: ReviewScope
@@ -24,12 +27,13 @@ type Options = {
 }
 
 /**
- * The file that somebody asked for elsewhere in the window, in the first scope that has it. One that has no changes any more is
- * opened itself. Each request is answered once.
+ * The file that somebody asked for elsewhere in the window, in the first scope that has its change. One that has no such change any more
+ * is opened itself. Each request is answered once.
  */
 export function useReviewTarget({
   directory,
   folder,
+  repository,
   isVisible,
   scope: shown,
   lists,
@@ -42,13 +46,24 @@ export function useReviewTarget({
   const [answer, setAnswer] = useState<{ request: object; scope: ReviewScope; target: ReviewTarget } | null>(null)
   const wanted = request?.scope
   const isOfOtherTurn = request?.answer !== undefined && !isTurnOf(request.answer)
-  const scopes = [...(wanted ? [wanted] : []), ...reviewScopes].filter((known) => known !== 'turn' || !isOfOtherTurn)
+  // Where the file is listed for other changes than those of the answer. Of git's lists that has to be found out.
+  const [later, setLater] = useState<{ request: object; scopes: readonly ReviewScope[] } | null>(null)
+  const isCompared = later !== null && later.request === request
+  const others = [...(isCompared ? later.scopes : []), ...(isOfOtherTurn ? (['turn'] as const) : [])]
+  const scopes = [...(wanted ? [wanted] : []), ...reviewScopes].filter((known) => !others.includes(known))
   // Elsewhere the same file has other changes as well.
   const isAwaited = wanted !== undefined && !lists[wanted] && !isComplete
-  const scope = request && !isAwaited ? scopes.find((known) => findReviewFile(lists[known], request.path, folder)) : undefined
+  const listing = request && !isAwaited ? scopes.find((known) => findReviewFile(lists[known], request.path, folder)) : undefined
+  const isInDoubt = request?.answer !== undefined && !isCompared && (listing === 'working' || listing === 'staged')
+  const scope = isInDoubt ? undefined : listing
   const file = request && scope ? findReviewFile(lists[scope], request.path, folder) : undefined
   if (request && scope && file && answer?.request !== request) setAnswer({ request, scope, target: { path: file.path } })
-  const isUnchanged = request !== null && !file && isComplete
+  const isUnchanged = request !== null && !listing && isComplete
+
+  const compare = useEffectEvent((message: string, path: string) => findLaterChanges({ answer: message, path, folder, repository, lists }))
+  useEffect(() => {
+    if (request?.answer && isInDoubt) void compare(request.answer, request.path).then((found) => setLater({ request, scopes: found }))
+  }, [request, isInDoubt])
 
   useEffect(() => {
     if (!request || (answer?.request !== request && !isUnchanged)) return

@@ -17,7 +17,7 @@ import { askForRunFocus, showRun } from './show-run'
 import { findRun, type ProjectAction } from './use-project-actions'
 
 /** No project stores the command that was found for it. */
-const foundPreviewId = '__morvalen_auto_discover_preview__'
+export const foundPreviewId = '__morvalen_auto_discover_preview__'
 
 type StoredAction = SharedConfig['projectActions'][number]
 

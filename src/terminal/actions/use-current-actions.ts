@@ -6,6 +6,7 @@ import { isActionLive } from './action-folders'
 import { type ActionPlace, folderOfRuns, useActionPlace } from './action-place'
 import { followRun } from './follow-run'
 import { useLastActions } from './last-action'
+import { foundPreviewId } from './run-action'
 import { findRun, type ProjectAction, useProjectActions } from './use-project-actions'
 
 type CurrentActions = {
@@ -34,12 +35,14 @@ export function useCurrentActions(): CurrentActions | null {
 /** Runs go on through a reload, and the way to what they serve has to come back with them. */
 function useFoundRuns(place: ActionPlace | null, live: readonly ProjectAction[]): void {
   const { t } = useI18n()
+  const preview = useTerminalStore(() => (place ? findRun(place, { id: foundPreviewId })?.terminalId : null))
   useEffect(() => {
     if (!place) return
-    for (const action of live) {
+    const found: Pick<ProjectAction, 'id' | 'name' | 'runIn'>[] = preview ? [{ id: foundPreviewId, name: '' }] : []
+    for (const action of [...live, ...found]) {
       const { id: tabId, terminalId, status } = findRun(place, action) ?? {}
       const directory = folderOfRuns(place, action)
       if (tabId && terminalId && status === 'running') void followRun({ directory, tabId, terminalId, action, isFound: true }, t)
     }
-  }, [place, live, t])
+  }, [place, live, preview, t])
 }
