@@ -908,6 +908,7 @@ test('a file goes with its chip also right after a reload, and from a queued mes
   await page.keyboard.type('The second ')
   await pasteLog('the second')
   await expect(chat.attachments).toHaveCount(1)
+  await expect(chat.field).toContainText('log.txt')
   await chat.queue.getByRole('button', { name: 'Edit' }).press('Enter')
   await expect(chat.attachments).toHaveText([/10 B/, /5 B/])
   await chat.field.focus()
