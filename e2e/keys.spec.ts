@@ -158,6 +158,11 @@ test('typing finds the composer, and Escape stops the chat beside the main one i
   await page.keyboard.type(' and')
   await expect(field).toHaveText('Hello there and')
   await expect(panel(page)).toBeVisible()
+  // Whoever marks all of it from there begins anew.
+  for (const _look of ['away', 'back']) await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Git' }).click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Hello there and')
+  await expect(field).toHaveText('Hello there and')
   await page.locator(`[data-session-row="${beside}"]`).click({ button: 'right' })
   await expect(page.getByRole('menu')).toBeVisible()
   await page.keyboard.press('ArrowDown')

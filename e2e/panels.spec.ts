@@ -200,24 +200,37 @@ test('in a narrow window the sidebar makes way for a panel and comes back after 
   await expect(toggle).toHaveAttribute('aria-pressed', 'true')
 })
 
-test('whoever writes a message writes on while the window becomes narrow', async ({ page }) => {
-  const { field: message } = chatOf(page)
-  await railButton(page, 'Notes').click()
-  await message.click()
-  // The sidebar makes way as long as it has to. Where that is too little, the panel does.
-  for (const [width, sidebarWidth, isPanelShown] of [
-    [960, 0, true],
-    [1280, 272, true],
-    [700, 272, false],
-    [1440, 272, true],
-  ] as const) {
-    await page.setViewportSize({ width, height: 800 })
-    await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)
-    await expect(panel(page, 'Right')).toBeVisible({ visible: isPanelShown })
-    await page.keyboard.type(`${width} `)
-    await expect(message).toContainText(String(width))
-  }
-})
+for (const isLate of [false, true])
+  test(`whoever writes a message writes on while the window becomes narrow${isLate ? ', which Safari tells late' : ''}`, async ({
+    page,
+  }) => {
+    if (isLate) {
+      await page.addInitScript(() => {
+        window.addEventListener('resize', (event) => {
+          if (!event.isTrusted) return
+          event.stopImmediatePropagation()
+          setTimeout(() => window.dispatchEvent(new Event('resize')), 50)
+        })
+      })
+      await page.reload()
+    }
+    const { field: message } = chatOf(page)
+    await railButton(page, 'Notes').click()
+    await message.click()
+    // The sidebar makes way as long as it has to. Where that is too little, the panel does.
+    for (const [width, sidebarWidth, isPanelShown] of [
+      [960, 0, true],
+      [1280, 272, true],
+      [700, 272, false],
+      [1440, 272, true],
+    ] as const) {
+      await page.setViewportSize({ width, height: 800 })
+      await expect.poll(async () => (await sizeOf(sidebar(page))).width).toBe(sidebarWidth)
+      await expect(panel(page, 'Right')).toBeVisible({ visible: isPanelShown })
+      await page.keyboard.type(`${width} `)
+      await expect(message).toContainText(String(width))
+    }
+  })
 
 test('the sidebar that made way for a panel is back in a wide window', async ({ page }) => {
   for (const [width, sidebarWidth] of [

@@ -377,6 +377,28 @@ test('the list behind "@" shows the whole name of each file, however deep it lie
   }
 })
 
+test('the keys go through a list below a mouse at rest, of which Safari tells as if it moved', async ({ page, workspace: { project } }) => {
+  for (let number = 10; number < 30; number += 1) await writeFile(join(project, `boat-${number}.js`), '')
+  await openWindow(page)
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('See @boat')
+  const options = page.getByRole('option')
+  const selected = page.getByRole('option', { selected: true })
+  const { x, y } = (await options.nth(3).boundingBox())!
+  // What keeps such moves away comes a moment after the window.
+  await expect(async () => {
+    await page.mouse.move(x + 9, y + 9)
+    await expect(selected).toHaveText('boat-13.js')
+    await page.keyboard.press('ArrowDown')
+    await page.mouse.move(x + 9, y + 9)
+    await expect(selected).toHaveText('boat-14.js', { timeout: 500 })
+    // A hand that sets out again chooses.
+    await page.mouse.move(x + 10, y + 9)
+    await expect(selected).toHaveText('boat-13.js')
+  }).toPass()
+})
+
 test('a key chooses a file also while the lists are still being fetched', async ({ page }) => {
   let arrive = () => {}
   const isThere = new Promise<void>((resolve) => (arrive = resolve))

@@ -1,5 +1,6 @@
 import { composerFieldSelector, findComposerField, focusComposerField, type ComposerField } from '../../shell/composer-fields'
 import { writesCharacter } from '../../shell/shortcuts/character-key'
+import { matchesShortcut } from '../../shell/shortcuts/matching'
 import { isOnScrollbar } from '../../ui/keep-focus'
 import { modifierKeys } from '../../ui/keys-ahead'
 import { openLayers } from '../../ui/open-layers'
@@ -204,6 +205,9 @@ export function createChatInputRedirect() {
 
     /** Answers whether a composer took the key, which nothing else has used. No message begins with a space. */
     redirectKey(event: KeyboardEvent): boolean {
+      // Browsers mark the message also from elsewhere, but what is typed next takes the place of its words only where it has the focus.
+      const left = matchesShortcut(event, 'mod+a') ? findComposerFor(event)?.element : null
+      if (left?.contains(getSelection()!.anchorNode)) focusComposerField(left)
       const composer = writesCharacter(event) && event.key !== ' ' ? findComposerFor(event) : null
       if (composer) write(event, composer)
       return composer !== null

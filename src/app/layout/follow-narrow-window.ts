@@ -21,7 +21,10 @@ const isWriting = () => isTextEntryTarget(document.activeElement) && closest(doc
  * panel that opens, until there is room for all again. Where that is too little, the panel itself does for whoever writes below it.
  * Answers how to stop.
  */
-export function followNarrowWindow(): () => void {
+export function followNarrowWindow(): (() => void) | undefined {
+  if (isMiniChatWindow()) return undefined
+  /** For which room has been made. */
+  let windowWidth = window.innerWidth
   /** The panel whose end brings the sidebar back, or null for two of them. */
   let madeWayFor: ContextZone | null | undefined
   /** The panel that made way for somebody who wrote, as long as none has opened in its folder. */
@@ -47,7 +50,7 @@ export function followNarrowWindow(): () => void {
   const makeWay = () => {
     const directory = getChatDirectory() ?? ''
     const [side, other] = sides.filter((zone) => readZone(directory, zone).isOpen)
-    if (!side || useLayoutStore.getState().isRowNarrow || !isChatRowNarrow() || isMiniChatWindow()) return
+    if (!side || useLayoutStore.getState().isRowNarrow || !isChatRowNarrow()) return
     // All of it before the next picture: what lies below a panel even for a moment loses the focus.
     const { classList } = document.documentElement
     classList.add('mv-resizing')
@@ -71,7 +74,14 @@ export function followNarrowWindow(): () => void {
       reopenPanel()
       giveBack()
       makeWay()
+      windowWidth = window.innerWidth
+      useLayoutStore.setState({ isRowNarrow: isChatRowNarrow() })
     })
+  // Safari measures the row before it tells of the window's new size. A panel that covered the chat until then would take the focus
+  // from whoever writes.
+  const stopWaiting = useLayoutStore.subscribe(({ isRowNarrow }) => {
+    if (isRowNarrow && window.innerWidth !== windowWidth) useLayoutStore.setState({ isRowNarrow: false })
+  })
   // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {
     const panelFolder = closedPanel?.directory
@@ -83,6 +93,7 @@ export function followNarrowWindow(): () => void {
   })
   window.addEventListener('resize', handleResize)
   return () => {
+    stopWaiting()
     stopFollowing()
     window.removeEventListener('resize', handleResize)
   }

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useAppActiveHeartbeat } from '../effects/active-heartbeat'
 import { useRoutingEvents } from '../effects/routing-events'
+import { ignoreStillPointer } from '../effects/still-pointer'
 import { useFileOpenRequests } from '../panels/use-file-open-requests'
 import { CoverOfChat } from './cover-of-chat'
 import { FireworksProvider } from './fireworks/fireworks'
@@ -13,6 +14,7 @@ export function LateFollowers() {
   useRoutingEvents()
   useFileOpenRequests()
   useEffect(followNarrowWindow, [])
+  useEffect(ignoreStillPointer, [])
   return (
     <FireworksProvider>
       <ReachedGoal />
