@@ -908,7 +908,10 @@ test('a file goes with its chip also right after a reload, and from a queued mes
   await page.keyboard.type('The second ')
   await pasteLog('the second')
   await expect(chat.attachments).toHaveCount(1)
-  await chat.queue.getByRole('button', { name: 'Edit' }).press('Enter')
+  // Until the server has it the queued message can't be edited.
+  const edit = chat.queue.getByRole('button', { name: 'Edit' })
+  await expect(edit).toBeEnabled()
+  await edit.press('Enter')
   await expect(chat.attachments).toHaveText([/10 B/, /5 B/])
   await chat.field.focus()
   await deleteLast()
