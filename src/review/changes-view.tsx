@@ -119,7 +119,10 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   }
   const setScope = (next: ReviewScope) => {
     setVisit(null)
-    useUIStore.getState().openContextPanelTab(directory, {
+    const { setPendingDiff, openContextPanelTab } = useUIStore.getState()
+    // Over a slow line a file that was asked for before would take the choice back.
+    setPendingDiff(null)
+    openContextPanelTab(directory, {
       mode: 'diff',
       diffScope: next,
       stagedDiff: next === 'staged',

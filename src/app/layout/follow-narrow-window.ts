@@ -16,6 +16,9 @@ const sides = ['right', 'left'] as const
 /** In the chat, or on a page in its place. */
 const isWriting = () => isTextEntryTarget(document.activeElement) && closest(document.activeElement, '[data-chat-area]') !== null
 
+/** Of the window. `innerWidth` also changes with two fingers that enlarge the page. */
+const readWidth = () => document.documentElement.clientWidth
+
 /**
  * Where a window becomes too narrow for chat and panel, the panel would come to lie over the chat. The sidebar makes way, as for a
  * panel that opens, until there is room for all again. Where that is too little, the panel itself does for whoever writes below it.
@@ -24,7 +27,7 @@ const isWriting = () => isTextEntryTarget(document.activeElement) && closest(doc
 export function followNarrowWindow(): (() => void) | undefined {
   if (isMiniChatWindow()) return undefined
   /** For which room has been made. */
-  let windowWidth = window.innerWidth
+  let windowWidth = readWidth()
   /** The panel whose end brings the sidebar back, or null for two of them. */
   let madeWayFor: ContextZone | null | undefined
   /** The panel that made way for somebody who wrote, as long as none has opened in its folder. */
@@ -74,13 +77,13 @@ export function followNarrowWindow(): (() => void) | undefined {
       reopenPanel()
       giveBack()
       makeWay()
-      windowWidth = window.innerWidth
+      windowWidth = readWidth()
       useLayoutStore.setState({ isRowNarrow: isChatRowNarrow() })
     })
   // Safari measures the row before it tells of the window's new size. A panel that covered the chat until then would take the focus
   // from whoever writes.
-  const stopWaiting = useLayoutStore.subscribe(({ isRowNarrow }) => {
-    if (isRowNarrow && window.innerWidth !== windowWidth) useLayoutStore.setState({ isRowNarrow: false })
+  const stopWaiting = useLayoutStore.subscribe(({ isRowNarrow }, previous) => {
+    if (isRowNarrow && !previous.isRowNarrow && readWidth() !== windowWidth) useLayoutStore.setState({ isRowNarrow: false })
   })
   // Whoever opens the sidebar while writing keeps the message in sight: there is no room for a panel, too.
   const stopFollowing = useUIStore.subscribe(({ isSidebarOpen, isSidebarOpenWhenWide, sidebarWidth, closeContextZone }, previous) => {

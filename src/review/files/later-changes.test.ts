@@ -21,3 +21,10 @@ test.each([
 ])('whether a change is among others: %s', (_name, diff, isThere) => {
   expect(holdsChange(diff, change)).toBe(isThere)
 })
+
+test.each([
+  ['sorted', ['-b', ' a', '+b']],
+  ['without a blank line', [' a', '-', ' b', ' ', ' c']],
+])('a change that only moves or repeats lines is found: %s', (_name, lines) => {
+  expect(holdsChange(diffOf(...lines), diffOf(...lines))).toBe(true)
+})

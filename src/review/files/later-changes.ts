@@ -23,8 +23,8 @@ export async function findLaterChanges({ answer, path, folder, repository, lists
     const file = findReviewFile(lists[scope], path, folder)
     if (!file) return false
     const request = { path: file.path, from: file.change?.from, contextLines: allLines }
-    const [{ diff }, patch] = await Promise.all([readFileDiff(repository, scope, request), reading])
-    return patch ? !holdsChange(diff, patch) : false
+    const [{ diff, isCut }, patch] = await Promise.all([readFileDiff(repository, scope, request), reading])
+    return patch && !isCut ? !holdsChange(diff, patch) : false
   }
   // What can't be compared is shown all the same.
   const find = async (scope: RepositoryScope) => ((await isLater(scope).catch(() => false)) ? scope : [])
@@ -50,5 +50,7 @@ export function holdsChange(diff: string, change: string): boolean {
     return changed.filter(({ kind, text }) => file.has(text.slice(1)) === (kind === 'added')).length
   }
   const [before, after] = [countDone('added'), countDone('removed')]
-  return after > before
+  // Lines that were only moved, or are there more than once, are in the file before and after.
+  const here = new Set(lines.map(({ text }) => text))
+  return after > before || changed.every(({ text }) => here.has(text))
 }
