@@ -121,7 +121,7 @@ test('a task whose only day is over runs again with a new one, and a half writte
   await expect(card).toContainText('at 8:15 AM')
 })
 
-test('the page of tasks is left by Escape though the agent asks in the chat below', async ({
+test('a task whose session was deleted says so, and its page is left by Escape though the agent asks in the chat below', async ({
   page,
   workspace: { address, agent, project },
   expectedErrors,
@@ -147,6 +147,7 @@ test('the page of tasks is left by Escape though the agent asks in the chat belo
   await openWindow(page, sessionID)
   await expect(page.getByRole('dialog', { name: 'Permission needed' })).toBeVisible()
   await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await expect(page.getByRole('listitem').filter({ hasText: 'Set sail' })).toContainText('That session no longer exists')
   // What had the focus is gone with the last task.
   await page.getByRole('button', { name: 'Delete “Set sail”' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
