@@ -40,6 +40,7 @@ test('beside two models in a narrower window it still says where they work', asy
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
   page,
   workspace: { agent, project },
+  expectedErrors,
 }) => {
   test.slow()
   const chat = await openChat(page)
@@ -110,6 +111,18 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   const branches = (await git(project, 'branch', '--format=%(refname:short)')).split('\n')
   expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
+
+  // Whoever prefers another one after all gets it back without its files: those of the first choice stay.
+  expectedErrors.push(/404/)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await page.getByRole('button', { name: /^Restore Instant #1/ }).click()
+  await expect(page.getByText('The session moved to its project')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Compare', exact: true }).click()
+  await cardOf(page, 'Instant').getByRole('button', { name: 'Keep' }).click()
+  await page.getByRole('button', { name: 'Keep this one' }).click()
+  await expect(page.locator('[data-sonner-toast]', { hasText: 'A worktree stays' })).toContainText('files in it that are nowhere else')
+  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
 })
 
 test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({

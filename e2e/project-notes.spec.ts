@@ -112,6 +112,29 @@ test('whoever looks at another section goes on behind what they had begun, and a
   await expect(field).toHaveValue('Today: Ask Ben for the numbers')
 })
 
+test('the next note opens at a press, though the one above it has just got another line', async ({ page, workspace }) => {
+  await openChat(page, await workspace.agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Notes')
+  const cardOf = (title: string) => panelOf(page).getByRole('button', { name: title, exact: true })
+  for (const title of ['Lower', 'Upper']) {
+    await page.keyboard.type(title)
+    await page.keyboard.press('Enter')
+    await expect(cardOf(title)).toBeVisible()
+  }
+  await cardOf('Upper').click()
+  const editor = panelOf(page).getByRole('textbox', { name: 'Text of the note' })
+  await expect(editor).toBeFocused()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('More')
+  // The note is saved as the mouse goes down, and what is drawn then must leave the next one where it is.
+  await cardOf('Lower').hover({ position: { x: 60, y: 6 } })
+  await page.mouse.down()
+  await page.waitForTimeout(90)
+  await page.mouse.up()
+  await expect(editor).toHaveText('Lower')
+  await expect(panelOf(page).getByRole('listitem').filter({ hasText: 'Upper' })).toContainText('More')
+})
+
 test('a field for notes that is drawn late takes no focus', async ({ page, workspace }) => {
   // In Safari a text area gets it with its selection.
   await page.addInitScript(() => {

@@ -121,6 +121,43 @@ test('a task whose only day is over runs again with a new one, and a half writte
   await expect(card).toContainText('at 8:15 AM')
 })
 
+test('a task whose session was deleted says so, and its page is left by Escape though the agent asks in the chat below', async ({
+  page,
+  workspace: { address, agent, project },
+  expectedErrors,
+}) => {
+  expectedErrors.push(/404/)
+  const { client } = agent
+  const [target, sessionID] = [await agent.createSession({ title: 'Harbour' }), await agent.createSession({ title: 'Quay' })]
+  const task = {
+    name: 'Set sail',
+    enabled: true,
+    schedule: { kind: 'daily', timezone: 'UTC', times: ['09:00'] },
+    targetSessionId: target,
+    execution: { prompt: 'Set sail', providerID: '', modelID: '', useDefaults: true },
+  }
+  const answer = await fetch(`${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`, {
+    method: 'PUT',
+    headers: { 'content-type': 'application/json', origin: address },
+    body: JSON.stringify({ task }),
+  })
+  expect(answer.status).toBe(200)
+  await client.session.remove({ sessionID: target })
+  await client.permission.create({ sessionID, action: 'shell', resources: ['sail'], save: ['sail'] })
+  await openWindow(page, sessionID)
+  await expect(page.getByRole('dialog', { name: 'Permission needed' })).toBeVisible()
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await expect(page.getByRole('listitem').filter({ hasText: 'Set sail' })).toContainText('That session no longer exists')
+  // What had the focus is gone with the last task.
+  await page.getByRole('button', { name: 'Delete “Set sail”' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  const emptyPage = page.getByText('No tasks yet')
+  await expect(emptyPage).toBeVisible()
+  await expect(page.locator('[data-slot="dialog-content"]')).toHaveCount(0)
+  await page.keyboard.press('Escape')
+  await expect(emptyPage).toBeHidden()
+})
+
 test('a prompt that comes with the repository is allowed only behind its last line', async ({ page, workspace: { project } }) => {
   await mkdir(join(project, '.agents/loops'), { recursive: true })
   const prompt = 'Tidy up the nets.\n'.repeat(80)

@@ -5,6 +5,9 @@ import { isPlainEscape } from './list-keys'
 import { openLayers } from './open-layers'
 import { useToastPlace } from './toast-place'
 
+/** The page and the chat that it covers lie in the same place, with lists and requests of their own. */
+const layersAbove = `:is(${openLayers}):not(main *)`
+
 type FullPageProps = {
   title: string
   /** What the way back is called. */
@@ -44,7 +47,7 @@ export function FullPage({ title, backLabel, isFocused = false, isWide = false, 
   }
   // What had the focus may be gone, such as the button that has made the first entry of a list.
   const handleLostKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
-    if (event.target === document.body && !document.querySelector(openLayers)) leaveByEscape(event)
+    if (event.target === document.body && !document.querySelector(layersAbove)) leaveByEscape(event)
   })
   useEffect(() => {
     const listener = (event: globalThis.KeyboardEvent) => handleLostKey(event)

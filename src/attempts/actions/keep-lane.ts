@@ -42,11 +42,15 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   const kept = members.find(({ sessionId }) => sessionId === keptId)
   const fresh = kept && (await opencodeClient.getSession(keptId, kept.session.directory))
   if (!fresh || fresh.time.archived) throw new KeptGoneError('The attempt to keep is no longer there')
+  // One that came back from the archive left its files behind with its worktree.
+  const hasLostFiles =
+    kept.membership.hasOwnWorktree === true && !(await findOwnWorktree(fresh.directory, kept.membership).catch(passIfGone))
+  const keeping = { runKey: run.key, keptId, hasLostFiles }
   const result: KeptLane = { failedIds: [], leftWorktrees: [] }
   for (const member of members) {
     if (member.sessionId === keptId) continue
     runtime.assertCurrent()
-    await retire(run.key, member, keptId, result).catch((error: unknown) => {
+    await retire(member, keeping, result).catch((error: unknown) => {
       runtime.assertCurrent()
       if (error instanceof KeptGoneError) throw error
       console.warn('An attempt could not be put away:', error)
@@ -57,9 +61,8 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
 }
 
 async function retire(
-  runKey: string,
   { sessionId, session: { directory } }: MultiRunMember,
-  keptId: string,
+  { runKey, keptId, hasLostFiles }: { runKey: string; keptId: string; hasLostFiles: boolean },
   result: KeptLane,
 ): Promise<void> {
   // Another window may have taken the session out of the run, or given it back to the user.
@@ -76,9 +79,13 @@ async function retire(
   if (!archivedIds.includes(sessionId)) return void result.failedIds.push(sessionId)
   // Only now: had another device been faster, it would be the one to go on.
   const stopping = Promise.all(running.map((id) => opencodeClient.abortSession(id, directory)))
-  const remove = () => removeOwnWorktree(directory, membership, snapshotRefOf(runKey, sessionId)).catch(passIfGone)
+  const remove = async () => {
+    const own = await findOwnWorktree(directory, membership)
+    if (!own) return null
+    return hasLostFiles ? ('holdsMore' as const) : removeOwnWorktree(directory, own, snapshotRefOf(runKey, sessionId))
+  }
   const why = await stopping
-    .then(() => (membership.hasOwnWorktree ? remove() : null))
+    .then(() => (membership.hasOwnWorktree ? remove().catch(passIfGone) : null))
     .catch((error: unknown) => {
       console.warn('The worktree of an attempt could not be removed:', error)
       return 'failed' as const
@@ -105,17 +112,18 @@ function canBeKeptAsCommit({
   return !hasIgnoredFiles && !hasInnerChanges && !waitingPick && unsavedCount + commands.length + submoduleCommits === 0
 }
 
-/** What was committed or changed in it can still be found under the ref. Null: it is gone. */
-async function removeOwnWorktree(
-  directory: string,
-  { groupSlug }: Pick<MultiRunMembership, 'groupSlug'>,
-  ref: string,
-): Promise<WorktreeHold | null> {
+type OwnWorktree = { worktreeRoot: string; ownBranch: string }
+
+/** The worktree that was made for an attempt. Null once it works elsewhere: what is around it then was not made for it. */
+async function findOwnWorktree(directory: string, { groupSlug }: MultiRunMembership): Promise<OwnWorktree | null> {
   // The project may be a folder in its repository.
   const { worktreeRoot } = await readGitLocation(directory)
   const ownBranch = (await readWorktreeBootstrap(worktreeRoot))?.ownBranch
-  // Somebody has moved the attempt: what is around it now was not made for it.
-  if (!ownBranch?.split('/').includes(groupSlug)) return null
+  return ownBranch?.split('/').includes(groupSlug) ? { worktreeRoot, ownBranch } : null
+}
+
+/** What was committed or changed in it can still be found under the ref. Null: it is gone. */
+async function removeOwnWorktree(directory: string, { worktreeRoot, ownBranch }: OwnWorktree, ref: string): Promise<WorktreeHold | null> {
   if (listSessionsIn(worktreeRoot).length > 0) return 'inUse'
   const project = findProjectForPath(directory)
   const status = await getWorktreeStatus(worktreeRoot)

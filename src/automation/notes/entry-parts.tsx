@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { mergeClassNames } from '../../ui/class-names'
 import { useCloseOnBack } from '../../ui/dialogs/use-close-on-back'
@@ -25,6 +25,9 @@ type EntryCardProps = {
 }
 
 export function EntryCard({ id, label, isSelected, onOpen, title, controls, footer, children }: EntryCardProps) {
+  // What is written beside the list is saved at the press on the next card, which must not move away under it.
+  const [excerpt, setExcerpt] = useState(children)
+  if (!isSelected && excerpt !== children) setExcerpt(children)
   return (
     <li className="group/entry relative rounded-lg border bg-elevated hover:border-border-strong has-aria-[current=true]:border-focus">
       <button
@@ -40,7 +43,7 @@ export function EntryCard({ id, label, isSelected, onOpen, title, controls, foot
           <div className="flex min-w-0 grow items-center gap-1.5 font-medium">{title}</div>
           <div className="pointer-events-auto -me-1.5 flex shrink-0">{controls}</div>
         </div>
-        {children}
+        {excerpt}
         <div className="flex min-w-0 flex-wrap items-center gap-x-1.5 text-meta text-muted-foreground">{footer}</div>
       </div>
     </li>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { opencodeClient } from '../../runtime/opencode/client'
+import { isMissing } from '../../runtime/opencode/errors'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 
 /** Also of one that is too old for the lists of the window. Empty while it is read. */
@@ -15,12 +16,12 @@ export function useSessionTitle(sessionId: string): string {
     const take = (title: string) => isCurrent && setRead({ sessionId, title })
     opencodeClient.getSession(sessionId).then(
       ({ title }) => take(title),
-      () => take(''),
+      (error: unknown) => isMissing(error) && take(t('chat.toast.sessionGone')),
     )
     return () => {
       isCurrent = false
     }
-  }, [isUnknown, sessionId])
+  }, [isUnknown, sessionId, t])
   const title = known ?? (read?.sessionId === sessionId ? read.title : undefined)
   return title === undefined ? '' : title.trim() || t('commandPalette.session.untitled')
 }
