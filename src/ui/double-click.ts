@@ -34,10 +34,13 @@ function notePress(event: MouseEvent): void {
   dropSecondHalf(event)
 }
 
+/** The button of a notice is still there for a moment, and must not do its work again. Who clicks notices away means each click. */
+const switches = '[aria-expanded], [aria-pressed], [aria-checked], label, [data-sonner-toast] button:not([data-close-button])'
+
 /** What the first half has opened or switched on stays so, and keeps the focus. So does a switch that has moved there. */
 function dropSecondHalf(event: MouseEvent): void {
   const control = (event.target as Element).closest(controls)
-  if (!isSecondHalf(event) || !control?.matches('[aria-expanded], [aria-pressed], [aria-checked], label')) return
+  if (!isSecondHalf(event) || !control?.matches(switches)) return
   event.preventDefault()
   event.stopPropagation()
 }

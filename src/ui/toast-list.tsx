@@ -120,15 +120,6 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
 
   const listening = new AbortController()
   const { signal } = listening
-  // The button is still there for the second half of a double click, which must neither do its work again nor take the focus back.
-  // Who clicks one message after the other away means each click.
-  const ignoreSecondHalf = (event: MouseEvent) => {
-    if (event.detail < 2 || !(event.target as Element).closest('button:not([data-close-button])')) return
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  section.addEventListener('mousedown', ignoreSecondHalf, { capture: true, signal })
-  section.addEventListener('click', ignoreSecondHalf, { capture: true, signal })
   section.addEventListener(
     'focusin',
     (event) => {

@@ -69,8 +69,8 @@ const actionsInPage: Record<string, () => unknown> = {
   'toggle-terminal-expanded': shortcut('toggle_terminal_expanded'),
 }
 
-/** Settings hide what these would close: whoever asks for it there wants to see it. Each answers whether it is open. */
-const showAgain: Record<string, () => boolean> = {
+/** Settings hide what these would close: whoever asks for it there wants to see it. */
+const isOpenBehindSettings: Record<string, () => boolean> = {
   'toggle-sidebar': () => ui().isSidebarOpen && !ui().isMobile,
   'toggle-right-sidebar': () => readZone(getChatDirectory() ?? '', 'right').isOpen,
   'open-right-sidebar-git': () => returnToSurface('git'),
@@ -85,7 +85,7 @@ export function performGlobalAction(event: Event): void {
   if (Object.hasOwn(actionsInFront, name)) actionsInFront[name]!()
   else if (Object.hasOwn(actionsInPage, name)) {
     const wasHidden = ui().isSettingsDialogOpen
-    void openInSight(() => (wasHidden && showAgain[name]?.()) || actionsInPage[name]!())
+    void openInSight(() => (wasHidden && isOpenBehindSettings[name]?.()) || actionsInPage[name]!())
   }
 }
 

@@ -47,7 +47,7 @@ function fixRanks({ sessionsByProject }: SidebarStructure, ranks: SidebarRanks):
  * just begun here, which may have been listed before anybody knew whose it is.
  */
 function addNewcomers(places: SidebarRanks, { sessionsByProject }: SidebarStructure, ownId: string | null): SidebarRanks {
-  const isNew = ({ id }: SessionRecord) => (id === ownId ? !(places.get(id)! > 0) : !places.has(id))
+  const isNew = ({ id }: SessionRecord) => (id === ownId ? (places.get(id) ?? 0) <= 0 : !places.has(id))
   const newcomers = [...sessionsByProject.values()].flat().filter(isNew)
   if (newcomers.length === 0) return places
   return new Map([...places, ...newcomers.map(({ id, time }) => [id, id === ownId ? time.created : -places.size] as const)])

@@ -278,6 +278,7 @@ export class TranscriptScroller {
       this.#isAttending = false
       const grown = keeper.end - keeper.top - distance
       if (grown > 1 && !opensOutOfSight) return
+      // Of something long the beginning is read first, below its header.
       const half = node.clientHeight / 2
       if (grown > half) return node.scrollBy({ top: half, behavior: prefersReducedMotion() ? 'instant' : 'smooth' })
       if (findSelectedElement(node)) {
