@@ -3,19 +3,17 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, readFile, utimes, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
 import { switchTo } from './requests'
-import { createRepository, expect, git, openWindow, test } from './workspace'
+import { addProject, expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
 
 test('a first prompt in a new project, then another model and agent, an image and commands', async ({ page, workspace }) => {
-  const { agent, project } = workspace
-  const lighthouse = await createRepository(join(workspace.home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   const chat = await openChat(page)
   await expect(chat.field).toBeFocused()
 

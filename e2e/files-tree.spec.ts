@@ -2,11 +2,10 @@ import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, openChat, readPrompts } from './composer'
 import { drag } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, openWindow, test } from './workspace'
+import { addProject, createRepository, expect, openWindow, test } from './workspace'
 
 // The tree beside the chat shows what is on the disk, whoever changes it.
 
@@ -401,9 +400,8 @@ test('what the tree shows is found by its name, also when it is hidden, new or i
 })
 
 test('what is sought in one project is still there after a glance at another', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   const turnTo = (title: string) => page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()

@@ -1,13 +1,12 @@
 import type { Locator, Page } from '@playwright/test'
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
 import { compose } from './input-method'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
 
@@ -372,9 +371,8 @@ test('whoever glances at another project comes back to the same place in a file,
   page,
   workspace,
 }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent, project } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   const days = Array.from({ length: 200 }, (_, day) => `Day ${day} was calm.\n\n`).join('')
   for (const name of ['boats.ts', 'LOG.md']) await writeFile(join(project, name), days)

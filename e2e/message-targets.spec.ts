@@ -1,12 +1,11 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, chatOf, handOver, openBusyChat, openChat, readPrompts } from './composer'
 import { allowClipboard } from './engine'
 import { togglePanel } from './panels-and-settings'
 import { switchTo } from './requests'
-import { createRepository, expect, git, openWindow, test } from './workspace'
+import { addProject, expect, git, openWindow, test } from './workspace'
 
 const commentOf = (page: Page) => page.getByRole('dialog', { name: 'Comment' })
 
@@ -364,9 +363,8 @@ test('a file that was chosen with @ is still the same when its message goes to a
   workspace,
 }) => {
   await allowClipboard(context)
-  const { agent, home, project } = workspace
-  const lantern = await createRepository(join(home, 'lantern'))
-  await workspace.saveSettings({ projects: [project, lantern].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent, project } = workspace
+  const lantern = await addProject(workspace, 'lantern')
   await writeFile(join(project, 'schema.sql'), '')
   await agent.createSession({ title: 'At the harbor' })
   const session = await agent.createSession({ title: 'In the lantern', directory: lantern })

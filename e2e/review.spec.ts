@@ -6,7 +6,7 @@ import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
 import { needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addProject, createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
 
@@ -454,9 +454,8 @@ test('a file below an answer leads to its change, and only when it is pressed', 
 })
 
 test('changes of another project than that of the chat, and the tour through them, say whose they are', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   const lamp = await agent.createSession({ title: 'Lamp', directory: lighthouse })
   await agent.show(lamp, 'edit')
   await agent.idle(lamp)
@@ -478,9 +477,8 @@ test('changes of another project than that of the chat, and the tour through the
 })
 
 test('whoever came for the last turn still sees it after a glance at another project, until the next one', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   const session = await agent.createSession({ title: 'Boats' })
   await agent.show(session, 'edit')
@@ -491,7 +489,10 @@ test('whoever came for the last turn still sees it after a glance at another pro
     await expect(panelOf(page)).toBeVisible({ visible: title === 'Boats' })
   }
   const expectScope = (name: string) => expect(panelOf(page).getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
-  await page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /settings\.json/ }).click()
+  await page
+    .getByRole('group', { name: 'Changed files' })
+    .getByRole('button', { name: /settings\.json/ })
+    .click()
   await expectScope('Last turn')
   await turnTo('Lamp')
   await turnTo('Boats')

@@ -1,10 +1,8 @@
-import { join } from 'node:path'
 import type { Page } from '@playwright/test'
-import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
 import { useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, openWindow, test } from './workspace'
+import { addProject, expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
 const tab = (page: Page, title: string) => tabs(page).filter({ hasText: title })
@@ -82,9 +80,8 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
 })
 
 test('a new session that was left half written stays in reach from another project', async ({ context, page, workspace }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   // Its header has no room for all tabs.
   await page.setViewportSize({ width: 1000, height: 720 })
@@ -230,9 +227,8 @@ test('a panel that made way for a message in a narrow window is back in a wide o
   page,
   workspace,
 }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   await togglePanel(page, 'Notes')

@@ -107,6 +107,13 @@ export async function removeModels({ home }: Workspace): Promise<void> {
   await writeFile(join(folder, 'opencode.json'), JSON.stringify({ experimental: { policies } }))
 }
 
+/** Beside the one that each test begins with. Answers its path. */
+export async function addProject({ home, project, saveSettings }: Workspace, name: string): Promise<string> {
+  const path = await createRepository(join(home, name))
+  await saveSettings({ projects: [project, path].map((each) => ({ id: projectIdForPath(each), path: each })) })
+  return path
+}
+
 /** A git repository with one commit. Answers its path with links resolved, as the server will name it. */
 export async function createRepository(path: string): Promise<string> {
   await mkdir(path, { recursive: true })
