@@ -398,4 +398,9 @@ test('a file that was chosen with @ is still the same when its message goes to a
   await chat.field.press('Enter')
   const files = ['README.md', 'schema.sql'].map((name) => ({ source: { uri: `file://${join(project, name)}` } }))
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files }])
+  // Also when it is sent once more.
+  await chat.field.press('ArrowUp')
+  await expect(chat.field).toHaveText(inLantern)
+  await chat.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files }, { files }])
 })
