@@ -647,6 +647,19 @@ test('a diagram opens where it is drawn, from the first time on', async ({ page,
   await expect(draw).toBeVisible()
 })
 
+test('whoever marks all of a document while reading it marks nothing beside it', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'LOG.md'), 'Land in sight.\n\nAhoy!\n')
+  await openFiles(page, workspace)
+  await chatOf(page).field.fill('What does it say?')
+  const text = page.getByRole('region', { name: 'LOG.md' }).getByText('Ahoy!')
+  for (const place of [row(page, 'LOG.md'), text]) {
+    await place.click()
+    await expect(text).toBeVisible()
+    await page.keyboard.press('ControlOrMeta+a')
+    expect(await page.evaluate(() => String(getSelection()).split(/\s*\n\s*/))).toEqual(['Land in sight.', 'Ahoy!'])
+  }
+})
+
 test('whoever edits a document goes on where they were reading', async ({ page, workspace }) => {
   const hidden = `<!-- ${'Not for readers. '.repeat(500)} -->\n`
   const chapters = Array.from({ length: 60 }, (_, chapter) => `## Notes\n\nThe *${chapter}th* day at sea was calm, and we mended sails.\n`)

@@ -662,6 +662,20 @@ test('what the agent of another session opens takes no panel away, and is offere
   await expect(commit).toBeHidden()
 })
 
+test('what somebody asks for on the side opens beside their session', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Plan the harbor')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await togglePanel(page, 'Git')
+  for (const text of ['/btw ', 'Where is the picture?']) await chatOf(page).send(text)
+  await expect(page.getByRole('dialog', { name: 'btw' }).getByRole('log')).toContainText('Where is the picture?')
+  const side = (await agent.client.session.list({})).data.find(({ id }) => id !== session)!.id
+  await agent.idle(side)
+  await agent.show(side, 'open-file')
+  await expect(panel(page).getByRole('tab', { name: 'picture.mjs', selected: true })).toBeVisible()
+})
+
 test('while an input method composes, no shortcut runs', async ({ page }) => {
   await openPlainWindow(page)
   const devtools = await openDevtools(page)

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
-import { type Chat, chatOf, handOver, openBusyChat, openChat, readPrompts } from './composer'
+import { type Chat, chatOf, handOver, openBusyChat, openChat, readPrompts, shownSession } from './composer'
 import { allowClipboard } from './engine'
 import { togglePanel } from './panels-and-settings'
 import { switchTo } from './requests'
@@ -396,4 +396,29 @@ test('a file that was chosen with @ is still the same when its message goes to a
   await chat.field.press('Enter')
   const files = ['README.md', 'schema.sql'].map((name) => ({ source: { uri: `file://${join(project, name)}` } }))
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files }])
+  // Also when it is sent once more.
+  await chat.field.press('ArrowUp')
+  await expect(chat.field).toHaveText(inLantern)
+  await chat.field.press('Enter')
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files }, { files }])
+})
+
+test('a file that was chosen without a project is still the same after a look at another project', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const lantern = await addProject(workspace, 'lantern')
+  await agent.createSession({ title: 'In the lantern', directory: lantern })
+  const chat = await openChat(page)
+  for (const key of ['ControlOrMeta+k', 'p']) await page.keyboard.press(key)
+  await page.getByRole('dialog', { name: 'Project' }).getByRole('option', { name: 'Chat' }).click()
+  await chat.field.click()
+  await page.keyboard.type('@READ')
+  await expect(page.getByRole('option', { name: 'README.md' })).toBeVisible()
+  await page.keyboard.press('Enter')
+  await switchTo(page, 'In the lantern')
+  await chat.expectEmpty()
+  await page.goBack()
+  await expect(chat.field).toHaveText(/harbor\/README\.md/)
+  await chat.field.press('Enter')
+  const files = [{ source: { uri: `file://${join(project, 'README.md')}` } }]
+  await expect.poll(async () => readPrompts(agent, await shownSession(page))).toMatchObject([{ files }])
 })

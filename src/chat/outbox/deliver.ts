@@ -193,6 +193,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
+  const named = own?.attachments.filter(({ source }) => source === 'server') ?? []
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,
@@ -204,7 +205,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
     skills,
     delivery,
     retry: { fingerprint, precedesRetry: !own || entry.before.length > 0 },
-    historySubmissions: own ? [toHistorySubmission(content.text, content.attachments)] : [],
+    historySubmissions: own ? [toHistorySubmission(content.text, [...new Set([...content.attachments, ...named])])] : [],
     onProgress: entry.noteProgress,
   })
   // Only now that the agent has the message: it goes on at once, and would ask for the next command before it has read it.

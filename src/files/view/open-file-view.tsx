@@ -15,6 +15,7 @@ import { Button } from '../../ui/button'
 import { LateView } from '../../ui/late-view'
 import { PanelNotice } from '../../ui/panel-notice'
 import { Placeholder } from '../../ui/placeholder'
+import { isTextEntryTarget } from '../../ui/text-entry'
 import { type EditorWork, useEditorsFor } from '../../kit/files/file-editors'
 import { previewFormOf } from '../../kit/files/file-forms'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
@@ -119,9 +120,20 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     event.preventDefault()
     changeAid('find')
   }
-  useTreeKey(visible, findInFile)
+  /** The browser would mark the chat as well. */
+  const markDocument = (event: globalThis.KeyboardEvent) => {
+    const text = isReadable ? preview?.querySelector('[role="region"]') : null
+    if (event.defaultPrevented || !text || isTextEntryTarget(event.target) || !matchesShortcut(event, 'mod+a')) return
+    event.preventDefault()
+    getSelection()?.selectAllChildren(text)
+  }
+  const takeFileKey = (event: globalThis.KeyboardEvent) => {
+    findInFile(event)
+    markDocument(event)
+  }
+  useTreeKey(visible, takeFileKey)
   const takeKey = (event: KeyboardEvent) => {
-    findInFile(event.nativeEvent)
+    takeFileKey(event.nativeEvent)
     // A key that the editor has used is no shortcut as well.
     if (event.nativeEvent.defaultPrevented) event.stopPropagation()
   }

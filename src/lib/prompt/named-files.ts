@@ -1,18 +1,19 @@
-import { toFileUrl } from '../paths'
+import { isAbsolutePath, toFileUrl } from '../paths'
 import { classifyAtMentions } from './mentions'
 
 const withoutLastSlash = (address: string) => address.replace(/\/$/, '')
 
 /**
- * What was attached to a text, without the files that it names: they are read again when it is sent again. Of several files
- * with the same end, a mention means the one nearest to the project's folder.
+ * What was attached to a text, without the files that it names: they are read again when it is sent again. Those of another project
+ * are not, so they stay. Of several files with the same end, a mention means the one nearest to the project's folder.
  */
 export function withoutNamedFiles<File>(text: string, files: readonly File[], addressOf: (file: File) => string): File[] {
   const addresses = files.map((file) => withoutLastSlash(addressOf(file))).filter((address) => address.startsWith('file:'))
   addresses.sort((one, other) => one.length - other.length)
   const mentions = addresses.length > 0 ? classifyAtMentions(text, { knownAgentNames: new Set(), confirmedMentions: new Set() }) : []
+  const ownMentions = mentions.filter(({ name }) => !isAbsolutePath(name))
   const named = new Set(
-    mentions.map(({ name }) => {
+    ownMentions.map(({ name }) => {
       const end = withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)
       return addresses.find((address) => address.endsWith(end))
     }),

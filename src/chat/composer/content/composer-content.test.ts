@@ -335,14 +335,12 @@ test('chosen files stay the same when the draft goes to another project, and are
     expect(held.text).toBe(expected)
     expect(held.hidden.map(({ start, end }) => held.text.slice(start, end))).toEqual(['issue 7'])
   }
-  // What is written for no project names the files of the one that is active then.
-  useProjectsStore.setState({ activeProjectId: '/shop' })
-  const chat = { ...draftIn(chatsProjectId), mentionDirectory: '/shop' }
+  // Without a project, too.
+  const chat = draftIn(chatsProjectId)
   page.moveContent(draftIn('/shop'), chat)
-  expect(page.getComposerText(chat.identity).text).toBe(text)
-  useProjectsStore.setState({ activeProjectId: '/pier' })
-  page.moveContent(chat, draftIn('/pier'))
-  expect(page.getComposerText(draftIn('/pier').identity).text).toBe(inPier)
+  expect(page.getComposerText(chat.identity).text).toBe(inPier)
+  page.moveContent(chat, draftIn('/shop'))
+  expect(page.getComposerText(draftIn('/shop').identity).text).toBe(text)
 })
 
 test('a message that fails after the window has left its server waits there, with its quotes', async () => {

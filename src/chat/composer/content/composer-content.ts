@@ -15,7 +15,7 @@ import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { InlineCommentDraft } from '../../../sync/comment-draft-storage'
 import { isForgottenSession } from '../../../sync/forget-session'
 import type { GoalWish, InputMode } from '../../sending/send-types'
-import type { ComposerSendRequest, ComposerTarget } from '../composer-types'
+import type { ComposerSendRequest } from '../composer-types'
 import { citedFiles } from '../intake/attach-pasted'
 import {
   changeComposerText,
@@ -177,19 +177,16 @@ registerDraftCheck((identity, isHere) => {
   return !(isHere && isOthersText(identity)) && isWrittenIn(place, getComposerText(identity))
 })
 
-/** With its folder where it is a composer on screen. */
-type MessagePlace = ContentPlace & Partial<Pick<ComposerTarget, 'mentionDirectory'>>
-
-const moveListeners = new Set<(from: MessagePlace, to: MessagePlace) => void>()
+const moveListeners = new Set<(from: ContentPlace, to: ContentPlace) => void>()
 
 /** Tells other rooms, which may keep something beside a message, that what is written has moved. Answers how to stop. */
-export function onContentMoved(listener: (from: MessagePlace, to: MessagePlace) => void): () => void {
+export function onContentMoved(listener: (from: ContentPlace, to: ContentPlace) => void): () => void {
   moveListeners.add(listener)
   return () => void moveListeners.delete(listener)
 }
 
 /** Between two composers of the window's server. */
-export function moveContent(from: MessagePlace, to: MessagePlace): void {
+export function moveContent(from: ContentPlace, to: ContentPlace): void {
   takeHandoffs(from.identity)
   // An earlier prompt that shows goes along like one that was changed, unless it covers something half-written.
   const { recall } = getComposerText(from.identity)

@@ -6,7 +6,7 @@ import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../
 import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
-import { findChosenFiles, folderOfNames, renameFile } from './named-files'
+import { findChosenFiles, renameFile } from './named-files'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
@@ -158,7 +158,7 @@ export function giveWay(identity: DraftIdentity, returned: readonly AttachedFile
 }
 
 /** The message from which something was copied last. A button that copies other words says nothing of it. */
-let copied: (Omit<Required<Removal>, 'row'> & { mentions: ReadonlySet<string>; folder: string }) | null = null
+let copied: (Omit<Required<Removal>, 'row'> & { mentions: ReadonlySet<string> }) | null = null
 for (const type of ['copy', 'cut'])
   globalThis.document?.addEventListener(
     type,
@@ -168,7 +168,7 @@ for (const type of ['copy', 'cut'])
       const identity = identityOfDraftKey(key)
       const { text, mentions } = getComposerText(identity)
       const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
-      copied = { key, files, text, mentions, folder: folderOfNames(identity) }
+      copied = { key, files, text, mentions }
     },
     { capture: true },
   )
@@ -177,8 +177,8 @@ for (const type of ['copy', 'cut'])
 export function pasteCopiedWords(event: Event, text: string, { identity, editor }: Pick<PasteTarget, 'identity' | 'editor'>): boolean {
   if (!copied || identityOfDraftKey(copied.key).runtimeKey !== identity.runtimeKey) return false
   if (!copied.text.includes(text.replaceAll('\r\n', '\n').trim())) return false
-  const { key, files, mentions, folder } = copied
-  const chosen = findChosenFiles(text, mentions, folder, folderOfNames(identity))
+  const { key, files, mentions } = copied
+  const chosen = findChosenFiles(text, mentions, identityOfDraftKey(key).directory, identity.directory)
   const words = chosen.reduceRight(renameFile, text)
   const names = chosen.map(({ name }) => name)
   if (names.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...names]) })

@@ -1,7 +1,6 @@
 import { relativePath, resolvePath } from '../../../lib/paths'
 import { classifyAtMentions } from '../../../lib/prompt/mentions'
 import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories/chat-directories'
-import type { DraftIdentity } from '../../../sessions/drafts/composer-drafts'
 import { findProjectForDirectory } from '../../../sessions/projects/find-project'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
@@ -11,13 +10,8 @@ import { changeComposerText, getComposerText, writtenText } from '../content/com
 // Files are named by their path from the message's folder. In another project such a path leads to another file, or to none: whoever
 // takes words there still means the file that they chose.
 
-/** What the names of files in a message are relative to. A new chat has no folder yet, and takes them from the active project. */
-export function folderOfNames({ directory }: DraftIdentity, active = useProjectsStore.getState().getActiveProject()?.path): string {
-  return directory === chatsProjectId ? (active ?? '') : directory
-}
-
 function projectOf(folder: string): string | undefined {
-  if (isInChatDirectory(folder)) return folder
+  if (folder === chatsProjectId || isInChatDirectory(folder)) return folder
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, folder)?.project.path
 }
@@ -47,9 +41,7 @@ onContentMoved((from, to) => {
   const { identity } = from
   if (identity.sessionId !== null || to.identity.sessionId !== null || identity.directory === to.identity.directory) return
   const held = getComposerText(identity)
-  // By now another project may be the active one.
-  const folder = folderOfNames(identity, from.mentionDirectory)
-  const files = findChosenFiles(writtenText(held), held.mentions, folder, folderOfNames(to.identity))
+  const files = findChosenFiles(writtenText(held), held.mentions, identity.directory, to.identity.directory)
   if (files.length === 0) return
   changeComposerText(identity, { text: writtenText(held), recall: null, mentions: new Set(files.map(({ name }) => name)) })
   // One by one: what is hidden behind the words between them stays there.

@@ -1,6 +1,7 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { translateNow } from '../../../i18n/translate-now'
 import { relativePath } from '../../../lib/paths'
+import { chatsProjectId } from '../../../sessions/directories/chat-directories'
 import { toast } from '../../../ui/toast'
 import { draggedPathType, readDraggedFile } from '../../../kit/files/dragged-file'
 import type { Composer } from '../composer-types'
@@ -50,7 +51,7 @@ export function useFileDrop({ editor: editorRef, target }: Composer) {
       // Another server may have a file of that name, too.
       if (dragged.runtimeKey !== target.runtimeKey) return void toast.info(translateNow('chat.chatInput.toast.fileElsewhere'))
       // The tree may show another folder than the one that this message is for.
-      const path = relativePath(dragged.path, target.mentionDirectory)
+      const path = relativePath(dragged.path, target.identity.directory === chatsProjectId ? '' : target.mentionDirectory)
       if (path === '.') return
       confirmMention(target.identity, path)
       insertFitted(editor, `@${path}`)

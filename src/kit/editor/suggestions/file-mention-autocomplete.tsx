@@ -1,9 +1,11 @@
-import { useMemo } from 'react'
+import { useContext, useMemo } from 'react'
 import { useConfigStore } from '../../../config/config-store'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { foldText } from '../../../lib/fold-text'
 import { revealHiddenCharacters } from '../../../lib/hidden-characters'
 import { FileIcon } from '../../../ui/icons/file-icon'
+import { chatsProjectId } from '../../../sessions/directories/chat-directories'
+import { useChatContentPlace } from '../../../sessions/drafts/content-place'
 import { fuzzyFilter } from '../../../ui/fuzzy'
 import { Icon } from '../../../ui/icons/icon'
 import { Spinner } from '../../../ui/spinner'
@@ -12,7 +14,7 @@ import { type MentionFileEntry, mentionPathOf } from './mention-results'
 import { mentionableAgents } from './mentionable-agents'
 import { RowDescription } from './row-description'
 import { type Suggestion, SuggestionList, type SuggestionListProps } from './suggestion-list'
-import { useComposerDirectory } from './use-composer-directory'
+import { SuggestionDirectoryContext, useComposerDirectory } from './use-composer-directory'
 import { useMentionSearch } from './use-mention-search'
 import { useOpenFiles } from './use-open-files'
 
@@ -24,6 +26,9 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
   const { t } = useI18n()
   const allAgents = useConfigStore((state) => state.agents)
   const directory = useComposerDirectory()
+  const isGiven = useContext(SuggestionDirectoryContext) !== null
+  // Without a project of its own, a message may well go out while another one is open.
+  const isForWholePaths = useChatContentPlace().identity.directory === chatsProjectId && !isGiven
   const openFiles = useOpenFiles(directory, searchQuery)
   const { results: found, isSearching, searchNow } = useMentionSearch(directory, searchQuery)
   const results = [...openFiles, ...found.filter(({ path }) => !openFiles.some((open) => open.path === path))]
@@ -66,7 +71,7 @@ export function FileMentionAutocomplete({ searchQuery, onAgentSelect, onFileSele
           <MentionedPath path={mentionPathOf(entry)} isSelected={isSelected} />
         </>
       ),
-      choose: () => onFileSelect(entry),
+      choose: () => onFileSelect(isForWholePaths ? { ...entry, relativePath: entry.path } : entry),
     })),
   ]
 
