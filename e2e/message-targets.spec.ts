@@ -160,6 +160,7 @@ test('in a narrow window comments stay below the panel that covers the chat, and
   await comment.getByRole('textbox').press('Escape')
   await togglePanel(page, 'Notes')
   await undo.dblclick()
+  await expect(undo).toBeHidden()
   await expect(comment).toBeHidden()
   await togglePanel(page, 'Notes')
 
@@ -170,6 +171,7 @@ test('in a narrow window comments stay below the panel that covers the chat, and
   await page.keyboard.press('Escape')
   await expect(comment).toHaveText('Like this')
   await undo.click()
+  await expect(undo).toBeHidden()
   await chat.card.getByRole('button', { name: 'Quotes 1' }).click()
   await page.getByRole('group', { name: 'Quotes' }).getByRole('button', { name: 'Edit comment' }).click()
   await page.keyboard.type(' here')

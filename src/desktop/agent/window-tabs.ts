@@ -1,5 +1,5 @@
 import { getChatDirectory } from '../../sessions/directories/chat-directory'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { isOfShownChat } from '../../sessions/directories/place-for-agent'
 import { contextPanelDirectoryKey, getActiveZoneTab, getZoneState, isSurfaceShown } from '../../shell/context-panel/context-panel'
 import { zoneOfSurface } from '../../shell/context-panel/context-surfaces'
 import { isWriting, offerPanel } from '../../shell/context-panel/show-for-agent'
@@ -32,7 +32,7 @@ export function listWindowTabs(): KnownTab[] {
 }
 
 export function isShowingSession(sessionId: string | null): boolean {
-  return sessionId !== null && !document.hidden && useSessionUiStore.getState().currentSessionId === sessionId
+  return sessionId !== null && !document.hidden && isOfShownChat(sessionId)
 }
 
 /**
