@@ -491,7 +491,10 @@ test('whoever came for the last turn still sees it after a glance at another pro
     await expect(panelOf(page)).toBeVisible({ visible: title === 'Boats' })
   }
   const expectScope = (name: string) => expect(panelOf(page).getByRole('button', { name: `Shown changes: ${name}` })).toBeVisible()
-  await page.getByRole('group', { name: 'Changed files' }).getByRole('button', { name: /settings\.json/ }).click()
+  await page
+    .getByRole('group', { name: 'Changed files' })
+    .getByRole('button', { name: /settings\.json/ })
+    .click()
   await expectScope('Last turn')
   await turnTo('Lamp')
   await turnTo('Boats')

@@ -21,3 +21,10 @@ test.each([
 ])('whether a change is among others: %s', (_name, diff, isThere) => {
   expect(holdsChange(diff, change)).toBe(isThere)
 })
+
+test.each([
+  ['moves a line', diffOf('+import a', ' import b', '-import a')],
+  ['adds another empty line', diffOf(' first', ' ', '+', ' second')],
+])('a change is there that only %s', (_name, diff) => {
+  expect(holdsChange(diff, diff)).toBe(true)
+})

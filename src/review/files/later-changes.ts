@@ -50,5 +50,8 @@ export function holdsChange(diff: string, change: string): boolean {
     return changed.filter(({ kind, text }) => file.has(text.slice(1)) === (kind === 'added')).length
   }
   const [before, after] = [countDone('added'), countDone('removed')]
-  return after > before
+  if (after > before) return true
+  // Lines that were only moved, or are there several times, stand in the file before and after.
+  const listed = new Set(lines.map(({ text }) => text))
+  return changed.every(({ text }) => listed.has(text))
 }
