@@ -1,11 +1,12 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page, Request } from '@playwright/test'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { expect, git, openWindow } from './workspace'
+import { createRepository, expect, git, openWindow } from './workspace'
 
 /** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
 test.beforeEach(async ({ workspace, host }) => {
@@ -212,6 +213,38 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   await expectScope(page, 'Pull request')
   for (const name of ['Git', 'Changes']) await togglePanel(page, name)
   await expectScope(page, 'Not staged')
+})
+
+test('a pull request stays over a glance at another project although another agent has changed files meanwhile', async ({
+  page,
+  workspace,
+  host,
+}) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
+  await agent.show(read, 'patch')
+  await agent.idle(read)
+  const turns: string[] = []
+  page.on('request', (request) => turns.push(...(/diff\?from=\w+/.exec(request.url()) ?? [])))
+  await openChat(page, read)
+  await reviewPull(page)
+  await agent.prompt(read, 'run git log')
+  const allow = page.getByRole('button', { name: 'Allow once' })
+  await expect(allow).toBeVisible()
+  await agent.show(other, 'edit')
+  await agent.idle(other)
+  await allow.click()
+  // The window looks into the question, and finds that the answer before it was the last to change something.
+  await expect.poll(() => new Set(turns).size === 2 && turns.at(-1) === turns[0]).toBe(true)
+  for (const title of ['Lamp', 'Reads']) {
+    await page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+    await expect(panelOf(page)).toBeVisible({ visible: title === 'Reads' })
+  }
+  await expectScope(page, 'Pull request')
 })
 
 test('a pull request stays beside the new chat that is begun about it, until somebody comes for other changes', async ({

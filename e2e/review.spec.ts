@@ -549,6 +549,10 @@ test('a file below an earlier answer leads to what that did, however the same fi
   await writeFile(path, `// Bread\n${await readFile(path, 'utf8')}`)
   await agent.prompt(session, 'Thanks')
   await agent.idle(session)
+  await page.route('**/api/git/status*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 1_000))
+    await route.continue()
+  })
   await chips.last().click()
   await expect(panelOf(page).getByRole('button', { name: 'Shown changes: Staged' })).toBeVisible()
   await expect(fileOf(page, 'morvalen-demo/recipes/scale.mjs')).toBeInViewport()

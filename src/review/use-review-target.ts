@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { fetchStatus } from '../git/state/git-state'
 import { normalizePath, resolvePath } from '../lib/paths'
 import { useUIStore } from '../shell/ui-store'
 import { findLaterChanges } from './files/later-changes'
@@ -62,8 +63,17 @@ export function useReviewTarget({
 
   const compare = useEffectEvent((message: string, path: string) => findLaterChanges({ answer: message, path, folder, repository, lists }))
   useEffect(() => {
-    if (request?.answer && isInDoubt) void compare(request.answer, request.path).then((found) => setLater({ request, scopes: found }))
-  }, [request, isInDoubt])
+    if (!request?.answer || !isInDoubt) return
+    const { answer: message, path } = request
+    const find = async () => {
+      const found = await compare(message, path)
+      if (found.length === 0) return found
+      // The change may have been staged since the lists were read.
+      await fetchStatus(repository)
+      return compare(message, path)
+    }
+    void find().then((found) => setLater({ request, scopes: found }))
+  }, [request, isInDoubt, repository])
 
   useEffect(() => {
     if (!request || (answer?.request !== request && !isUnchanged)) return

@@ -21,7 +21,9 @@ test('the project keeps what its user had not committed and somebody threw away 
   put('edited', 'mine')
   remove('deleted')
   renameSync(join(root, 'before'), join(root, 'renamed'))
-  for (const name of ['new', 'moved', 'was-file']) put(name, `my ${name}`)
+  for (const name of ['new', 'was-file']) put(name, `my ${name}`)
+  const lines = 'A line of mine\n'.repeat(20)
+  put('moved', `from here\n${lines}`)
   const repository = new SpaceRepository(join(folder, 'repository'))
   const start = await repository.create(await requireCheckout(root), 'uncommitted')
 
@@ -34,19 +36,26 @@ test('the project keeps what its user had not committed and somebody threw away 
   remove('committed')
   remove('was-file')
   for (const name of ['folder', 'was-file']) mkdirSync(join(root, name))
-  renameSync(join(root, 'moved'), join(root, 'folder/moved'))
+  remove('moved')
+  put('folder/moved', `from there\n${lines}`)
   put('was-file/now', 'now')
-  git('add', '--all')
-  git('commit', '--quiet', '--message=Space')
-  runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
-
-  const kept = await repository.withoutDiscards(start, await repository.readTree('FETCH_HEAD'))
-  const changes = await repository.compare(start, kept)
-  expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
-    'D committed',
-    'A folder/moved',
-    'D moved',
-    'D was-file',
-    'A was-file/now',
-  ])
+  const bringOver = async (last: string) => {
+    git('add', '--all')
+    git('commit', '--quiet', '--message=Space')
+    runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
+    const kept = await repository.withoutDiscards(start, { last, next: await repository.readTree('FETCH_HEAD') })
+    const changes = await repository.compare(start, kept)
+    expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
+      'D committed',
+      'A folder/moved',
+      'D moved',
+      'D was-file',
+      'A was-file/now',
+    ])
+    return kept
+  }
+  const first = await bringOver(start)
+  // It is still the same file.
+  put('folder/moved', 'Written anew')
+  await bringOver(first)
 })

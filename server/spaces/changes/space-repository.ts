@@ -128,23 +128,33 @@ export class SpaceRepository {
 
   /**
    * This state as the project takes it. What its user had not committed when the space began is nowhere else: where it was thrown away
-   * in the space, the project keeps it.
+   * in the space, the project keeps it. `last`: what the project got before.
    */
-  async withoutDiscards(start: string, tree: string): Promise<string> {
-    const [uncommitted, changes] = await Promise.all([this.compare('HEAD', start), this.compare(start, tree)])
+  async withoutDiscards(start: string, { last, next: tree }: { last: string; next: string }): Promise<string> {
+    const [uncommitted, changes, ...moves] = await Promise.all([
+      this.compare('HEAD', start),
+      this.compare(start, tree),
+      this.#findMoves(start, last),
+      this.#findMoves(start, tree),
+    ])
     const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
-    const newFiles = new Set(changes.flatMap(({ path, status, to }) => (status === 'A' && committed.get(path)?.id !== to.id ? to.id : [])))
-    const isThrownAway = ({ path, from, to }: ChangedPath) => {
-      const former = committed.get(path)
-      // It may only have been moved.
-      return former?.id === to.id && former.mode === to.mode && !newFiles.has(from.id)
-    }
-    const wanted = changes.filter((change) => !isThrownAway(change))
+    const isAsCommitted = ({ path, to }: ChangedPath) => committed.get(path)?.id === to.id && committed.get(path)?.mode === to.mode
+    const thrownAway = new Set(changes.filter(isAsCommitted).map(({ path }) => path))
+    const newFiles = new Set(changes.flatMap(({ path, status }) => (status === 'A' && !thrownAway.has(path) ? path : [])))
+    for (const { from, to } of moves.flat()) if (newFiles.has(to)) thrownAway.delete(from)
+    const wanted = changes.filter(({ path }) => !thrownAway.has(path))
     if (wanted.length === changes.length) return tree
     return this.#replace(
       start,
       wanted.map(({ path, to }) => ({ path, ...to })),
     )
+  }
+
+  /** Files that are elsewhere now. Whoever moves one often changes a few lines of it, such as what it imports. */
+  async #findMoves(start: string, tree: string): Promise<{ from: string; to: string }[]> {
+    const options = ['-r', '-z', '--find-renames=75%', '--diff-filter=R', '--name-status']
+    const output = await runGit(this.folder, ['diff-tree', ...options, start, tree])
+    return [...output.matchAll(/R\d+\0([^\0]+)\0([^\0]+)\0/g)].map(([, from = '', to = '']) => ({ from, to }))
   }
 
   /** Answers the tree of this state with other versions of some files. */

@@ -1,6 +1,7 @@
 import type { FileDiffInfo } from '@opencode/client'
 import { useEffect, useMemo, useState } from 'react'
 import { findFilesChangedOnlyByOthers } from '../../kit/diffs/files-of-others'
+import { useKeptState } from '../../kit/use-kept-state'
 import { oneAtATimeByKey } from '../../lib/in-turn'
 import { isPathWithin, resolvePath } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
@@ -15,6 +16,7 @@ import { getSessionStatusType, readSessionMessages } from '../../sync/sync-reads
 import { listTurnFiles, type ReviewFile } from './review-files'
 
 const none: ReviewFile[] = []
+const noMessages: ReadonlySet<string> = new Set()
 
 export const sessionOfTurn = (id: string | null) => id?.split(' ')[0]
 
@@ -47,7 +49,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
   const messages = useSessionMessageList(sessionId, directory, { enabled: isVisible, suspendPartUpdates: true })
   const last = findLastTurn(messages, () => true)
   // Answers during which only other sessions have changed something.
-  const [ofOthers, setOfOthers] = useState<ReadonlySet<string>>(() => new Set())
+  const [ofOthers, setOfOthers] = useKeptState<ReadonlySet<string>>('answers of others', noMessages)
   const changing = findLastTurn(messages, (message) => hasChanged(message) && !ofOthers.has(message.id))
   const { from, progress, end } = changing.from ? changing : last
   const idOf = (message?: string) => (sessionId && message ? `${sessionId} ${message}` : null)
@@ -94,7 +96,7 @@ export function useTurnFiles(directory: string, isVisible: boolean): TurnFiles {
       newest = null
       stop()
     }
-  }, [isVisible, sessionId, directory, from, progress, turn, attempt, inTurn, ofOthers])
+  }, [isVisible, sessionId, directory, from, progress, turn, attempt, inTurn, ofOthers, setOfOthers])
 
   const known = answer?.turn === turn ? answer : null
   const listed = useMemo(() => answer && listTurnFiles(answer.diffs, directory), [answer, directory])
