@@ -39,23 +39,17 @@ test('the project keeps what its user had not committed and somebody threw away 
   remove('moved')
   put('folder/moved', `from there\n${lines}`)
   put('was-file/now', 'now')
-  const bringOver = async (last: string) => {
-    git('add', '--all')
-    git('commit', '--quiet', '--message=Space')
-    runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
-    const kept = await repository.withoutDiscards(start, { last, next: await repository.readTree('FETCH_HEAD') })
-    const changes = await repository.compare(start, kept)
-    expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
-      'D committed',
-      'A folder/moved',
-      'D moved',
-      'D was-file',
-      'A was-file/now',
-    ])
-    return kept
-  }
-  const first = await bringOver(start)
-  // It is still the same file.
-  put('folder/moved', 'Written anew')
-  await bringOver(first)
+  git('add', '--all')
+  git('commit', '--quiet', '--message=Space')
+  runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
+
+  const kept = await repository.withoutDiscards(start, await repository.readTree('FETCH_HEAD'))
+  const changes = await repository.compare(start, kept)
+  expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
+    'D committed',
+    'A folder/moved',
+    'D moved',
+    'D was-file',
+    'A was-file/now',
+  ])
 })

@@ -128,20 +128,18 @@ export class SpaceRepository {
 
   /**
    * This state as the project takes it. What its user had not committed when the space began is nowhere else: where it was thrown away
-   * in the space, the project keeps it. `last`: what the project got before.
+   * in the space, the project keeps it.
    */
-  async withoutDiscards(start: string, { last, next: tree }: { last: string; next: string }): Promise<string> {
-    const [uncommitted, changes, ...moves] = await Promise.all([
+  async withoutDiscards(start: string, tree: string): Promise<string> {
+    const [uncommitted, changes, moves] = await Promise.all([
       this.compare('HEAD', start),
       this.compare(start, tree),
-      this.#findMoves(start, last),
       this.#findMoves(start, tree),
     ])
     const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
     const isAsCommitted = ({ path, to }: ChangedPath) => committed.get(path)?.id === to.id && committed.get(path)?.mode === to.mode
     const thrownAway = new Set(changes.filter(isAsCommitted).map(({ path }) => path))
-    const newFiles = new Set(changes.flatMap(({ path, status }) => (status === 'A' && !thrownAway.has(path) ? path : [])))
-    for (const { from, to } of moves.flat()) if (newFiles.has(to)) thrownAway.delete(from)
+    for (const { from, to } of moves) if (!thrownAway.has(to)) thrownAway.delete(from)
     const wanted = changes.filter(({ path }) => !thrownAway.has(path))
     if (wanted.length === changes.length) return tree
     return this.#replace(

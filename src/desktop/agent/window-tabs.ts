@@ -37,7 +37,7 @@ export function isShowingSession(sessionId: string | null): boolean {
 
 /**
  * Opens a tab for an agent. It comes to the front only where it hides nothing that somebody looks at: over another page of the same
- * agent, or in a closed panel, and that once for each session. Whoever writes just then is only offered it. `address`: what it will show.
+ * agent, or in a closed panel, and that once for each chat. Whoever writes just then is only offered it. `address`: what it will show.
  */
 export function openTabForAgent(directoryKey: string, url: string, sessionId: string | null, address = url): string | null {
   const { contextPanelByDirectory, contextSurfaceZones: zones, isMobile, openAgentBrowserTab } = useUIStore.getState()
@@ -45,7 +45,8 @@ export function openTabForAgent(directoryKey: string, url: string, sessionId: st
   const zone = zoneOfSurface(zones, 'browser')
   const isOpen = panel !== undefined && getZoneState(panel, zone).isOpen
   const front = isOpen ? getActiveZoneTab(panel, zones, zone) : null
-  const isFirst = !panel?.tabs.some(({ ownerSessionId }) => ownerSessionId === sessionId)
+  const isOfSameChat = (id: string | null) => id === sessionId || (id !== null && isOfShownChat(id))
+  const isFirst = !panel?.tabs.some(({ ownerSessionId }) => isOfSameChat(ownerSessionId))
   const isFree = front ? front.mode === 'browser' && (front.ownerSessionId === sessionId || !front.targetPath) : isFirst
   const isToBeSeen = isFree && !isMobile && directoryKey === shownDirectoryKey() && isShowingSession(sessionId)
   // In the place of another page it hides that alone.

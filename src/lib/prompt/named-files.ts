@@ -11,11 +11,14 @@ export function withoutNamedFiles<File>(text: string, files: readonly File[], ad
   const addresses = files.map((file) => withoutLastSlash(addressOf(file))).filter((address) => address.startsWith('file:'))
   addresses.sort((one, other) => one.length - other.length)
   const mentions = addresses.length > 0 ? classifyAtMentions(text, { knownAgentNames: new Set(), confirmedMentions: new Set() }) : []
-  const ownMentions = mentions.filter(({ name }) => !isAbsolutePath(name))
+  const isWhole = ({ name }: { name: string }) => isAbsolutePath(name)
+  const elsewhere = new Set(mentions.filter(isWhole).map(({ name }) => withoutLastSlash(toFileUrl(name))))
+  const own = addresses.filter((address) => !elsewhere.has(address))
+  const ownMentions = mentions.filter((mention) => !isWhole(mention))
   const named = new Set(
     ownMentions.map(({ name }) => {
       const end = withoutLastSlash(toFileUrl(`/${name}`)).slice('file://'.length)
-      return addresses.find((address) => address.endsWith(end))
+      return own.find((address) => address.endsWith(end))
     }),
   )
   return files.filter((file) => !named.has(withoutLastSlash(addressOf(file))))

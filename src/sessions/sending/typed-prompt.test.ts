@@ -25,6 +25,7 @@ test.each([
   ['Look at this', ['src/a.ts'], ['src/a.ts']],
   ['Unlike the other one, @a.ts is fine', ['src/a.ts', 'a.ts'], ['src/a.ts']],
   ['Do as @/home/harbor/a.ts does, which is of another project', ['a.ts'], ['a.ts']],
+  ['Compare @a.ts with @/home/harbor/a.ts', ['lantern/a.ts', 'a.ts'], ['a.ts']],
 ])('what %j names is not attached to it, too: of %j there are %j', (text, sent, attached) => {
   const files = sent.map((path) => {
     return { data: 'b2xk', mime: 'text/plain', name: path, source: { type: 'uri' as const, uri: `file:///home/harbor/${path}` } }
