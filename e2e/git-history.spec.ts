@@ -1,9 +1,10 @@
 import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
-import { togglePanel } from './panels-and-settings'
-import { expect, git, openWindow, test, type Workspace } from './workspace'
+import { panelOf, togglePanel } from './panels-and-settings'
+import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 const branch = (page: Page) => page.getByRole('button', { name: /^Branch:/ })
 const banner = (page: Page) => page.getByRole('region', { name: /^(Merge|Rebase)/ })
@@ -156,6 +157,23 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
   await page.getByRole('dialog', { name: 'Revert' }).getByRole('button', { name: 'Revert' }).click()
   await expect(dialog.getByRole('button', { name: /Revert "Sea"/ })).toBeVisible()
   expect(await git(project, 'ls-files')).toBe('README.md')
+})
+
+test('a commit that somebody has opened is still open after a glance at another project', async ({ page, workspace }) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await openGit(page, workspace)
+  const opened = panelOf(page).getByRole('button', { name: /River/, expanded: true })
+  await panelOf(page).getByRole('button', { name: /River/ }).click()
+  await expect(opened).toBeVisible()
+  for (const title of ['Lamp', 'Work']) {
+    await page.locator('[data-left-sidebar]').getByRole('button', { name: title, exact: true }).click()
+    await expect(panelOf(page)).toBeVisible({ visible: title === 'Work' })
+  }
+  await expect(opened).toBeVisible()
+  await expect(panelOf(page).getByRole('button', { name: 'water.txt' })).toBeVisible()
 })
 
 test('whoever checks out an old commit discards only what is in its way', async ({ page, workspace, expectedErrors }) => {

@@ -640,6 +640,51 @@ test('a submodule tells its commits', async ({ page, workspace }) => {
   await expect(fileOf(page, 'inner')).toContainText('README.md')
 })
 
+test('the line that somebody reads is there again after a glance at another project, other changes and a reload', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, home, project } = workspace
+  const lighthouse = await createRepository(join(home, 'lighthouse'))
+  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const names = ['a.txt', 'b.txt', 'c.txt']
+  for (const name of names) await writeFile(join(project, name), numbered(300))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Long')
+  // Their diffs are far longer than the number of changed lines tells.
+  const own = Object.fromEntries(Array.from({ length: 30 }, (_, index) => [index * 10 + 5, `own ${index}`]))
+  for (const name of names) await writeFile(join(project, name), numbered(300, own))
+  await openWindow(page, await agent.createSession({ title: 'Boats' }))
+  await togglePanel(page, 'Changes')
+  const read = fileOf(page, 'b.txt').getByText('own 20', { exact: true }).last()
+  await fileOf(page, 'b.txt').hover()
+  await expect(async () => {
+    await page.mouse.wheel(0, 300)
+    await expect(read).toBeInViewport({ timeout: 100 })
+  }).toPass({ intervals: [50] })
+  // A comment above takes room that nobody knows before it is drawn.
+  await fileOf(page, 'b.txt').locator('[data-column-number="205"]').last().click()
+  await page.keyboard.type('Half-written')
+  await page.mouse.wheel(0, 450)
+  const next = fileOf(page, 'b.txt').getByText('own 23', { exact: true }).last()
+  await expect(next).toBeInViewport()
+  const { y } = (await next.boundingBox())!
+  const turnTo = async (title: string) => {
+    await page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+    await expect(panelOf(page)).toBeVisible({ visible: title === 'Boats' })
+  }
+  const glances = [
+    () => turnTo('Lamp').then(() => turnTo('Boats')),
+    () => choose(page, 'Staged').then(() => choose(page, 'Not staged')),
+    () => page.reload(),
+  ]
+  for (const glance of glances) {
+    await glance()
+    await expect.poll(async () => Math.abs(((await next.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+  }
+})
+
 test('whoever jumps far into unread files stays there', async ({ page, workspace }) => {
   const { project } = workspace
   const places = Array.from({ length: 60 }, (_, index) => join(project, `part-${index + 10}.txt`))

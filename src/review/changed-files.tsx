@@ -29,6 +29,8 @@ import { ScrollableOverlay } from '../ui/scrolling/scroll-area'
 import { useAwaited } from '../ui/use-awaited'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
+import { goOnceDrawn } from './diff/go-once-drawn'
+import type { SteadyScroll } from './diff/steady-scroll'
 import { FileSection, type SectionPlace } from './files/file-section'
 import { useFilesInSight } from './files-in-sight'
 import { shownPathOf, type ReviewFile } from './files/review-files'
@@ -149,18 +151,6 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   const drawn = useFilesInSight(scroller, files, isOpen, [placeIndex, indexOf(sought?.line)])
   // Nobody knows how high a file will be, and each would push down those below it. So at first they show from top to bottom.
   const isSettling = useAwaited(placeIndex <= 0, list, longestSettling)
-  useLayoutEffect(() => {
-    const area = scroller.current
-    const isShown = () => area !== null && area.clientHeight > 0
-    const stopFollowing = followPlace(list, () => (isShown() ? findTopFile(area!) : null))
-    return () => {
-      stopFollowing()
-      // One file comes in the place of all.
-      const isWidened = area !== null && area.clientWidth >= leastForTree
-      if (isShown()) changeReading(list, { place: isWidened ? findReadFile(area) : findTopFile(area!) })
-    }
-  }, [list])
-
   const isAnyOpen = files.some(({ path }) => isOpen(path))
   return (
     <div className="flex h-full flex-col">
@@ -174,6 +164,7 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
           controls,
         )}
       <DiffScrollerProvider element={scroller}>
+        <KeepPlace list={list} />
         <ScrollArea scroller={scroller} hasRoomBelow={placeIndex > 0} isSettling={isSettling} onKeyDown={moveFromName}>
           {drawn.map((part) =>
             'height' in part ? (
@@ -197,10 +188,45 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   )
 }
 
-/** Null at the beginning of the list. */
-function findTopFile(area: HTMLElement): Reading['place'] {
-  return area.scrollTop > 0 ? findReadFile(area, false) : null
+/** Before the files: when the list goes, their lines are still there. */
+function KeepPlace({ list }: { list: string }) {
+  const { element, steadyScroll } = useDiffScroller()
+  useLayoutEffect(() => {
+    const findPlace = () => {
+      const area = element.current
+      if (!area || area.clientHeight === 0) return undefined
+      // One file comes in the place of all.
+      return area.clientWidth >= leastForTree ? findReadFile(area) : findReadLine(area, steadyScroll, getReading(list).place)
+    }
+    const stopFollowing = followPlace(list, findPlace)
+    return () => {
+      stopFollowing()
+      const place = findPlace()
+      if (place !== undefined) changeReading(list, { place })
+    }
+  }, [list, element, steadyScroll])
+  return null
 }
+
+/** Null at the beginning of the list. */
+function findReadLine(area: HTMLElement, steadyScroll: SteadyScroll, known: Reading['place']): Reading['place'] {
+  const file = findReadFile(area, false)
+  const { top } = area.getBoundingClientRect()
+  const drawn = file && findRenderer(area, steadyScroll, file.path)
+  // Whoever leaves again before the lines were back still reads there.
+  if (!drawn && known?.line && known.path === file?.path) return known
+  if (!file || area.scrollTop === 0) return null
+  const line = drawn?.renderer.findLine(top + nameHeight)
+  return line ? { ...file, line: { side: line.side, number: line.number, top: line.row.getBoundingClientRect().top - top } } : file
+}
+
+function findRenderer(area: HTMLElement, { renderers }: SteadyScroll, path: string) {
+  const section = findSection(area, path)
+  for (const [container, renderer] of renderers) if (section?.contains(container)) return { container, renderer }
+  return null
+}
+
+const findSection = (area: HTMLElement, path: string) => area.querySelector(`[data-review-file="${CSS.escape(path)}"]`)
 
 /** The file at the top, or the one that somebody is commenting. One of which only the name is left there has been read. */
 function findReadFile(area: HTMLElement, canBeCommented = true): Reading['place'] {
@@ -216,13 +242,27 @@ function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: 
   const { element, steadyScroll } = useDiffScroller()
   useLayoutEffect(() => {
     const area = element.current
-    const section = place && area?.querySelector(`[data-review-file="${CSS.escape(place.path)}"]`)
-    if (!area || !section) return
+    const section = place && area && findSection(area, place.path)
+    if (!section) return
     steadyScroll.leave(() => {
       const seen = area.getBoundingClientRect()
       const end = area.firstElementChild!.lastElementChild!.getBoundingClientRect().bottom
       const way = section.getBoundingClientRect().top - seen.top
       area.scrollTop += isSought ? way : Math.min(way, Math.max(0, end - seen.bottom))
+    })
+    const { path, line } = place
+    if (!line) return
+    return goOnceDrawn(area, steadyScroll, () => {
+      const drawn = findRenderer(area, steadyScroll, path)
+      if (!drawn) return false
+      const position = drawn.renderer.getLinePosition(line.number, line.side)
+      if (!position) return true
+      const { top } = area.getBoundingClientRect()
+      steadyScroll.leave(() => {
+        area.scrollTop += drawn.container.getBoundingClientRect().top + position.top - top - line.top
+      })
+      // Comments above it are only measured with the lines around it.
+      return drawn.renderer.findLine(top + line.top + 1)?.number === line.number
     })
   }, [place, isSought, element, steadyScroll])
   return null

@@ -4,13 +4,17 @@ import { factsOfChange } from '../lib/change-facts'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { registerPageHideFlush } from '../runtime/storage'
 import { readText, writeText } from '../runtime/browser-storage'
+import type { DiffSide } from './diff/diff-lines'
 import type { ReviewScope } from './review-scopes'
 import type { ReviewTarget } from './use-review-target'
 
+/** `top`: how far it stands below the upper edge of the list, in pixels. */
+type PlacedLine = { side: DiffSide; number: number; top: number }
+
 /** Where somebody is in a list of changes. It outlasts the list, which is drawn anew in another width and after another scope. */
 export type Reading = {
-  /** The file at the top, or the only one that is shown. Another object goes there anew. */
-  place: { path: string } | null
+  /** The file at the top, or the only one that is shown, and what is read in it. Another object goes there anew. */
+  place: { path: string; line?: PlacedLine } | null
   /** The last one that was shown because somebody came for it. */
   reached: ReviewTarget | null
   /** Files that somebody has opened or closed. */
@@ -31,10 +35,11 @@ const unread: Reading = { place: null, reached: null, openByPath: new Map(), are
 type StoredReading = Pick<Reading, 'place' | 'areOthersOpen'> & { openByPath: [path: string, isOpen: boolean][] }
 
 const storageKey = 'morvalen.reviewReading'
-const placeFinders = new Map<string, () => Reading['place']>()
+type PlaceFinder = () => Reading['place'] | undefined
+const placeFinders = new Map<string, PlaceFinder>()
 
-/** `find` tells where somebody is just now in a list that is on screen. Answers how to stop asking. */
-export function followPlace(list: string, find: () => Reading['place']): () => void {
+/** `find` tells where somebody is just now in a list, if that is on screen. Answers how to stop asking. */
+export function followPlace(list: string, find: PlaceFinder): () => void {
   placeFinders.set(list, find)
   return () => void placeFinders.delete(list)
 }
@@ -53,7 +58,8 @@ registerPageHideFlush(() => {
   const lists = new Set([...readings.keys(), ...placeFinders.keys()])
   const stored = [...lists].map((list): [string, StoredReading] => {
     const { place, areOthersOpen, openByPath } = readings.get(list) ?? unread
-    return [list, { place: placeFinders.get(list)?.() ?? place, areOthersOpen, openByPath: [...openByPath] }]
+    const seen = placeFinders.get(list)?.()
+    return [list, { place: seen === undefined ? place : seen, areOthersOpen, openByPath: [...openByPath] }]
   })
   writeText(storageKey, JSON.stringify(stored), 'sessionStorage')
 })

@@ -1,5 +1,5 @@
 import { type Range, useVirtualizer } from '@tanstack/react-virtual'
-import { useCallback, useLayoutEffect, useRef, useState } from 'react'
+import { type Dispatch, type SetStateAction, useCallback, useLayoutEffect, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { toggleSetMember } from '../../lib/collections'
 import { useDeviceInfo } from '../../runtime/platform'
@@ -25,17 +25,19 @@ type CommitHistoryListProps = {
   history: History
   hasGraph: boolean
   forkPoint?: ForkPoint | null
+  /** Commits whose files show, by their hashes, as `useState` answers them. */
+  openedState: [ReadonlySet<string>, Dispatch<SetStateAction<ReadonlySet<string>>>]
   onNeed: (count: number) => void
 }
 
 /** The whole history as one list: any place of it can be scrolled to. */
-export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onNeed }: CommitHistoryListProps) {
+export function CommitHistoryList({ directory, history, hasGraph, forkPoint, openedState, onNeed }: CommitHistoryListProps) {
   const { t } = useI18n()
   const now = useMinuteClock()
   const { rows, total, failure, refresh } = history
   const { hasCoarsePointer } = useDeviceInfo()
   const height = hasCoarsePointer ? 44 : 30
-  const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
+  const [opened, setOpened] = openedState
   const isOpen = useCallback((index: number) => opened.has(rows?.[index]?.commit.hash ?? ''), [opened, rows])
   const scroller = useRef<HTMLDivElement>(null)
   // Every new function makes it lay out all rows again, with each step of scrolling.
@@ -50,7 +52,7 @@ export function CommitHistoryList({ directory, history, hasGraph, forkPoint, onN
     rangeExtractor,
     onChange: ({ range }) => range && onNeed((Math.floor(range.endIndex / readAhead) + 2) * readAhead),
   })
-  const toggle = useCallback((hash: string) => setOpened((hashes) => toggleSetMember(hashes, hash)), [])
+  const toggle = useCallback((hash: string) => setOpened((hashes) => toggleSetMember(hashes, hash)), [setOpened])
   const items = list.getVirtualItems()
   // One commit is in the tab order, or nobody would ever get past a long history.
   const [chosen, setChosen] = useState(0)

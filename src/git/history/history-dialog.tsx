@@ -33,6 +33,7 @@ export function HistoryDialog({ directory, mode, open, onOpenChange }: HistoryDi
 function History({ directory, mode, onDone }: Omit<HistoryDialogProps, 'open' | 'onOpenChange'> & { onDone: () => void }) {
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
+  const openedState = useState<ReadonlySet<string>>(new Set())
   const refs = useGitStore(({ directories }) => directories.get(directory)?.status?.refs)
   const history = useHistory(directory, mode === 'graph', needed, refs)
   const forkPoint = useForkPoint(directory, mode === 'history' ? history.rows : null)
@@ -70,6 +71,7 @@ function History({ directory, mode, onDone }: Omit<HistoryDialogProps, 'open' | 
         history={history}
         hasGraph={mode === 'graph'}
         forkPoint={forkPoint}
+        openedState={openedState}
         onNeed={(count) => setNeeded((known) => Math.max(known, count))}
       />
     </>

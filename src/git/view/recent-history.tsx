@@ -1,5 +1,6 @@
 import { memo, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useKeptState } from '../../kit/use-kept-state'
 import { CommitHistoryList } from '../history/commit-history-list'
 import { useHistory } from '../history/use-history'
 
@@ -7,6 +8,7 @@ import { useHistory } from '../history/use-history'
 export const RecentHistory = memo(function RecentHistory({ directory, refs }: { directory: string; refs: string | undefined }) {
   const { t } = useI18n()
   const [needed, setNeeded] = useState(0)
+  const openedState = useKeptState<ReadonlySet<string>>(`opened-commits ${directory}`, new Set())
   const history = useHistory(directory, true, needed, refs)
   return (
     // Below hundreds of changes its last commits still show.
@@ -16,6 +18,7 @@ export const RecentHistory = memo(function RecentHistory({ directory, refs }: { 
         directory={directory}
         history={history}
         hasGraph
+        openedState={openedState}
         onNeed={(count) => setNeeded((known) => Math.max(known, count))}
       />
     </section>

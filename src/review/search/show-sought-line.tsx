@@ -1,11 +1,9 @@
 import { useEffect } from 'react'
 import { paintMatches } from '../../ui/text/text-matches'
 import { useDiffScroller } from '../diff/diff-scroller'
+import { goOnceDrawn } from '../diff/go-once-drawn'
 import type { SoughtLine } from './diff-search-bar'
 import { paintWords } from './paint-words'
-
-/** Whoever scrolls earlier than that wants to be elsewhere. */
-const longestWait = 10_000
 
 /** Goes to the line as soon as it is drawn, and marks the words wherever they stand. */
 export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
@@ -14,13 +12,11 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
   useEffect(() => {
     const area = element.current
     if (!area || !line) return
-    let stop = () => {}
     const section = area.querySelector(`[data-review-file="${CSS.escape(line.path)}"]`)
     const goThere = () => {
       for (const [container, renderer] of steadyScroll.renderers) {
         const place = section?.contains(container) ? renderer.getLinePosition(line.lineNumber, line.side) : undefined
         if (!place) continue
-        stop()
         const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top
         // Below the file's name and the search, and not at the very end.
         if (top > 90 && top < area.clientHeight - 60) return true
@@ -31,21 +27,14 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
       }
       return false
     }
-    const forget = steadyScroll.onDrawn(goThere)
-    const timer = setTimeout(() => stop(), longestWait)
-    stop = () => {
-      clearTimeout(timer)
-      forget()
-      for (const event of ['wheel', 'pointerdown', 'keydown']) area.removeEventListener(event, stop)
-    }
-    for (const event of ['wheel', 'pointerdown', 'keydown']) area.addEventListener(event, stop, { passive: true })
+    if (goThere()) return
     // Only what is near is read.
-    if (!goThere() && section) {
+    if (section) {
       steadyScroll.leave(() => {
         area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
       })
     }
-    return () => stop()
+    return goOnceDrawn(area, steadyScroll, goThere)
   }, [line, element, steadyScroll])
 
   useEffect(() => {

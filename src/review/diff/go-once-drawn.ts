@@ -1,0 +1,17 @@
+import type { SteadyScroll } from './steady-scroll'
+
+/** Whoever scrolls earlier than that wants to be elsewhere. */
+const longestWait = 10_000
+
+/** Tries to go to a place whenever lines were drawn, until `goThere` answers true. Answers how to stop that. */
+export function goOnceDrawn(area: HTMLElement, steadyScroll: SteadyScroll, goThere: () => boolean): () => void {
+  const forget = steadyScroll.onDrawn(() => goThere() && stop())
+  const stop = () => {
+    clearTimeout(timer)
+    forget()
+    for (const event of ['wheel', 'pointerdown', 'keydown']) area.removeEventListener(event, stop)
+  }
+  const timer = setTimeout(stop, longestWait)
+  for (const event of ['wheel', 'pointerdown', 'keydown']) area.addEventListener(event, stop, { passive: true })
+  return stop
+}
