@@ -148,6 +148,8 @@ test('strips offer what can be done next', async ({ page, workspace, expectedErr
     await expect(composerOf(page)).toHaveText('and the times')
     await composerOf(page).clear()
     await page.context().setOffline(true)
+    // Before it knows, the window sends at once, and gets the message back.
+    await expect(page.getByText('The server does not answer')).toBeVisible()
     await send(page, 'and the places')
     const takeBack = page.getByRole('button', { name: 'Take back', exact: true })
     await expect(takeBack).toBeVisible()
