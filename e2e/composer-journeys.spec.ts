@@ -244,6 +244,23 @@ test('what is taken back survives a waiting message, and is in the composer only
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Make it simple'])
 })
 
+test('whoever reverts or forks over a slow line sees that it is on its way', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  const chat = await openChat(page, session)
+  for (const name of ['Revert to this message', 'Fork from this message']) {
+    let goOn = () => {}
+    const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
+    await page.route('**/api/session/**', (route) => mayGoOn.then(() => route.continue()))
+    await pressOnMessage(chat.prompts.first(), name)
+    await expect(chat.prompts.first().getByRole('button', { name })).toHaveAttribute('aria-busy', 'true')
+    goOn()
+    await expect(chat.field).toHaveText('Paint the boat')
+    if (name.startsWith('Revert')) await chat.card.getByRole('button', { name: 'Restore' }).click()
+  }
+})
+
 const agentButton = (page: Page, name = '') => chatOf(page).card.getByRole('button', { name: `Agent: ${name}` })
 
 async function pickAgent(page: Page, name: string): Promise<void> {

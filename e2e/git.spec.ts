@@ -511,6 +511,26 @@ test('whoever stages one file after the other in a long list finds the next one 
   }
 })
 
+test('a panel that is opened again calls nothing committed before git has said so', async ({ page, workspace }) => {
+  await openGit(page, workspace)
+  const isClean = page.getByText('Everything is committed.')
+  await expect(isClean).toBeVisible()
+  await togglePanel(page, 'Git')
+  await expect(isClean).toBeHidden()
+  await writeFile(join(workspace.project, 'a.txt'), 'From an editor\n')
+
+  let answer = () => {}
+  const mayAnswer = new Promise<void>((resolve) => (answer = resolve))
+  await page.route(/\/api\/git\/status/, (route) => mayAnswer.then(() => route.continue()))
+  const isAsked = page.waitForRequest(/\/api\/git\/status/)
+  await togglePanel(page, 'Git')
+  await isAsked
+  await expect(page.getByRole('heading', { name: 'All branches' })).toBeVisible()
+  await expect(isClean).toBeHidden()
+  answer()
+  await expect(box(page, 'Stage a.txt')).toBeVisible()
+})
+
 test('what git refuses is taken back with its own words, and nothing typed is lost', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/api\/git\/(stage|commit)/)
   const { project } = workspace

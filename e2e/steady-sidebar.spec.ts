@@ -87,6 +87,24 @@ test('new sessions keep their places while the pointer goes from row to row', as
   await expect(rows(page)).toHaveText([/Later/, /From elsewhere/, /My own/, /Second/, /First/])
 })
 
+test('a new session pushes no row away from a pointer that has set out for it since the message was sent', async ({ page, workspace }) => {
+  for (const title of ['First', 'Second']) await workspace.agent.createSession({ title })
+  await openWindow(page)
+  await row(page, 'harbor').hover()
+  await list(page).getByRole('button', { name: 'New session in this project' }).click()
+  let make = () => {}
+  const mayBeMade = new Promise<void>((resolve) => (make = resolve))
+  await page.route(/\/api\/session$/, (route) => mayBeMade.then(() => route.continue()))
+  await page.getByRole('textbox', { name: 'Message' }).focus()
+  await page.keyboard.type('My own')
+  await page.keyboard.press('Enter')
+  await row(page, 'First').hover()
+  make()
+  await expect(rows(page)).toHaveText([/Second/, /First/, /My own/])
+  await page.getByRole('banner').hover()
+  await expect(rows(page)).toHaveText([/My own/, /Second/, /First/])
+})
+
 test.describe('a sheet that opens before the sessions are listed', () => {
   test.use(phone)
 

@@ -49,7 +49,7 @@ function Repository({ directory, visible }: GitViewProps) {
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOfChat = isPathWithin(directory, chatsRoot)
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => findBootstrap(entries, directory)?.status === 'pending')
-  const { isGitRepo, status, statusError, changedLines, isSilent, askAgain } = useRepository(
+  const { isGitRepo, status, statusError, changedLines, isUpToDate, isSilent, askAgain } = useRepository(
     directory,
     visible && !isBeingMade && !isOfChat,
   )
@@ -167,7 +167,8 @@ function Repository({ directory, visible }: GitViewProps) {
       )}
       {/* A merge may change no file, and still has to be committed. */}
       {status.isClean && !status.attentionReason && !statusError && (
-        <div className="flex min-h-40 shrink-0">
+        // Whoever comes back may have changed files elsewhere. It keeps its room, so that nothing below it moves.
+        <div className={`flex min-h-40 shrink-0 ${visible && !isUpToDate ? 'invisible' : ''}`}>
           <CleanTreeEmptyState
             hasCommits={status.commit !== null}
             stashCount={status.stashCount}

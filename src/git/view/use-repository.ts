@@ -18,6 +18,8 @@ const silenceFactor = 3
 const unknown: GitDirectoryState = {}
 
 type Repository = GitDirectoryState & {
+  /** It is as git said since somebody came to see it, and not as they left it. */
+  isUpToDate: boolean
   /** Git has been asked, and doesn't answer. */
   isSilent: boolean
   /** Asks it anew. */
@@ -27,7 +29,7 @@ type Repository = GitDirectoryState & {
 /** The state of a folder's repository, read again for as long as somebody sees it. */
 export function useRepository(path: string, isVisible: boolean): Repository {
   const directory = normalizePath(path)
-  const [isSilent, setSilent] = useState(false)
+  const [answer, setAnswer] = useState<'awaited' | 'missing' | 'given'>('awaited')
   const known = useGitStore((state) => state.directories.get(directory)) ?? unknown
   /** One may be begun there at any moment, and is then looked at as often as others. */
   const hasNone = known.isGitRepo === false
@@ -41,14 +43,14 @@ export function useRepository(path: string, isVisible: boolean): Repository {
       clearTimeout(timer)
       if (document.hidden) return
       const begin = performance.now()
-      const silence = setTimeout(() => setSilent(!isOver), Math.max(usualSilence, lastDuration * silenceFactor))
+      const silence = setTimeout(() => !isOver && setAnswer('missing'), Math.max(usualSilence, lastDuration * silenceFactor))
       await fetchStatus(directory)
       clearTimeout(silence)
+      if (!isOver) setAnswer('given')
       await untilCounted(directory)
       clearTimeout(timer)
       if (isOver) return
       lastDuration = performance.now() - begin
-      setSilent(false)
       const canBeRead = useGitStore.getState().directories.get(directory)?.status !== undefined
       const rest = canBeRead ? Math.min(longestRest, Math.max(lookingAgain, lastDuration * restFactor)) : tryingAgain
       timer = setTimeout(() => void look(), rest)
@@ -62,16 +64,16 @@ export function useRepository(path: string, isVisible: boolean): Repository {
     return () => {
       isOver = true
       clearTimeout(timer)
-      setSilent(false)
+      setAnswer('awaited')
       forget()
       window.removeEventListener('focus', begin)
       document.removeEventListener('visibilitychange', begin)
     }
   }, [directory, isVisible, hasNone])
   const askAgain = () => {
-    setSilent(false)
+    setAnswer('awaited')
     forgetStatusReading(directory)
     lookNow.current()
   }
-  return { ...known, isSilent, askAgain }
+  return { ...known, isUpToDate: answer === 'given', isSilent: answer === 'missing', askAgain }
 }

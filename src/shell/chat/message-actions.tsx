@@ -17,6 +17,8 @@ export type MessageAction = {
   /** "copy" answers whether it has copied. */
   onSelect(): unknown
   disabled?: boolean
+  /** It has been chosen and isn't done yet. */
+  isBusy?: boolean
   /** For an action that switches something. */
   pressed?: boolean
   /** The action has a button of its own where there is a pointer; the others are in a menu. */

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
+import { createSessionId } from '../../lib/message-id'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { sessionActivityTime } from '../../sync/session-records'
@@ -14,6 +15,9 @@ type Order = { structure: SidebarStructure; ranks: SidebarRanks; places: Sidebar
 /** Later than any time: who waits for the user stands on top. */
 const waitingRank = Number.MAX_SAFE_INTEGER / 2
 
+/** A session id from when the pointer last moved over the list. These ids sort from new to old: what was sent since then comes before it. */
+let lastMove = '~'
+
 /** What decides about the order of sessions. It stands still while the list is in use: nobody may press a row that has just moved there. */
 export function useSteadyRanks(structure: SidebarStructure, isInUse: boolean): SidebarRanks {
   const ownRanks = useSidebarOrderStore((state) => state.rankById)
@@ -27,7 +31,7 @@ export function useSteadyRanks(structure: SidebarStructure, isInUse: boolean): S
   const [held, setHeld] = useState<Order | null>(null)
   if (isInUse !== (held !== null)) setHeld(isInUse ? { structure, ranks, places: fixRanks(structure, ranks) } : null)
   if (!isInUse || !held || (held.structure === structure && held.ranks === ranks)) return ranks
-  const places = addNewcomers(held.places, structure, ownId)
+  const places = addNewcomers(held.places, structure, ownId && ownId < lastMove ? ownId : null)
   if (places !== held.places) setHeld({ ...held, places })
   return places
 }
@@ -44,7 +48,8 @@ function fixRanks({ sessionsByProject }: SidebarStructure, ranks: SidebarRanks):
 
 /**
  * Sessions that others begin come last for now, each below those that came before it, and push nothing down. `ownId`: what the user has
- * just begun here, which may have been listed before anybody knew whose it is.
+ * just begun here, which may have been listed before anybody knew whose it is, and comes on top. Null where the pointer has moved since
+ * it was sent: the row that it goes to would slip away.
  */
 function addNewcomers(places: SidebarRanks, { sessionsByProject }: SidebarStructure, ownId: string | null): SidebarRanks {
   const isNew = ({ id }: SessionRecord) => (id === ownId ? (places.get(id) ?? 0) <= 0 : !places.has(id))
@@ -69,6 +74,7 @@ export function useListInUse(scrollElement: HTMLElement | null): boolean {
         { signal: listeners.signal },
       )
     }
+    scrollElement.addEventListener('pointermove', () => (lastMove = createSessionId()), { signal: listeners.signal })
     follow('pointerenter', 'pointer', true)
     follow('pointerleave', 'pointer', false)
     follow('focusin', 'focus', true)

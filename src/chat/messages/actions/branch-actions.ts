@@ -6,6 +6,7 @@ import { forkFromMessage } from '../../sending/fork'
 import { showActionFailure } from '../../sending/action-failure'
 import { revertSessionToMessage } from '../../sending/undo-redo'
 import { CanRevertContext } from './can-revert'
+import { useSlowAction } from './use-slow-action'
 import type { MessageAction } from '../../../shell/chat/message-actions'
 
 /** Answers whether it did; a failure is told to the user. */
@@ -29,7 +30,7 @@ export function useBranchActions({ sessionID, id }: MessageRecord): MessageActio
     ariaLabel: t('chat.messageBody.actions.forkAria'),
     icon: 'git-branch',
     onPointerRow: true,
-    onSelect: () => void forkFromMessage(sessionID, id),
+    ...useSlowAction(() => forkFromMessage(sessionID, id)),
   }
   const revert: MessageAction = {
     id: 'revert',
@@ -38,7 +39,7 @@ export function useBranchActions({ sessionID, id }: MessageRecord): MessageActio
     hint: t('chat.messageBody.actions.revertHint'),
     icon: 'arrow-go-back',
     onPointerRow: true,
-    onSelect: () => void revertToMessageAndReport(sessionID, id),
+    ...useSlowAction(() => revertToMessageAndReport(sessionID, id)),
   }
   return [canFork && fork, canRevert && revert].filter((action) => action !== false)
 }

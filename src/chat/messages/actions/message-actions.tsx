@@ -38,7 +38,7 @@ function ActionButton({ action }: { action: MessageAction }) {
   }
   return (
     <IconButton
-      icon={isCopied ? 'check' : action.icon}
+      icon={action.isBusy ? 'loader-4' : isCopied ? 'check' : action.icon}
       label={action.label}
       tooltip={
         <>
@@ -48,10 +48,11 @@ function ActionButton({ action }: { action: MessageAction }) {
       }
       aria-label={action.ariaLabel ?? action.label}
       aria-pressed={action.pressed}
-      data-visible={isCopied || action.pressed || undefined}
+      aria-busy={action.isBusy}
+      data-visible={action.isBusy || isCopied || action.pressed || undefined}
       disabled={action.disabled}
       className="size-6.5"
-      iconClassName={`size-3.5 ${isCopied ? 'text-success' : action.pressed ? 'text-info' : ''}`}
+      iconClassName={`size-3.5 ${action.isBusy ? 'animate-spin' : isCopied ? 'text-success' : action.pressed ? 'text-info' : ''}`}
       // The second click of a double click may meet the same button of another message.
       onClick={(event) => !findFirstHalf(event) && void select()}
     />
@@ -88,13 +89,22 @@ export function MessageActionSheet({ actions, heading }: { actions: readonly Mes
   const { t } = useI18n()
   const [isOpen, setOpen] = useState(false)
   const title = t('chat.messageBody.actions.moreActions')
+  const isBusy = actions.some((action) => action.isBusy)
   const choose = (action: MessageAction) => {
     setOpen(false)
     void selectFromList(action)
   }
   return (
     <>
-      <IconButton icon="more-2" label={title} hasTooltip={false} className="mv-touch-target h-8 w-touch" onClick={() => setOpen(true)} />
+      <IconButton
+        icon={isBusy ? 'loader-4' : 'more-2'}
+        iconClassName={isBusy ? 'animate-spin' : undefined}
+        label={title}
+        hasTooltip={false}
+        aria-busy={isBusy}
+        className="mv-touch-target h-8 w-touch"
+        onClick={() => setOpen(true)}
+      />
       <MobileOverlay open={isOpen} title={title} onClose={() => setOpen(false)}>
         {heading && <p className="px-3 pb-1 text-meta text-muted-foreground">{heading}</p>}
         {actions.map((action) => (

@@ -11,6 +11,7 @@ import { copyMessageAsRichText, copyMessageLink } from '../actions/copy-message'
 import { exportMessageImage } from '../actions/export-message-image'
 import { MessageActionRow, MessageActionSheet, shownOnHoverClasses } from '../actions/message-actions'
 import { useContextPinAction } from '../actions/use-context-pin-action'
+import { useSlowAction } from '../actions/use-slow-action'
 import type { MessageError } from '../message-error'
 import { useAlwaysShowActions } from '../use-always-show-actions'
 import { useMessageTime } from '../use-message-time'
@@ -62,6 +63,7 @@ function useAnswerActions(props: FooterProps): MessageAction[] {
   const surface = useAppSurface()
   const openDialog = useOpenChatDialog()
   const pin = useContextPinAction(info)
+  const fork = useSlowAction(() => forkAfterMessage(info.sessionID, info.id))
   const [isSaving, setSaving] = useState(false)
   const { id, sessionID } = info
   // What an answer had said is worth more than why it broke off.
@@ -110,7 +112,7 @@ function useAnswerActions(props: FooterProps): MessageAction[] {
       label: t('chat.messageBody.actions.fork'),
       icon: 'git-branch',
       onPointerRow: true,
-      onSelect: () => void forkAfterMessage(sessionID, id),
+      ...fork,
     },
     ...entered,
     surface === 'main' && {
