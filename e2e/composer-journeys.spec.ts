@@ -257,7 +257,10 @@ test('whoever reverts or forks over a slow line sees that it is on its way', asy
     await expect(chat.prompts.first().getByRole('button', { name })).toHaveAttribute('aria-busy', 'true')
     goOn()
     await expect(chat.field).toHaveText('Paint the boat')
-    if (name.startsWith('Revert')) await chat.card.getByRole('button', { name: 'Restore' }).click()
+    if (name.startsWith('Revert')) {
+      await chat.card.getByRole('button', { name: 'Restore' }).click()
+      await chat.expectEmpty()
+    }
   }
 })
 

@@ -1,10 +1,9 @@
 import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
 
 const branch = (page: Page) => page.getByRole('button', { name: /^Branch:/ })
 const banner = (page: Page) => page.getByRole('region', { name: /^(Merge|Rebase)/ })
@@ -160,9 +159,8 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
 })
 
 test('a commit that somebody has opened is still open after a glance at another project', async ({ page, workspace }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   await openGit(page, workspace)
   const opened = panelOf(page).getByRole('button', { name: /River/, expanded: true })

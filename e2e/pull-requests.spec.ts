@@ -1,12 +1,11 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page, Request } from '@playwright/test'
-import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { createRepository, expect, git, openWindow } from './workspace'
+import { addProject, expect, git, openWindow } from './workspace'
 
 /** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
 test.beforeEach(async ({ workspace, host }) => {
@@ -221,9 +220,8 @@ test('a pull request stays over a glance at another project although another age
   host,
 }) => {
   host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
   await agent.show(read, 'patch')

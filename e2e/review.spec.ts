@@ -644,9 +644,8 @@ test('the line that somebody reads is there again after a glance at another proj
   page,
   workspace,
 }) => {
-  const { agent, home, project } = workspace
-  const lighthouse = await createRepository(join(home, 'lighthouse'))
-  await workspace.saveSettings({ projects: [project, lighthouse].map((path) => ({ id: projectIdForPath(path), path })) })
+  const { agent, project } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
   const names = ['a.txt', 'b.txt', 'c.txt']
   for (const name of names) await writeFile(join(project, name), numbered(300))
@@ -659,6 +658,7 @@ test('the line that somebody reads is there again after a glance at another proj
   await togglePanel(page, 'Changes')
   const read = fileOf(page, 'b.txt').getByText('own 20', { exact: true }).last()
   await fileOf(page, 'b.txt').hover()
+  await expect(fileOf(page, 'b.txt').locator('[data-diff-loading]')).toHaveCount(0)
   await expect(async () => {
     await page.mouse.wheel(0, 300)
     await expect(read).toBeInViewport({ timeout: 100 })
