@@ -93,8 +93,14 @@ describe('chips', () => {
   ])('%j', (text, expected) => expect(titles(text)).toEqual(expected))
 
   it('tells files of another project from those of its own', () => {
-    useProjectsStore.setState({ projects: [{ id: 'l', path: '/work/lantern', label: 'Lamp' }] })
-    const paths = ['src/kit/a.ts', '/work/lantern/a.ts', '/work/lantern/kit/a.ts', '/work/lantern/src/kit/a.ts', '/elsewhere/src/kit/a.ts']
+    useProjectsStore.setState({ projects: [{ id: 'l', path: '/projects/lantern', label: 'Lamp' }] })
+    const paths = [
+      'src/kit/a.ts',
+      '/projects/lantern/a.ts',
+      '/projects/lantern/kit/a.ts',
+      '/projects/lantern/src/kit/a.ts',
+      '/elsewhere/src/kit/a.ts',
+    ]
     const text = paths.map((path) => `@${path}`).join(' ')
     const labels = buildMentionChips(text, context, 0).map(({ label }) => label)
     expect(labels).toEqual(['kit/a.ts', 'Lamp/a.ts', 'Lamp/kit/a.ts', 'Lamp/…/kit/a.ts', 'kit/a.ts'])
