@@ -74,6 +74,8 @@ test('a server from some documentation is added, and the file reads as if writte
 
 test('messages go to the models that were chosen for them, all from the settings', async ({ page, workspace }) => {
   const classifier = createServer(async (request, response) => {
+    // Windows of other tests look which pages are served on this machine.
+    if (request.method !== 'POST') return void response.end()
     const { messages } = (await json(request)) as { messages: { content: string }[] }
     const category = messages.at(-1)!.content.includes('tide') ? 'tides' : 'quick'
     response.end(JSON.stringify({ choices: [{ message: { content: JSON.stringify({ category }) } }] }))

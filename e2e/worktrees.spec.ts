@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import type { Request } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
-import { openChat, readPromptTexts, shownSession } from './composer'
+import { chatOf, openChat, readPromptTexts, shownSession } from './composer'
 import { openDraftIn } from './dictation'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test } from './workspace'
@@ -347,6 +347,28 @@ test('conflicts of commits for another branch are settled by key, also in submod
   await page.keyboard.press('Enter')
   await expect(page.getByText('1 commit is on main now')).toBeVisible()
   expect(await git(project, 'ls-tree', 'main', 'library', 'tools')).toMatch(/3{40}\tlibrary\n.*2{40}\ttools/)
+})
+
+test('a conflict of commits for another branch is handed to a new session of their project', async ({
+  page,
+  workspace: { home, project, agent },
+}) => {
+  await writeFile(join(home, '.gitconfig'), '[user]\n\tname = Mira\n\temail = mira@harbor.example\n')
+  const topic = join(home, 'topic')
+  await git(project, 'worktree', 'add', '-b', 'topic', topic)
+  for (const folder of [project, topic]) {
+    await writeFile(join(folder, 'README.md'), `# By ${folder}\n`)
+    await git(folder, 'commit', '--all', '--message=Title')
+  }
+  await openWindow(page, await agent.createSession({ directory: topic }))
+  await togglePanel(page, 'Git')
+  await panelOf(page).getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Add commits to another branch' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Add commits to another branch' })
+  await dialog.getByRole('button', { name: 'Add 1 commit' }).click()
+  await dialog.getByRole('button', { name: 'Resolve in a new session' }).click()
+  await expect(chatOf(page).field).not.toHaveText('')
+  await expect(page.getByRole('heading', { name: 'What shall we work on in harbor?' })).toBeVisible()
 })
 
 test('two projects in folders of one repository each work in their own place of a worktree, and panels follow a session that is moved elsewhere', async ({

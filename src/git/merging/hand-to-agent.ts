@@ -3,8 +3,14 @@ import { findMainChat } from '../../sessions/drafts/content-place'
 import { handToChat } from '../../sessions/drafts/hand-to-chat'
 import { openNewSessionDraft } from '../../sessions/drafts/session-draft'
 
-export function handToNewSession(directory: string, handoff: Handoff): void {
-  openNewSessionDraft({ directoryOverride: directory, preserveDirectoryOverride: true, initialPrompt: handoff })
+/** `projectId`: for a folder that no project knows. */
+export function handToNewSession(directory: string, handoff: Handoff, projectId?: string): void {
+  openNewSessionDraft({
+    selectedProjectId: projectId,
+    directoryOverride: directory,
+    preserveDirectoryOverride: true,
+    initialPrompt: handoff,
+  })
 }
 
 /** Asked at the press: while the details are read the window may go on to another session. */

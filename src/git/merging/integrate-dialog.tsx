@@ -31,6 +31,7 @@ import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { chooseSide } from './choose-side'
 import { buildPickHandoff } from './conflict-handoff'
+import { findProjectForPath } from '../worktrees/draft-worktree'
 import { aimAtCurrentSession, handToNewSession } from './hand-to-agent'
 import { abortIntegration, continueIntegration, getIntegration, integrateCommits } from './integration-api'
 import { leavePickFolder } from './leave-pick-folder'
@@ -319,7 +320,7 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
           <ConfirmingButton
             question={pickDirectory}
             disabled={isBusy}
-            onClick={() => void handOver((handoff) => handToNewSession(pickDirectory, handoff))}
+            onClick={() => void handOver((handoff) => handToNewSession(pickDirectory, handoff, findProjectForPath(directory)?.id))}
           >
             {t('gitView.integrate.newSession')}
           </ConfirmingButton>
