@@ -99,10 +99,10 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   const result = isIndexInTheWay ? await tryApplying() : first
   const isInConflict = !result.isFine && (await findUnmergedFiles(root)).length > 0
   if (!result.isFine && !isInConflict) throw describeRefusal(result, signal)
-  const hasConflicts = isInConflict && !(await keepSuccessors(root, commit))
   if (newFiles?.length) {
     await runChange(root, [...withoutHooks, 'restore', '--worktree', `--source=${commit}^3`, ...listed], { input: newFiles.join('\0') })
   }
+  const hasConflicts = isInConflict && !(await keepSuccessors(root, commit).catch(() => false))
   await unmarkStash(checkout, commit)
   if (hasConflicts) {
     throw new HttpFailure(409, stashConflict, { code: 'stash-conflict' })

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CreatedWorktree, GitBranches, ProjectRepository, WorktreeBootstrap } from '../../../src/contract/git'
@@ -194,6 +194,19 @@ test('a project that was never committed has a folder of its own in a new worktr
     const listed = projects[0]!.repository!.worktrees.find(({ path }) => path === made.path)
     expect([made.folder, listed?.folder, existsSync(made.folder!)]).toEqual([join(made.path, place), join(made.path, place), true])
   }
+
+  // A branch may have something else in that place.
+  git('checkout', '--quiet', '-b', 'strange')
+  rmSync(join(room.project, 'first'), { recursive: true })
+  symlinkSync('/', join(room.project, 'first'))
+  git('add', 'first')
+  git('commit', '--message=Link')
+  git('checkout', '--quiet', 'main')
+  room.put({ 'project/first/c.ts': '' })
+  const request = { mode: 'new', branchName: 'on-strange', startRef: 'strange' }
+  const directory = join(room.project, 'first')
+  const { path, folder } = (await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory }, request)).body
+  expect(folder).toBe(path)
 })
 
 test('a worktree that goes unasked stays while a session works in it', async () => {

@@ -19,7 +19,8 @@ export async function makeProjectFolder(worktree: string, root: string, project:
   const pathInRoot = relative(root, project)
   for (let place = pathInRoot; place && place !== '.'; place = dirname(place)) {
     // A project that was never committed lies nowhere else in this branch: it begins with an empty folder.
-    const isHere = (await isCommitted(worktree, place)) || (place === pathInRoot && !(await isCommitted(root, place)))
+    const isHere =
+      (await isCommitted(worktree, place)) || (place === pathInRoot && !(await isCommitted(root, place)) && (await isFree(worktree, place)))
     if (!isHere) continue
     await mkdir(join(worktree, place), { recursive: true })
     return join(worktree, place)
@@ -27,7 +28,18 @@ export async function makeProjectFolder(worktree: string, root: string, project:
   return worktree
 }
 
-async function isCommitted(checkout: string, folder: string): Promise<boolean> {
-  const { isFine, output } = await tryAskGit(checkout, ['cat-file', '-t', `HEAD:${folder.replaceAll('\\', '/')}`])
-  return isFine && output.trim() === 'tree'
+const isCommitted = async (checkout: string, folder: string) => (await readKind(checkout, folder)) === 'tree'
+
+/** A file or link of the branch would take the place of the folder, and a link may lead anywhere. */
+async function isFree(checkout: string, folder: string): Promise<boolean> {
+  for (let place = folder; place && place !== '.'; place = dirname(place)) {
+    if (!['', 'tree'].includes(await readKind(checkout, place))) return false
+  }
+  return true
+}
+
+/** Empty where the last commit has nothing. */
+async function readKind(checkout: string, path: string): Promise<string> {
+  const { isFine, output } = await tryAskGit(checkout, ['cat-file', '-t', `HEAD:${path.replaceAll('\\', '/')}`])
+  return isFine ? output.trim() : ''
 }

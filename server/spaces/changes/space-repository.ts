@@ -131,14 +131,11 @@ export class SpaceRepository {
    * in the space, the project keeps it.
    */
   async withoutDiscards(start: string, tree: string): Promise<string> {
-    const [uncommitted, changes, moves] = await Promise.all([
-      this.compare('HEAD', start),
-      this.compare(start, tree),
-      this.#findMoves(start, tree),
-    ])
+    const [uncommitted, changes] = await Promise.all([this.compare('HEAD', start), this.compare(start, tree)])
     const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
     const isAsCommitted = ({ path, to }: ChangedPath) => committed.get(path)?.id === to.id && committed.get(path)?.mode === to.mode
     const thrownAway = new Set(changes.filter(isAsCommitted).map(({ path }) => path))
+    const moves = thrownAway.size > 0 ? await this.#findMoves(start, tree) : []
     for (const { from, to } of moves) if (!thrownAway.has(to)) thrownAway.delete(from)
     const wanted = changes.filter(({ path }) => !thrownAway.has(path))
     if (wanted.length === changes.length) return tree
@@ -150,7 +147,8 @@ export class SpaceRepository {
 
   /** Files that are elsewhere now. Whoever moves one often changes a few lines of it, such as what it imports. */
   async #findMoves(start: string, tree: string): Promise<{ from: string; to: string }[]> {
-    const options = ['-r', '-z', '--find-renames=75%', '--diff-filter=R', '--name-status']
+    // Among more files than that git compares none: the user's own then stay.
+    const options = ['-r', '-z', '--find-renames=75%', '-l200', '--diff-filter=R', '--name-status']
     const output = await runGit(this.folder, ['diff-tree', ...options, start, tree])
     return [...output.matchAll(/R\d+\0([^\0]+)\0([^\0]+)\0/g)].map(([, from = '', to = '']) => ({ from, to }))
   }

@@ -66,7 +66,7 @@ async function readAnswersOfOthers(directory: string, answers: readonly Assistan
       .toSorted(compareByActivity)
       .slice(0, mostSessions)
       .map(async ({ id, time: { created } }) => {
-        const items = await readMessagesSince(id, from, directory).catch(() => [])
+        const items = await readMessagesSince(id, from, directory)
         // A fork begins with copies of messages that are older than itself.
         return items.filter(({ info: { time } }) => time.created >= created && time.created <= to && (time.completed ?? Infinity) >= from)
       }),
@@ -74,15 +74,17 @@ async function readAnswersOfOthers(directory: string, answers: readonly Assistan
   return found.flat()
 }
 
-/** Others may have gone on for long since then. */
+/** Others may have gone on for long since then. What could be read is better than nothing. */
 async function readMessagesSince(sessionId: string, time: number, directory: string): Promise<MessageWithParts[]> {
   const messages: MessageWithParts[] = []
   let cursor: string | undefined
   for (let page = 0; page < mostPages; page++) {
     const options = { limit: messagesPerPage, cursor, partShells: true }
-    const { items, cursor: around } = await opencodeClient.getSessionMessages(sessionId, options, directory)
+    const answer = await opencodeClient.getSessionMessages(sessionId, options, directory).catch(() => null)
+    if (!answer) break
+    const { items } = answer
     messages.unshift(...items)
-    cursor = around.next
+    cursor = answer.cursor.next
     if (!cursor || !items[0] || items[0].info.time.created < time) break
   }
   return messages

@@ -1,4 +1,5 @@
 import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
+import { isAbsolutePath } from '../../../lib/paths'
 import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
@@ -180,7 +181,9 @@ export function pasteCopiedWords(event: Event, text: string, { identity, editor 
   const { key, files, mentions } = copied
   const chosen = findChosenFiles(text, mentions, identityOfDraftKey(key).directory, identity.directory)
   const words = chosen.reduceRight(renameFile, text)
-  const names = chosen.map(({ name }) => name)
+  // In another checkout of the project the names stay, but may be links to anywhere there: then they are only guesses.
+  const isSameFile = words !== text || identityOfDraftKey(key).directory === identity.directory
+  const names = chosen.flatMap(({ name }) => (isSameFile || isAbsolutePath(name) ? name : []))
   if (names.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...names]) })
   const cited = files.filter((file) => isCited(text, file))
   const held = filesKnownTo(identity)
