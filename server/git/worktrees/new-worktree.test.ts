@@ -206,7 +206,10 @@ test('a project that was never committed has a folder of its own in a new worktr
   const request = { mode: 'new', branchName: 'on-strange', startRef: 'strange' }
   const directory = join(room.project, 'first')
   const { path, folder } = (await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory }, request)).body
-  expect(folder).toBe(path)
+  const ask = { directories: [directory] }
+  const { projects } = (await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, ask)).body
+  const listed = projects[0]!.repository!.worktrees.find((worktree) => worktree.path === path)
+  expect([folder, listed?.folder]).toEqual([path, path])
 })
 
 test('a worktree that goes unasked stays while a session works in it', async () => {

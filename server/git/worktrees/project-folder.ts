@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { tryAskGit } from '../run/run-git'
@@ -9,7 +9,9 @@ import { tryAskGit } from '../run/run-git'
 export function findProjectFolder(worktree: string, pathInRoot: string): string {
   for (let place = pathInRoot; place && place !== '.'; place = dirname(place)) {
     const folder = join(worktree, place)
-    if (existsSync(folder)) return folder
+    // A branch may have a file there, or a link that leads anywhere.
+    const isOwn = existsSync(folder) && realpathSync(folder) === join(realpathSync(worktree), place)
+    if (isOwn && statSync(folder).isDirectory()) return folder
   }
   return worktree
 }
