@@ -67,7 +67,7 @@ export function ParallelBar({ composer: { target } }: { composer: Composer }) {
       <div className="flex flex-wrap items-center gap-1.5">
         <ModelChips draft={draft} directory={directory} onChange={change} />
         {/* It says where the attempts work. Where that would not fit beside the models, it has a row of its own. */}
-        <span className="ms-auto flex min-w-0 flex-[1_1_8.5rem] items-center justify-end gap-0.5">
+        <span className="ms-auto flex min-w-0 flex-auto items-center justify-end gap-0.5">
           <Button
             variant="ghost"
             size="sm"
