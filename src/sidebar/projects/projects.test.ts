@@ -18,12 +18,12 @@ test.each([
 })
 
 test.each([
-  ['"C:\\work\\my app"', 'C:/work/my app'],
+  ['"C:\\code\\my app"', 'C:/code/my app'],
   ["~/code/'/srv/app' ", '/srv/app'],
   ['"~/code/app', '/home/ada/"~/code/app'],
   ['~/it’s "new"', '/home/ada/it’s "new"'],
   ['file:///srv/my%20app', '/srv/my app'],
-  ['~/file:///C:/work/app', 'C:/work/app'],
+  ['~/file:///C:/code/app', 'C:/code/app'],
   ['file://', '/home/ada/file:'],
 ])('%s, as it was copied, is the folder %s', (text, path) => {
   expect(joinTypedPath(readTypedPath(unwrapPath(text), '/home/ada'))).toBe(path)
