@@ -120,7 +120,7 @@ test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) =
 test.each([[['staged.txt']], [['staged.txt', 'both.txt']]])(
   'changes that a merged branch began with come back as what became of them there, with %j staged',
   async (staged) => {
-    const mine = { 'both.txt': 'early\nTODO\n', 'new.txt': 'TODO\n' }
+    const mine = { 'both.txt': 'early\nhalf\n', 'new.txt': 'half\n' }
     git('switch', '--create=begun')
     commit('What was not committed', mine)
     commit('Done', { 'both.txt': 'early\ndone\n', 'new.txt': 'done\n' })
