@@ -3,6 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, openBusyChat, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { openDevtools } from './engine'
+import { readKeptDrafts } from './kept-drafts'
 import { openSettings, panelOf, settingsOf, togglePanel } from './panels-and-settings'
 import { expect, openWindow, test } from './workspace'
 
@@ -106,26 +107,11 @@ test('a crash of the browser takes nothing that was typed, and brings back nothi
   await third.expectEmpty()
 })
 
-/** The copy that a crash would leave of a message on its way. */
-function readCopyOfUnsent(): Promise<string> {
-  return new Promise((resolve) => {
-    const opening = indexedDB.open('morvalen-drafts')
-    opening.addEventListener('success', () => {
-      const reading = opening.result.transaction('records').objectStore('records').getAll()
-      reading.addEventListener('success', () => {
-        opening.result.close()
-        const copies = reading.result as { id: string; text?: string }[]
-        resolve(copies.find(({ id }) => id.startsWith('morvalen.unsent.'))?.text ?? '')
-      })
-    })
-  })
-}
-
 test('a crash just after a message has left sends it no second time', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page, await agent.createSession())
   let copy = ''
   await page.route(promptCall, async (route) => {
-    copy = await page.evaluate(readCopyOfUnsent)
+    copy = (await readKeptDrafts(page)).find(({ id }) => id.startsWith('morvalen.unsent.'))?.text ?? ''
     await route.continue()
   })
   await chat.send('Once')

@@ -63,7 +63,8 @@ test('where words run from right to left, folders open towards the left, and a p
 })
 
 test('files are made, renamed and deleted with the keyboard, and never replace another', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/409 \(Conflict\)/)
+  // The editor looks at its file now and then, and the file may be deleted before that arrives.
+  expectedErrors.push(/409 \(Conflict\)/, /404 \(Not Found\) .*\/fs\/(read|stat)\?path=[^&]*(notes|one)\.md&/)
   const { project } = workspace
   await openTree(page)
   await page.getByRole('button', { name: 'New file' }).press('Enter')

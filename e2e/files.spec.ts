@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
 import { compose } from './input-method'
+import { readKeptDrafts } from './kept-drafts'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
 import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
@@ -25,6 +26,11 @@ async function typeAtStart(page: Page, name: string, text: string): Promise<void
   await editorOf(page, name).click()
   await page.keyboard.press('ControlOrMeta+Home')
   await page.keyboard.type(text)
+}
+
+/** Nobody opens another window as soon after the last key as a test does. */
+async function untilKept(page: Page, text: string): Promise<void> {
+  await expect.poll(async () => (await readKeptDrafts(page)).map((draft) => draft.text?.trimEnd())).toContain(text)
 }
 
 /** The next notice gets a press on each of its buttons at once: somebody has aimed at the text that stood there. */
@@ -452,27 +458,37 @@ test('two windows keep their different unsaved texts of one file, over a reload 
   expect(await readFile(file, 'utf8')).toBe('one base\n')
 })
 
-test('unsaved text that a second window has found and left alone ends there with the save in the first', async ({
-  page,
-  context,
-  workspace,
-}) => {
-  await workspace.saveSettings({ autoSaveEnabled: false })
-  const file = join(workspace.project, 'boats.ts')
-  await writeFile(file, 'base\n')
-  const session = await openFiles(page, workspace)
-  await row(page, 'boats.ts').dblclick()
-  await typeAtStart(page, 'boats.ts', 'one ')
-  const other = await context.newPage()
-  await expect(async () => {
+for (const found of ['has found and left alone', 'finds while it is saved'])
+  test(`unsaved text that a second window ${found} ends there with the save in the first`, async ({ page, context, workspace }) => {
+    await workspace.saveSettings({ autoSaveEnabled: false })
+    await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
+    const session = await openFiles(page, workspace)
+    await row(page, 'boats.ts').dblclick()
+    await typeAtStart(page, 'boats.ts', 'one ')
+    await untilKept(page, 'one base')
+    const other = await context.newPage()
+    const isOpening = found === 'finds while it is saved'
+    if (isOpening) await other.addInitScript(holdBackDrafts)
     await openWindow(other, session)
-    await expect(editorOf(other, 'boats.ts')).toHaveText('one base', { timeout: 15_000 })
-  }).toPass()
-  await typeAtStart(page, 'boats.ts', 'two ')
-  await page.keyboard.press('ControlOrMeta+s')
-  await expect(editorOf(other, 'boats.ts')).toHaveText('two one base')
-  await expect(other.getByRole('button', { name: 'Keep mine' })).toBeHidden()
-})
+    if (!isOpening) await expect(editorOf(other, 'boats.ts')).toHaveText('one base')
+    await typeAtStart(page, 'boats.ts', 'two ')
+    await page.keyboard.press('ControlOrMeta+s')
+    if (isOpening) {
+      await expect.poll(() => readKeptDrafts(page)).toEqual([])
+      await other.evaluate(() => window.dispatchEvent(new Event('drafts-arrive')))
+    }
+    await expect(editorOf(other, 'boats.ts')).toHaveText('two one base')
+    await expect(other.getByRole('button', { name: 'Keep mine' })).toBeHidden()
+  })
+
+/** What a window reads from the browser's storage reaches it late, as on a busy machine. */
+function holdBackDrafts(): void {
+  const listen = IDBTransaction.prototype.addEventListener
+  IDBTransaction.prototype.addEventListener = function (this: IDBTransaction, type: string, listener: EventListener) {
+    const isRead = type === 'complete' && this.mode === 'readonly'
+    listen.call(this, type, isRead ? () => window.addEventListener('drafts-arrive', listener, { once: true }) : listener)
+  }
+}
 
 test('unsaved text goes from one closed window to the next, and ends with its save', async ({ page, context, workspace }) => {
   await workspace.saveSettings({ autoSaveEnabled: false })
@@ -487,11 +503,10 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
   ] as const) {
     await typeAtStart(window, 'boats.ts', typed)
     if (typed === 'three ') await window.keyboard.press('ControlOrMeta+s')
+    else await untilKept(window, kept)
     const next = await context.newPage()
-    await expect(async () => {
-      await openWindow(next, session)
-      await expect(editorOf(next, 'boats.ts')).toHaveText(kept, { timeout: 15_000 })
-    }).toPass()
+    await openWindow(next, session)
+    await expect(editorOf(next, 'boats.ts')).toHaveText(kept)
     await window.close()
     window = next
   }

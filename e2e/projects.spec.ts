@@ -180,6 +180,11 @@ test('a clone explains what is wrong, outlives a reload, stops, and ends as a pr
   await expect(dialog.getByRole('alert')).toContainText('without a password or token')
   await clone('https://code.example/harbor')
   await expect(dialog.getByRole('alert')).toContainText('exists and is not empty')
+  // Also on a phone, where the keyboard takes half of the screen.
+  await page.setViewportSize({ width: 390, height: 480 })
+  for (const part of [dialog.getByRole('alert'), dialog.getByRole('button', { name: 'Clone and add' })])
+    await expect(part).toBeInViewport({ ratio: 1 })
+  await page.setViewportSize({ width: 1440, height: 900 })
   await dialog.getByLabel('Address of the repository').press('Backspace')
   await expect(dialog.getByRole('alert')).toBeHidden()
 

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
 import type {
@@ -330,6 +330,43 @@ test('commits move to another branch all together, on top of what came there whi
   expect(git('log', '--format=%s', '-4').split('\n')).toEqual(['Other file', 'Topic', 'Meanwhile', 'Mine'])
   expect([text('a.txt'), text('b.txt'), git('status', '--porcelain')]).toEqual(['one\nBOTH\nthree\n', 'b\n', ''])
   expect(existsSync(place)).toBe(false)
+})
+
+test('what a settled conflict has brought to a branch is offered again only once that has lost it', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  git('branch', '--move', 'topic', 'docs/v1.2')
+  let sourceBranch = 'docs/v1.2'
+  const list = async () => (await get<Integration>('integration', { sourceBranch, targetBranch: 'main' })).commits
+  const listSubjects = async () => (await list()).map(({ subject }) => subject)
+  const begin = async () => {
+    const commits = (await list()).map(({ hash }) => hash)
+    return (await post<IntegrationResult>('integration', { sourceBranch, targetBranch: 'main', commits })).body.waiting!.directory
+  }
+  const goOn = async (directory: string) => (await post<IntegrationResult>('integration/continue', { directory })).body
+
+  const first = await begin()
+  room.git(first, 'cherry-pick', '--skip')
+  expect(await goOn(first)).toEqual({ moved: 1 })
+  expect(await listSubjects()).toEqual(['Topic'])
+
+  const second = await begin()
+  put({ 'a.txt': 'one\nBOTH\nthree\n' }, relative(room.disk, second))
+  room.git(second, 'add', 'a.txt')
+  expect(await goOn(second)).toEqual({ moved: 1 })
+  expect(await listSubjects()).toEqual([])
+  git('branch', '--move', sourceBranch, 'topic')
+  sourceBranch = 'topic'
+  git('switch', '--quiet', 'topic')
+  commit('Next', { 'd.txt': 'd\n' })
+  git('switch', '--quiet', 'main')
+  expect(await listSubjects()).toEqual(['Next'])
+
+  const settled = git('rev-parse', 'HEAD')
+  git('reset', '--quiet', '--hard', 'HEAD~1')
+  expect(await listSubjects()).toEqual(['Topic', 'Next'])
+  commit('Meanwhile', { 'c.txt': 'c\n' })
+  git('cherry-pick', settled)
+  expect(await listSubjects()).toEqual(['Next'])
 })
 
 test('commits that wait on their way are told where they came from, and go with that worktree', async () => {

@@ -12,11 +12,11 @@ import { findUnfinishedWork, readStatus } from '../changes/status'
 import { type Checkout, findCheckout } from '../checkout'
 import { changeRepository, findCommit, listWorktrees } from '../repository'
 import { changeCheckout, gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
-import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
 import { joinNames, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 import { findUnmergedFiles, incomingMerge, requireCommitter } from './merging'
+import { listMissing, noteSettled } from './missing-commits'
 
 // Commits of one branch are picked onto another one in a checkout made for that. The target moves only when all went through, so
 // nobody who works on it sees half of them.
@@ -61,19 +61,6 @@ export async function readIntegration(
 async function findCheckoutOf(root: string, branch: string): Promise<Checkout | undefined> {
   const place = (await listWorktrees(root)).find((worktree) => worktree.branch === branch && !worktree.isMissing)
   return (place && (await findCheckout(place.path))) ?? undefined
-}
-
-async function listMissing(root: string, source: string, target: string, signal?: AbortSignal): Promise<Integration['commits']> {
-  const [from, to] = await Promise.all([requireCommit(root, `refs/heads/${target}`), requireCommit(root, `refs/heads/${source}`)])
-  // Git compares the files of all these commits.
-  await refuseEndless(root, from, to)
-  await refuseEndlessHistory(root, `${from}...${to}`)
-  const options = ['-z', '--reverse', '--topo-order', '--cherry-pick', '--right-only', '--no-merges', '--format=%H %s']
-  const output = await askGit(root, ['log', ...options, `${from}...${to}`], { signal })
-  return output
-    .split('\0')
-    .filter(Boolean)
-    .map((line) => ({ hash: line.slice(0, line.indexOf(' ')), subject: line.slice(line.indexOf(' ') + 1) }))
 }
 
 function findPick({ sharedData }: Checkout, sourceBranch: string): Pick | undefined {
@@ -209,6 +196,8 @@ async function pickCommits(checkout: Checkout, pick: Pick): Promise<IntegrationR
       await moveBranch(checkout, pick.data, tip)
       const moved = Number(await askGit(checkout.root, ['rev-list', '--count', `${base}..${tip}`]))
       await changeRepository(checkout, () => remove(checkout, pick))
+      // Without the note they are only offered again.
+      await noteSettled(checkout.root, { ...pick.data, tip }).catch(() => {})
       return { moved }
     }
     // Others have committed there meanwhile: these commits go on top of theirs.

@@ -98,7 +98,9 @@ export const storedFileDrafts = loadStoredDrafts()
 
 // What was saved in one window is no unsaved text in another that has the same, or has only shown what it found.
 const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-file-drafts')
-otherWindows?.addEventListener('message', ({ data: { id, key, changedAt } }: MessageEvent<DropNotice>) => {
+otherWindows?.addEventListener('message', async ({ data: { id, key, changedAt } }: MessageEvent<DropNotice>) => {
+  // This window may just be opening, and have found the draft before it went.
+  await storedFileDrafts
   const { drafts } = useFileDraftsStore.getState()
   const own = drafts.get(key)
   if (!own) return

@@ -22,7 +22,7 @@ export function CloneNotice({ state }: { state: CloneState }) {
       <div role="alert" className="rounded-lg border border-error-border bg-error-background px-3 py-2">
         <p className="font-medium">{state.sentence}</p>
         {state.detail && (
-          <p dir="auto" className="mt-1 font-mono text-meta wrap-anywhere whitespace-pre-wrap">
+          <p dir="auto" className="mt-1 max-h-24 overflow-y-auto font-mono text-meta wrap-anywhere whitespace-pre-wrap">
             {state.detail}
           </p>
         )}

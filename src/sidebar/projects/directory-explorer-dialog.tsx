@@ -205,32 +205,35 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
             )}
           </FolderBrowser>
           {identityPicker}
-          {isClone && <CloneNotice state={clone.state} />}
-          {isNew && !isClone && (
-            <div role="status" className="flex items-center gap-2 text-muted-foreground">
-              <span className="min-w-0 truncate">
-                {t('directoryExplorerDialog.browse.notThere', { path: formatPathForDisplay(target, home) })}
-              </span>
-              <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void finish(addFolder(target, { create: true }))}>
-                {t('directoryExplorerDialog.actions.create')}
+          {/* On a small screen the rest goes by behind it. */}
+          <div className="sticky -bottom-5 -m-5 -mt-4 flex flex-col gap-4 bg-elevated p-5 pt-4">
+            {isClone && <CloneNotice state={clone.state} />}
+            {isNew && !isClone && (
+              <div role="status" className="flex items-center gap-2 text-muted-foreground">
+                <span className="min-w-0 truncate">
+                  {t('directoryExplorerDialog.browse.notThere', { path: formatPathForDisplay(target, home) })}
+                </span>
+                <Button variant="outline" size="sm" disabled={isBusy} onClick={() => void finish(addFolder(target, { create: true }))}>
+                  {t('directoryExplorerDialog.actions.create')}
+                </Button>
+              </div>
+            )}
+            <DialogFooter className="sm:items-center">
+              <p className="min-w-0 grow truncate text-meta text-muted-foreground max-sm:order-last">
+                {isClone ? (
+                  hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
+                ) : (
+                  <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>
+                )}
+              </p>
+              <Button variant="outline" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
+                {t(isCloning ? 'directoryExplorerDialog.actions.cancelClone' : 'directoryExplorerDialog.actions.cancel')}
               </Button>
-            </div>
-          )}
-          <DialogFooter className="sm:items-center">
-            <p className="min-w-0 grow truncate text-meta text-muted-foreground max-sm:order-last">
-              {isClone ? (
-                hasCloneName && t('directoryExplorerDialog.clone.target', { path: formatPathForDisplay(target, home) })
-              ) : (
-                <span className="pointer-coarse:hidden">{t('directoryExplorerDialog.browse.keys')}</span>
-              )}
-            </p>
-            <Button variant="outline" onClick={() => (isCloning ? clone.cancel() : setOpen(false))}>
-              {t(isCloning ? 'directoryExplorerDialog.actions.cancelClone' : 'directoryExplorerDialog.actions.cancel')}
-            </Button>
-            <Button type="submit" aria-disabled={!canConfirm} className="sm:max-w-56">
-              <span className="truncate">{confirmLabel}</span>
-            </Button>
-          </DialogFooter>
+              <Button type="submit" aria-disabled={!canConfirm} className="sm:max-w-56">
+                <span className="truncate">{confirmLabel}</span>
+              </Button>
+            </DialogFooter>
+          </div>
         </form>
       </DialogContent>
     </Dialog>
