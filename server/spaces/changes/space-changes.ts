@@ -48,7 +48,6 @@ export class SpaceChanges {
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
     const { otherWork } = found
-    if (commit === base.commit) return { ...base, nested, otherWork }
     const repository = this.keeper.book.repositoryOf(id)
     const tree = await repository.takeIn(commit, await readSpacePack(place, commit, start), start)
     return {
