@@ -61,7 +61,7 @@ type ChangesProps = SurfacePlace & {
 
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
-  const { isGitRepo, branch, status, statusError, changedLines } = useRepository(repository, visible && hasRepository)
+  const { isGitRepo, branch, status, statusError, changedLines, isUpToDate } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
@@ -175,7 +175,9 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     } else {
       if (!status && statusError) return <UnreadableRepository directory={repository} failure={statusError} />
       if (comparison?.notice) return comparison.notice
-      if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
+      // Whoever comes back may have changed files elsewhere.
+      const isOutdated = files?.length === 0 && !comparison && visible && !isUpToDate
+      if (!files || isOutdated) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
       if (scope === 'branch' || scope === 'commit' || scope === 'pr') {
