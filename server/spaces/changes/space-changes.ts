@@ -43,11 +43,13 @@ export class SpaceChanges {
   /** The space's files as they are now, brought into the repository beside the project's. */
   async #read(id: string): Promise<State> {
     const place = await this.keeper.running.requirePlace(id)
-    const { start, base, inner } = this.keeper.book.require(id)
+    const { start, base, inner, undo } = this.keeper.book.require(id)
     if (!base) throw new SpaceError('space_not_running', 'This space is not ready yet.')
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
     const { otherWork } = found
+    // Later on the project’s state still has what was thrown away here.
+    if (commit === base.commit && !undo) return { ...base, nested, otherWork }
     const repository = this.keeper.book.repositoryOf(id)
     const tree = await repository.takeIn(commit, await readSpacePack(place, commit, start), start)
     return {
