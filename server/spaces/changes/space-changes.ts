@@ -70,7 +70,7 @@ export class SpaceChanges {
     const { start, base, undo, writing } = this.keeper.book.require(id)
     const repository = this.keeper.book.repositoryOf(id)
     const all = await repository.compare(start, state.tree)
-    const sinceLast = await repository.compare(base!.tree, await repository.withoutDiscards(start, state.tree))
+    const sinceLast = await repository.compare(base!.tree, await repository.withoutDiscards(start, { last: base!.tree, next: state.tree }))
     const project = await this.#projectOf(id)
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
     const refused = await findRefused(
@@ -129,7 +129,7 @@ export class SpaceChanges {
     return changeCheckout(project, async () => {
       const { base, start } = this.keeper.book.require(id)
       const repository = this.keeper.book.repositoryOf(id)
-      const tree = await repository.withoutDiscards(start, to.tree)
+      const tree = await repository.withoutDiscards(start, { last: base!.tree, next: to.tree })
       if (base!.tree === tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree } }
