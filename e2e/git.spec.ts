@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { chatOf } from './composer'
-import { openSettings, togglePanel } from './panels-and-settings'
+import { openSettings, panelOf, togglePanel } from './panels-and-settings'
 import { connectAgent } from './prompt'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -511,25 +511,31 @@ test('whoever stages one file after the other in a long list finds the next one 
   }
 })
 
-test('a panel that is opened again calls nothing committed before git has said so', async ({ page, workspace }) => {
-  await openGit(page, workspace)
-  const isClean = page.getByText('Everything is committed.')
-  await expect(isClean).toBeVisible()
-  await togglePanel(page, 'Git')
-  await expect(isClean).toBeHidden()
-  await writeFile(join(workspace.project, 'a.txt'), 'From an editor\n')
+for (const [name, words, others] of [
+  ['Git', 'Everything is committed.', 'All branches'],
+  ['Changes', 'No changes left', 'Loading changes…'],
+] as const) {
+  test(`the panel "${name}" calls nothing committed when it is opened again before git has said so`, async ({ page, workspace }) => {
+    await openWindow(page, await workspace.agent.createSession())
+    await togglePanel(page, name)
+    const isClean = page.getByText(words)
+    await expect(isClean).toBeVisible()
+    await togglePanel(page, name)
+    await expect(isClean).toBeHidden()
+    await writeFile(join(workspace.project, 'a.txt'), 'From an editor\n')
 
-  let answer = () => {}
-  const mayAnswer = new Promise<void>((resolve) => (answer = resolve))
-  await page.route(/\/api\/git\/status/, (route) => mayAnswer.then(() => route.continue()))
-  const isAsked = page.waitForRequest(/\/api\/git\/status/)
-  await togglePanel(page, 'Git')
-  await isAsked
-  await expect(page.getByRole('heading', { name: 'All branches' })).toBeVisible()
-  await expect(isClean).toBeHidden()
-  answer()
-  await expect(box(page, 'Stage a.txt')).toBeVisible()
-})
+    let answer = () => {}
+    const mayAnswer = new Promise<void>((resolve) => (answer = resolve))
+    await page.route(/\/api\/git\/status/, (route) => mayAnswer.then(() => route.continue()))
+    const isAsked = page.waitForRequest(/\/api\/git\/status/)
+    await togglePanel(page, name)
+    await isAsked
+    await expect(panelOf(page).getByText(others)).toBeVisible()
+    await expect(isClean).toBeHidden()
+    answer()
+    await expect(panelOf(page).getByText('a.txt').first()).toBeVisible()
+  })
+}
 
 test('what git refuses is taken back with its own words, and nothing typed is lost', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/api\/git\/(stage|commit)/)

@@ -261,7 +261,10 @@ test('what somebody has opened stays open while the file and the width change', 
   }
 })
 
-test('the file that somebody reads stays in sight when the panel becomes wide, and small again', async ({ page, workspace }) => {
+test('the line that somebody reads stays in sight when the panel becomes wide, over a reload, and when it is small again', async ({
+  page,
+  workspace,
+}) => {
   await page.setViewportSize({ width: 1_600, height: 800 })
   for (const name of ['a.txt', 'b.txt', 'c.txt']) await writeFile(join(workspace.project, name), numbered(60))
   await openChanges(page, workspace)
@@ -269,16 +272,24 @@ test('the file that somebody reads stays in sight when the panel becomes wide, a
   await expect(fileOf(page, 'c.txt').getByRole('button', { name: 'c.txt' })).toBeVisible()
   await fileOf(page, 'a.txt').getByRole('button', { name: 'a.txt' }).press('ArrowDown')
   await expect(read.getByRole('button', { name: 'b.txt' })).toBeFocused()
-  await read.getByText('line 30', { exact: true }).scrollIntoViewIfNeeded()
+  const line = read.getByText('line 30', { exact: true })
+  await line.scrollIntoViewIfNeeded()
   await panelOf(page)
     .locator('.overlay-scrollbar-target')
     .last()
-    .evaluate((element) => element.scrollBy({ top: 500 }))
-  await page.getByRole('button', { name: 'Expand panel' }).click()
-  await expect(panelOf(page).getByRole('list', { name: 'Changed files' })).toBeVisible()
-  await expect(read).toBeVisible()
-  await page.getByRole('button', { name: 'Restore panel' }).click()
-  await expect(read.getByText('line 1', { exact: true })).toBeInViewport()
+    .evaluate((element) => element.scrollBy({ top: 200 }))
+  const { y } = (await line.boundingBox())!
+  const files = panelOf(page).getByRole('list', { name: 'Changed files' })
+  const changes = [
+    () => page.getByRole('button', { name: 'Expand panel' }).click(),
+    () => page.reload(),
+    () => page.getByRole('button', { name: 'Restore panel' }).click(),
+  ]
+  for (const [index, change] of changes.entries()) {
+    await change()
+    await expect(files).toBeVisible({ visible: index < 2 })
+    await expect.poll(async () => Math.abs(((await line.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+  }
 })
 
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {

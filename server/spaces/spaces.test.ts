@@ -266,6 +266,9 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect(await ofSpace('POST', '/apply', as)).toMatchObject({ applied: { status: 'applied' } })
     expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n?? morvalen-demo/\n?? ready\n', 'one\ntwo\nthree\n'])
     expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0 })
+    // A branch holds the files as they are in the space.
+    await ofSpace('POST', '/apply', { as: 'branch', branch: 'as/there', removeAfterwards: false })
+    expect(git('show', 'as/there:a.txt')).toBe('one\ntwo\n')
     await ofSpace('DELETE', '/apply')
 
     await inSpace(

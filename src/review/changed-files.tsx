@@ -188,15 +188,19 @@ function AllFiles({ list, files, reading, sought, place, controls }: Arrangement
   )
 }
 
-/** Before the files: when the list goes, their lines are still there. */
-function KeepPlace({ list }: { list: string }) {
+/** Before the files: when the list goes, their lines are still there. `only`: the one file that is shown. */
+function KeepPlace({ list, only }: { list: string; only?: string }) {
   const { element, steadyScroll } = useDiffScroller()
   useLayoutEffect(() => {
     const findPlace = () => {
       const area = element.current
-      if (!area || area.clientHeight === 0) return undefined
+      const { place } = getReading(list)
+      // Where another file was chosen, that one counts.
+      if (!area || area.clientHeight === 0 || (only && place?.path !== only)) return undefined
+      const read = findReadLine(area, steadyScroll, place)
       // One file comes in the place of all.
-      return area.clientWidth >= leastForTree ? findReadFile(area) : findReadLine(area, steadyScroll, getReading(list).place)
+      const file = only || area.clientWidth >= leastForTree ? findReadFile(area) : read
+      return file?.path === read?.path ? read : file
     }
     const stopFollowing = followPlace(list, findPlace)
     return () => {
@@ -204,7 +208,7 @@ function KeepPlace({ list }: { list: string }) {
       const place = findPlace()
       if (place !== undefined) changeReading(list, { place })
     }
-  }, [list, element, steadyScroll])
+  }, [list, only, element, steadyScroll])
   return null
 }
 
@@ -295,6 +299,7 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
         <ChangedFilesTree files={files} directory={place.directory} selectedPath={file.path} onSelect={choose} />
       </TreeColumn>
       <DiffScrollerProvider key={file.path} element={scroller}>
+        <KeepPlace list={list} only={file.path} />
         <ScrollArea scroller={scroller}>
           <FileSection file={file} isOpen isSought={sought?.line?.path === file.path} {...place} />
           {next && (
@@ -308,6 +313,7 @@ function OneFile({ list, files, reading, sought, place }: ArrangementProps) {
             </div>
           )}
         </ScrollArea>
+        {reading.place?.line && <ScrollToFile place={reading.place} isSought={false} />}
         <ShowSoughtLine sought={sought} />
       </DiffScrollerProvider>
     </div>

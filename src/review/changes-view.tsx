@@ -5,7 +5,6 @@ import { UnreadableRepository } from '../git/view/unreadable-repository'
 import { useRepository } from '../git/view/use-repository'
 import { useI18n } from '../i18n/i18n-provider'
 import { FolderElsewhere } from '../kit/panels/folder-elsewhere'
-import { useKeptState } from '../kit/use-kept-state'
 import { getRuntimeKey } from '../runtime/endpoint'
 import { askForFocus } from '../shell/awaited-focus'
 import type { SurfacePlace } from '../shell/context-panel/context-surface-views'
@@ -21,17 +20,17 @@ import { ChangesOfPull } from './comments/changes-of-pull'
 import { CommentsElsewhere } from './comments/comments-elsewhere'
 import { useCommentsFollowRenames } from './comments/follow-renames'
 import { WaitingComments } from './comments/waiting-comments'
-import { endPullWait, useIsPullAwaited } from './comparisons/compared-pull-store'
 import { useComparison } from './comparisons/use-comparison'
 import { usePullComparison } from './comparisons/use-pull-comparison'
 import { useDiffTexts } from './diff/diff-texts'
 import { getDiffWorkers } from './diff/diff-workers'
 import { listRepositoryFiles, type ReviewFile } from './files/review-files'
-import { sessionOfTurn, useTurnFiles } from './files/use-turn-files'
+import { useTurnFiles } from './files/use-turn-files'
 import { readingListOf } from './reading-store'
-import { readReviewScope, type ReviewCounts, type ReviewScope } from './review-scopes'
+import type { ReviewCounts, ReviewScope } from './review-scopes'
 import { ReviewToolbar } from './review-toolbar'
 import { useReviewTarget } from './use-review-target'
+import { useShownScope } from './use-shown-scope'
 
 /** What has changed in a folder: in its files, in git's index, or by the agent's last turn. */
 export function ChangesView({ directory, tab, visible }: SurfacePlace) {
@@ -61,28 +60,12 @@ type ChangesProps = SurfacePlace & {
 
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
-  const { isGitRepo, branch, status, statusError, changedLines } = useRepository(repository, visible && hasRepository)
+  const { isGitRepo, branch, status, statusError, changedLines, isUpToDate } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
-  // Who comes for a file of the last turn sees that one, and what they have chosen here stays chosen. After the next turn that is back as
-  // soon as nobody looks: in sight it would take away what is being read, or the field of a comment. So it is with a pull request, which
-  // may be asked about meanwhile, until an agent has changed something or another chat is there.
-  const [visit, setVisit] = useKeptState<{ scope: 'turn' | 'pr'; during: string | null } | null>(`visit ${folder} ${repository}`, null)
-  const visitable = { turn: turn.id, pr: turn.work }
-  const [wasVisible, setWasVisible] = useState(false)
-  if (visible !== wasVisible) {
-    setWasVisible(visible)
-    if (visible && visit && visit.during !== visitable[visit.scope]) setVisit(null)
-  }
-  const isPullAwaited = useIsPullAwaited(folder) && visible
-  // Whoever comes for certain changes has the tab say which. Visits leave that open.
-  if (tab.diffScope) {
-    if (visit) setVisit(null)
-  } else if (isPullAwaited && (visit?.scope !== 'pr' || visit.during !== turn.work)) setVisit({ scope: 'pr', during: turn.work })
-  useEffect(() => void (isPullAwaited && endPullWait()), [isPullAwaited])
-  const isVisiting = visit?.scope === 'pr' || (visit !== null && sessionOfTurn(visit.during) === sessionOfTurn(turn.id))
-  const scope = !hasRepository ? 'turn' : isVisiting ? visit.scope : readReviewScope(tab.diffScope)
+  const [shownScope, showForNow] = useShownScope({ folder, repository, isVisible: visible, chosen: tab.diffScope, turn })
+  const scope = hasRepository ? shownScope : 'turn'
   const isCounted = useIsCounted(changedLines !== undefined, status?.files.length)
   const changes = useMemo(() => {
     if (!status || !place || !isCounted) return null
@@ -118,7 +101,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     ...(comparison && { [scope]: comparison.files?.length ?? null }),
   }
   const setScope = (next: ReviewScope) => {
-    setVisit(null)
+    showForNow(null)
     const { setPendingDiff, openContextPanelTab } = useUIStore.getState()
     // Over a slow line a file that was asked for before would take the choice back.
     setPendingDiff(null)
@@ -141,7 +124,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     lists: isRepositoryRead ? { ...changes, turn: turn.files } : {},
     isComplete: isRepositoryRead && turn.files !== null,
     isTurnOf: turn.areOf,
-    showScope: (next) => (next === 'turn' ? setVisit({ scope: next, during: turn.id }) : setScope(next)),
+    showScope: (next) => (next === 'turn' ? showForNow(next) : setScope(next)),
   })
 
   useDiffTexts()
@@ -175,7 +158,9 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
     } else {
       if (!status && statusError) return <UnreadableRepository directory={repository} failure={statusError} />
       if (comparison?.notice) return comparison.notice
-      if (!files) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
+      // Whoever comes back may have changed files elsewhere.
+      const isOutdated = files?.length === 0 && !comparison && visible && !isUpToDate
+      if (!files || isOutdated) return <Placeholder isBusy>{t('diffView.state.loadingRepositoryStatus')}</Placeholder>
     }
     if (files.length === 0) {
       if (scope === 'branch' || scope === 'commit' || scope === 'pr') {

@@ -259,6 +259,16 @@ test('a stash is known by its commit, whatever number it has by now, and comes b
   expect((await post('stashes/pop', { commit: second })).body).toMatchObject({ code: 'stash-over-changes', names: '"a.txt"' })
 })
 
+test('a stash that was staged comes back beside other staged files, which stay so', async () => {
+  put({ 'a.txt': 'mine\n' })
+  git('add', '.')
+  const { commit } = (await post<{ commit: string }>('stashes', {})).body
+  put({ 'other.txt': 'other\n' })
+  git('add', '.')
+  expect((await post('stashes/pop', { commit })).status).toBe(200)
+  expect([text('a.txt'), git('diff', '--cached', '--name-only')]).toEqual(['mine\n', 'other.txt'])
+})
+
 test('changes in the way of a merge come back after it, or when its conflicts are over', async () => {
   put({ 'b.txt': 'mine\n', 'new.txt': 'new\n' })
   const isWaiting = async () => Boolean((await get<GitStatus>('status')).waitingStash)

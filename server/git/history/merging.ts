@@ -93,7 +93,7 @@ async function begin(
   return isUnchanged ? { ...result, isUnchanged } : result
 }
 
-async function hasNothingStaged(root: string): Promise<boolean> {
+export async function hasNothingStaged(root: string): Promise<boolean> {
   return (await tryAskGit(root, ['diff-index', '--cached', '--quiet', 'HEAD', '--'])).isFine
 }
 

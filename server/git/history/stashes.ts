@@ -8,7 +8,7 @@ import { findCommit } from '../repository'
 import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
 import { findPlaces, joinNames, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
-import { findUnmergedFiles, requireNoUnfinishedWork, stashConflict } from './merging'
+import { findUnmergedFiles, hasNothingStaged, requireNoUnfinishedWork, stashConflict } from './merging'
 import { noteHindrance, unmarkStash } from './stash-marks'
 
 /** Git names "everything" by a pattern here. Taken for the name of a file, it would leave the new files where they are. */
@@ -93,8 +93,8 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   const newFiles = await findNewFiles(root, commit)
   const tracked = newFiles ? await withoutNewFiles(root, commit) : commit
   const tryApplying = (...options: string[]) => tryChange(root, ['stash', 'apply', ...options, tracked], { signal, variables })
-  // What was staged is staged again, where git can do that.
-  const first = await tryApplying('--index')
+  // What was staged is staged again, where git can do that. Beside other staged files it would unstage these, and refuse.
+  const first = (await hasNothingStaged(root)) ? await tryApplying('--index') : await tryApplying()
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)
   const result = isIndexInTheWay ? await tryApplying() : first
   const isInConflict = !result.isFine && (await findUnmergedFiles(root)).length > 0

@@ -43,12 +43,13 @@ export class SpaceChanges {
   /** The space's files as they are now, brought into the repository beside the project's. */
   async #read(id: string): Promise<State> {
     const place = await this.keeper.running.requirePlace(id)
-    const { start, base, inner } = this.keeper.book.require(id)
+    const { start, base, inner, undo } = this.keeper.book.require(id)
     if (!base) throw new SpaceError('space_not_running', 'This space is not ready yet.')
     const { commit, ...found } = await commitSpaceFiles(place)
     const nested = listOthers(found, inner)
     const { otherWork } = found
-    if (commit === base.commit) return { ...base, nested, otherWork }
+    // Later on the project’s state still has what was thrown away here.
+    if (commit === base.commit && !undo) return { ...base, nested, otherWork }
     const repository = this.keeper.book.repositoryOf(id)
     const tree = await repository.takeIn(commit, await readSpacePack(place, commit, start), start)
     return {
@@ -69,7 +70,7 @@ export class SpaceChanges {
     const { start, base, undo, writing } = this.keeper.book.require(id)
     const repository = this.keeper.book.repositoryOf(id)
     const all = await repository.compare(start, state.tree)
-    const sinceLast = await repository.compare(base!.tree, await repository.withoutDiscards(start, state.tree))
+    const sinceLast = await repository.compare(base!.tree, await repository.withoutDiscards(start, { last: base!.tree, next: state.tree }))
     const project = await this.#projectOf(id)
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
     const refused = await findRefused(
@@ -128,7 +129,7 @@ export class SpaceChanges {
     return changeCheckout(project, async () => {
       const { base, start } = this.keeper.book.require(id)
       const repository = this.keeper.book.repositoryOf(id)
-      const tree = await repository.withoutDiscards(start, to.tree)
+      const tree = await repository.withoutDiscards(start, { last: base!.tree, next: to.tree })
       if (base!.tree === tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree } }

@@ -39,17 +39,25 @@ test('the project keeps what its user had not committed and somebody threw away 
   remove('moved')
   put('folder/moved', `from there\n${lines}`)
   put('was-file/now', 'now')
-  git('add', '--all')
-  git('commit', '--quiet', '--message=Space')
-  runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
-
-  const kept = await repository.withoutDiscards(start, await repository.readTree('FETCH_HEAD'))
-  const changes = await repository.compare(start, kept)
-  expect(changes.map(({ status, path }) => `${status} ${path}`)).toEqual([
-    'D committed',
-    'A folder/moved',
-    'D moved',
-    'D was-file',
-    'A was-file/now',
-  ])
+  const bringOver = async (last: string) => {
+    git('add', '--all')
+    git('commit', '--quiet', '--message=Space')
+    runTestGit(repository.folder, 'fetch', '--quiet', root, 'main')
+    const next = await repository.readTree('FETCH_HEAD')
+    const kept = await repository.withoutDiscards(start, { last, next })
+    const changes = await repository.compare(start, kept)
+    return { kept, changes: changes.map(({ status, path }) => `${status} ${path}`) }
+  }
+  const first = await bringOver(start)
+  expect(first.changes).toEqual(['D committed', 'A folder/moved', 'D moved', 'D was-file', 'A was-file/now'])
+  // However often it is written anew, its former place stays empty.
+  let { kept } = first
+  for (const text of ['Written anew', 'Once more']) {
+    put('folder/moved', text)
+    const next = await bringOver(kept)
+    expect(next.changes).toEqual(first.changes)
+    kept = next.kept
+  }
+  remove('folder/moved')
+  expect((await bringOver(first.kept)).changes).toEqual(['D committed', 'D was-file', 'A was-file/now'])
 })

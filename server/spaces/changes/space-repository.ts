@@ -128,15 +128,25 @@ export class SpaceRepository {
 
   /**
    * This state as the project takes it. What its user had not committed when the space began is nowhere else: where it was thrown away
-   * in the space, the project keeps it.
+   * in the space, the project keeps it. `last`: what the project got before.
    */
-  async withoutDiscards(start: string, tree: string): Promise<string> {
-    const [uncommitted, changes] = await Promise.all([this.compare('HEAD', start), this.compare(start, tree)])
+  async withoutDiscards(start: string, { last, next: tree }: { last: string; next: string }): Promise<string> {
+    const [uncommitted, changes, since] = await Promise.all([
+      this.compare('HEAD', start),
+      this.compare(start, tree),
+      this.compare(last, tree),
+    ])
     const committed = new Map(uncommitted.map(({ path, from }) => [path, from]))
     const isAsCommitted = ({ path, to }: ChangedPath) => committed.get(path)?.id === to.id && committed.get(path)?.mode === to.mode
     const thrownAway = new Set(changes.filter(isAsCommitted).map(({ path }) => path))
-    const moves = thrownAway.size > 0 ? await this.#findMoves(start, tree) : []
-    for (const { from, to } of moves) if (!thrownAway.has(to)) thrownAway.delete(from)
+    if (thrownAway.size > 0) {
+      const [before, moves] = await Promise.all([this.#findMoves(start, last), this.#findMoves(start, tree)])
+      // The project no longer has what was moved before. That comes back only when it is thrown away in its new place.
+      const changed = new Map(since.map(({ path, status }) => [path, status]))
+      const isLost = (path: string) => before.some(({ from, to }) => from === path && changed.get(to) === 'D')
+      for (const path of thrownAway) if (!changed.has(path) && !isLost(path)) thrownAway.delete(path)
+      for (const { from, to } of moves) if (!thrownAway.has(to)) thrownAway.delete(from)
+    }
     const wanted = changes.filter(({ path }) => !thrownAway.has(path))
     if (wanted.length === changes.length) return tree
     return this.#replace(
