@@ -43,7 +43,7 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
 }
 
 /** The name with its folder: enough to tell one index.ts from another. A file outside of the message's folder has the whole path. */
-function shortPath(path: string): string {
+export function shortPath(path: string): string {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const place = isAbsolutePath(path)
     ? findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)
