@@ -11,7 +11,7 @@ export function titleOfRun(prompt: string): string {
   const line = prompt.split('\n').find((candidate) => candidate.trim()) ?? ''
   return line
     .replace(/^[#>*\-\s]+/, '')
-    .replace(/(?<=@)(?:[a-z]:)?\/[^\s@]*\/(?=\S)/gi, '')
+    .replace(/(?<=@)(?:[a-z]:)?\/[^\s@]*\/(?=[\p{L}\p{N}._])/giu, '')
     .slice(0, longestTitle)
     .trim()
 }
