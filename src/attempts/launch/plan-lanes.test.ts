@@ -38,6 +38,7 @@ test('one more attempt of a model gets a number that none has, also after one wa
 
 test.each([
   ['\n  ## Fix the login!\nIt fails', 'Fix the login!', 'fix-the-login'],
+  ['Do as @/home/anna/pier/src/,@/home/anna/pier/a.ts does', 'Do as @src/,@a.ts does', 'do-as-src-a-ts-does'],
   ['修复登录', '修复登录', 'multi-run'],
   [`${'word '.repeat(30)}`, 'word '.repeat(16).trim(), 'word-word-word-word-word-word-word-word-word-word'],
 ])('a run is called after the first line of %j', (prompt, title, slug) => {

@@ -83,6 +83,7 @@ test.each([
   ['@plan and @plan', '[@plan](#morvalen-agent:plan) and @plan'],
   ['See [a (1).png].', 'See [a (1).png](#morvalen-attachment:icon:a%20%281%29.png).'],
   ['@src/b.ts, not ab.ts or b.tsx', '[b.ts](#morvalen-attachment:icon:b.ts), not ab.ts or b.tsx'],
+  ['@/shop/src/b.ts, not @src/b.ts', '[src/b.ts](#morvalen-attachment:icon:src%2Fb.ts), not [b.ts](#morvalen-attachment:icon:b.ts)'],
   ['`b.ts` [b.ts](http://x)\n```sh\necho $tidy b.ts', '`b.ts` [b.ts](http://x)\n```sh\necho $tidy b.ts'],
   ['```\n$tidy\n``` [b.ts]\n````\n$tidy', '```\n$tidy\n``` [b.ts]\n````\n[tidy](#morvalen-skill:tidy)'],
 ])('the mentions in %j', (words, linked) => {

@@ -7,7 +7,6 @@ import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
-import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, takeForSend } from '../../sessions/queue/message-queue'
@@ -194,9 +193,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
-  // Those of another project, which nobody finds by their name here. The history is for all projects.
-  const isNamedWhole = ({ source, serverPath }: AttachedFile) => source === 'server' && content.text.includes(`@${serverPath}`)
-  const named = own?.attachments.filter(isNamedWhole) ?? []
+  const named = own?.attachments.filter(({ source }) => source === 'server') ?? []
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,

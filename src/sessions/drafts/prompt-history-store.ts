@@ -1,6 +1,5 @@
 import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
-import { withoutNamedFiles } from '../../lib/prompt/named-files'
 import { registerSettingBinding } from '../../runtime/settings/settings-record'
 import { registerSessionForgetting } from '../../sync/forget-session'
 import type { AttachedFile } from '../attachments/attached-file'
@@ -89,8 +88,7 @@ export function promptHistorySessionKey(runtimeKey: string, directory: string | 
 }
 
 export function toHistorySubmission(text: string, attachments: readonly AttachedFile[] = []): HistorySubmission {
-  const attached = withoutNamedFiles(text, attachments, ({ dataUrl }) => dataUrl)
-  const references = attached.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
+  const references = attachments.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
     const file = { key, filename, mimeType, size }
     if (dataUrl.startsWith('data:')) return { ...file, source: 'sent', reference: '' }
     return { ...file, source: vscodePath ? 'vscode-file' : 'file-url', reference: vscodePath ?? dataUrl }

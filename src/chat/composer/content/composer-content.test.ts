@@ -85,6 +85,27 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
 })
 
+test('the words of an earlier prompt mean the files that were chosen with them, and none of those in another project', async () => {
+  const page = await openPage()
+  await (await import('../intake/attach-pasted')).citedFiles.load()
+  const { toMentionedAttachment } = await import('../../sending/file-mentions')
+  const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } =
+    await import('../../../sessions/drafts/prompt-history-store')
+  const text = 'Is @src/ like @my list and @/shop/Makefile?'
+  const files = ['/work/src', '/work/my list', '/shop/Makefile', '/work/other/my list'].map(toMentionedAttachment)
+  const submission = toHistorySubmission(text, files)
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [submission])
+  const recallIn = (directory: string) => {
+    const here = sessionContentPlace({ ...identity, directory })
+    page.stepThroughHistory(here, -1)
+    const { mentions, attachments } = page.takeContent(here)
+    expect(page.readContent(here).mentions).toEqual([])
+    return [mentions, attachments.map(({ dataUrl }) => dataUrl)]
+  }
+  expect(recallIn('/work')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///work/other/my%20list']])
+  expect(recallIn('/shop')).toEqual([['/shop/Makefile'], []])
+})
+
 test('the files, quotes and goal of a half-written message wait with its words while an earlier prompt goes out', async () => {
   const page = await openPage()
   const { useContextDraftsStore } = await import('../../../sessions/drafts/context-drafts-store')

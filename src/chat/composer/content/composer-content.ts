@@ -75,7 +75,7 @@ export function hasContent({ text, attachments, drafts }: ComposerContent): bool
 /** What was set aside for an earlier prompt comes back. A shell command is one alone: the next words may be for the agent. */
 export function clearText(identity: DraftIdentity): void {
   const { recall, mentions, hidden } = getComposerText(identity)
-  const written = recall ? { text: recall.setAside, mentions, hidden } : { text: '', mentions: new Set<string>(), hidden: [] }
+  const written = recall?.setAside ? { text: recall.setAside, mentions, hidden } : { text: '', mentions: new Set<string>(), hidden: [] }
   changeComposerText(identity, { ...written, inputMode: 'normal', recall: null })
   saveComposerTexts()
 }

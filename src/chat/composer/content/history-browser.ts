@@ -7,16 +7,18 @@ import { selectAttachedFiles, toRestoredAttachment, useComposerInputStore } from
 import type { ContentPlace } from '../../../sessions/drafts/content-place'
 import type { HistoryAttachment, HistorySubmission } from '../../../sessions/drafts/prompt-history'
 import { promptHistorySessionKey, usePromptHistoryStore } from '../../../sessions/drafts/prompt-history-store'
-import { findSentFiles } from '../../../sessions/drafts/sent-files'
 import { openChildStore } from '../../../sessions/lists/child-store-sessions'
 import { getQueueForTarget } from '../../../sessions/queue/message-queue-store'
 import { readTypedPrompt } from '../../../sessions/sending/typed-prompt'
 import { finishRestoredFiles } from '../../attachments/attach-files'
+import { lateModule } from '../../../ui/late-module'
 import { citedFiles } from '../intake/attach-pasted'
 import { changeComposerText, getComposerText, subscribeComposerTexts, writtenText } from './composer-texts'
 import { readQuotes } from './message-quotes'
 import { dropRecalledFiles, followRecalledFiles, toRecalledFile } from './recalled-files'
 import { restoreAttachments } from './stored-attachments'
+
+const sentFiles = lateModule(() => import('../../../sessions/drafts/sent-files'))
 
 /**
  * Shows the prompt before (-1) or after (1) the one that shows; behind the newest comes what was being written, with its files,
@@ -47,10 +49,11 @@ export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | 
   const input = useComposerInputStore.getState()
   dropRecalledFiles(identity)
   const referred = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
-  input.addAttachedFiles(identity, referred.map(toRecalledFile))
+  const attached = citedFiles.get()?.recallNamedFiles(identity, text, referred) ?? referred
+  input.addAttachedFiles(identity, attached.map(toRecalledFile))
   followRecalledFiles(identity)
 
-  const sent = entry ? findSentFiles(entry) : []
+  const sent = entry ? (sentFiles.get()?.findSentFiles(entry) ?? sentFiles.load().then((module) => module?.findSentFiles(entry) ?? [])) : []
   const attach = (files: FilePart[]) => {
     if (!recall || getComposerText(identity).recall !== recall) return
     const restored = files.map(({ url, mime, filename = '' }) => toRestoredAttachment({ url, mimeType: mime, filename }))

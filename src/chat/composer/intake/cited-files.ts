@@ -1,5 +1,5 @@
 import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
-import { isAbsolutePath } from '../../../lib/paths'
+import { isAbsolutePath, isPathWithin, normalizePath, resolvePath } from '../../../lib/paths'
 import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
@@ -54,6 +54,26 @@ export function leaveEarlierPrompt(identity: DraftIdentity): void {
   const input = useComposerInputStore.getState()
   const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file))
   input.setAttachedFiles(identity, others)
+}
+
+/**
+ * Of the files of an earlier prompt those that its words name are chosen again by them, as when it was written. Answers the others. What
+ * it named in another project means nothing here: the history is for all of them.
+ */
+export function recallNamedFiles<File extends Pick<AttachedFile, 'dataUrl'>>(
+  identity: DraftIdentity,
+  text: string,
+  files: readonly File[],
+): File[] {
+  const { directory } = identity
+  return files.filter(({ dataUrl }) => {
+    const path = normalizePath(decodeURIComponent(dataUrl.replace('file://', '')))
+    const ends = path.split('/').map((_segment, index, all) => all.slice(index).join('/'))
+    const names = findChosenFiles(text, new Set(ends.flatMap((end) => [end, `${end}/`])), directory, directory).map(({ name }) => name)
+    const own = names.filter((name) => resolvePath(directory, name) === path)
+    if (own.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...own]) })
+    return own.length === 0 && (names.length === 0 || isPathWithin(path, directory))
+  })
 }
 
 /** Before another earlier prompt shows: one that was changed is the user's own, with its files, behind what it covers. */

@@ -1,4 +1,6 @@
 import { agentMentionHref, attachmentMentionHref, skillMentionHref } from '../../../markdown/links/mention-links'
+import { shortPath } from '../../../kit/editor/highlighting/mention-chips'
+import { isAbsolutePath } from '../../../lib/paths'
 import { findPrefixMentions } from '../../../lib/prompt/mentions'
 import type { AgentMention } from '../message-parts'
 
@@ -27,12 +29,18 @@ function findAgent(text: string, { name, token }: AgentMention): PromptMention[]
   return start < 0 ? [] : [{ kind: 'agent', name, start, end: start + token.length }]
 }
 
-/** The whole name: in brackets, behind an "@" with the rest of its path, or by itself. That of a folder may end in a slash. */
+/**
+ * The whole name: in brackets, behind an "@" with the rest of its path, or by itself. That of a folder may end in a slash. One that is
+ * named from the root is another project's, and says which.
+ */
 function findAttachment(text: string, name: string): PromptMention[] {
   if (!name.trim() || !text.includes(name)) return []
   const written = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
   const pattern = new RegExp(String.raw`\[${written}\](?!\()|(?<![\w./@-])(?:@(?:[^\s@]*/)?)?${written}/?(?![\w/-]|\.\w)`, 'g')
-  return findAll(text, pattern).map((range) => ({ kind: 'attachment', name, ...range }))
+  return findAll(text, pattern).map(({ start, end }) => {
+    const path = text.slice(start + 1, end)
+    return { kind: 'attachment', name: isAbsolutePath(path) ? shortPath(path) : name, start, end }
+  })
 }
 
 function findAll(text: string, pattern: RegExp): { start: number; end: number }[] {

@@ -89,6 +89,7 @@ describe('chips', () => {
     ['@docs/my notes and @src/jobs/ and @app/(shop)', ['@docs/my notes', '@src/jobs/', '@app/(shop)']],
     ['请看@src/a.ts。', ['@src/a.ts']],
     ['me@example.md @types/node @app.route @someone', []],
+    ['@/pier/a.ts @/pier/shot.png', ['@/pier/shot.png']],
     ['/undo $deploy #terse [new.png] [shot.png](link)', ['$deploy', '#terse', 'new.png']],
   ])('%j', (text, expected) => expect(titles(text)).toEqual(expected))
 
@@ -102,7 +103,7 @@ describe('chips', () => {
       '/elsewhere/src/kit/a.ts',
     ]
     const text = paths.map((path) => `@${path}`).join(' ')
-    const labels = buildMentionChips(text, context, 0).map(({ label }) => label)
+    const labels = buildMentionChips(text, { ...context, confirmedMentions: new Set(paths) }, 0).map(({ label }) => label)
     expect(labels).toEqual(['kit/a.ts', 'Lamp/a.ts', 'Lamp/kit/a.ts', 'Lamp/…/kit/a.ts', 'kit/a.ts'])
   })
 

@@ -22,12 +22,15 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
   })
   const iconOf = (path: string) => (/[/\\]$/.test(path) ? '#mv-folder-3' : getFileIconHref(path, { themeVariant }))
 
+  // A path from the root that was only pasted brings no file along, so it looks like none.
+  const isSent = (path: string) =>
+    !isAbsolutePath(path) || context.confirmedMentions.has(path) || attachmentFilenames.includes(pathBaseName(path))
+
   const references = findAttachmentReferences(text, [...attachmentFilenames, ...pendingAttachmentFilenames])
   const mentions = [
-    ...classifyAtMentions(text, context).map((mention) => {
-      return mention.kind === 'agent'
-        ? chip(mention, '@', '#mv-ai-agent')
-        : chip(mention, '@', iconOf(mention.name), shortPath(mention.name))
+    ...classifyAtMentions(text, context).flatMap((mention) => {
+      if (mention.kind === 'agent') return chip(mention, '@', '#mv-ai-agent')
+      return isSent(mention.name) ? chip(mention, '@', iconOf(mention.name), shortPath(mention.name)) : []
     }),
     ...(knownSkillNames ? findPrefixMentions(text, '$', knownSkillNames) : []).map((skill) => chip(skill, '$', '#mv-book-open')),
     ...findPrefixMentions(text, '#', context.knownSnippetTriggers).map((snippet) => chip(snippet, '#', '#mv-chat-thread')),
@@ -43,7 +46,7 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
 }
 
 /** The name with its folder: enough to tell one index.ts from another. A file outside of the message's folder has the whole path. */
-function shortPath(path: string): string {
+export function shortPath(path: string): string {
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const place = isAbsolutePath(path)
     ? findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)
