@@ -365,6 +365,14 @@ test('the search finds names and text, and a place opens its file', async ({ pag
   // One step back, and not out of the panel.
   await page.keyboard.press('Escape')
   await expect(page.getByRole('searchbox', { name: 'Search files' })).toBeFocused()
+
+  // What was folded is open again for other words, and a file that is chosen with the keys shows its first place.
+  await page.getByRole('searchbox', { name: 'Search files' }).fill('const anchor')
+  await expect(places).toHaveText([/boats\.ts1/, /const anchor = 1/])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect(editor.locator('.cm-activeLine')).toHaveText('const anchor = 1')
+  await expect(editor).toBeFocused()
 })
 
 test('a text that is found far to the right in its line is in sight, and with it the beginning of a short one', async ({

@@ -17,9 +17,18 @@ const bury = (text: string) => `${filler}\n\n${text}\n\n${filler}`
 /** Written, it takes a line; drawn, half of a view. */
 const diagram = '```mermaid\ngraph TD; A --> B --> C --> D --> E --> F --> G --> H\n```'
 
-/** The word stands deep in a prompt, a thought and an answer, each far from the next. */
+/** What commands write is not searched. */
+const ended = {
+  type: 'shell' as const,
+  status: 'exited' as const,
+  output: { output: 'lighthouse', cursor: 10, size: 10, truncated: false },
+}
+
+/** The word stands deep in a prompt, a thought and an answer, each far from the next, and in one of two commands of the user. */
 const messages = Array.from({ length: 400 }, (_, index) => {
   const message = describeMessage(index, 1_700_000_000_000 + index * 1000)
+  const command = { 280: 'cat keeper.log', 284: 'ping lighthouse.test' }[index]
+  if (command) return { ...ended, id: message.id, time: message.time, shellID: `sh_${index}`, command }
   if (message.type === 'user') return index === 8 ? { ...message, text: bury('Where is the Lighthouse?') } : message
   const thought = { type: 'reasoning' as const, text: bury('The lighthouse may be north.'), time: message.time }
   if (index === 203) return { ...message, content: [thought, ...message.content] }
@@ -41,9 +50,10 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   // At once: a slow machine would search for the first letters, too, and a step through their matches is forgotten with them.
   await search.getByRole('textbox').fill('LIGHTHOUSE')
   const steps = [
-    ['3/3', 'is south', 'Enter'],
-    ['1/3', 'Where is', 'Enter'],
-    ['2/3', 'may be north', 'Escape'],
+    ['4/4', 'is south', 'Enter'],
+    ['1/4', 'Where is', 'Enter'],
+    ['2/4', 'may be north', 'Enter'],
+    ['3/4', 'ping lighthouse.test', 'Escape'],
   ] as const
   for (const [position, text, key] of steps) {
     await expect(search.getByRole('status')).toHaveText(position)

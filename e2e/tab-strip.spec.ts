@@ -115,6 +115,15 @@ test.describe('a tab', () => {
     await page.getByRole('button', { name: 'Go to session 30' }).click()
     await expect(strip.getByRole('tab', { name: 'Session 30' })).toBeInViewport({ ratio: 1 })
     await expect(strip).toHaveAttribute('data-shadow-left')
+
+    // Titles and letters may come later and be wider. Whoever looks at other tabs by then keeps these in sight.
+    const widen = (by: string) => strip.evaluate((list, spacing) => (list.style.letterSpacing = spacing), by)
+    await widen('2px')
+    await expect(strip.getByRole('tab', { name: 'Session 30' })).toBeInViewport({ ratio: 1 })
+    await strip.evaluate((list) => (list.scrollLeft = 40))
+    await widen('4px')
+    await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))))
+    expect(await strip.evaluate((list) => list.scrollLeft)).toBe(40)
   })
 })
 

@@ -17,7 +17,7 @@ export class MessageIndex extends SessionDigests<StoredText[], IndexedSession> {
   constructor(services: Pick<Services, 'openCode' | 'environment' | 'log'>) {
     super(services, {
       folder: 'message-search',
-      version: 2,
+      version: 3,
       stored: z.array(textSchema),
       digest: listTexts,
       open: ({ id, location, title }, texts) => ({ id, directory: location.directory, title: title ?? null, texts }),
@@ -43,6 +43,7 @@ function readRemarks(messages: SessionMessageInfo[], prompt: number): string[] {
 function textsOf(message: SessionMessageInfo, index: number, messages: SessionMessageInfo[]): StoredText[] {
   const entry = (role: StoredText['role'], text: string) => (text ? [{ id: message.id, role, createdAt: message.time.created, text }] : [])
   if (message.type === 'user') return entry('user', [message.text, ...readRemarks(messages, index)].join('\n').trim())
+  if (message.type === 'shell') return entry('user', message.command.trim())
   if (message.type !== 'assistant') return []
   const said = (type: 'text' | 'reasoning') => message.content.flatMap((part) => (part.type === type ? part.text : [])).join('\n')
   return [...entry('reasoning', said('reasoning')), ...entry('assistant', said('text'))]

@@ -33,7 +33,7 @@ export function paintSearchHits(container: Element, terms: readonly string[], hi
   }
 }
 
-/** Marks the terms for a moment, unless the search bar does. Answers whether they are there. */
+/** Marks the terms for a moment, unless the search bar does. Answers whether they can be seen: a line may be cut off before them. */
 export function flashTerms(element: Element, terms: readonly string[]): boolean {
   const ranges = typeof Highlight === 'undefined' ? [] : findTextRanges(element, terms)
   if (ranges.length > 0 && !CSS.highlights.has(matchNames.current)) {
@@ -41,5 +41,7 @@ export function flashTerms(element: Element, terms: readonly string[]): boolean 
     CSS.highlights.set(flashName, flash)
     setTimeout(() => flash.clear(), flashTime)
   }
-  return ranges.length > 0
+  return ranges.some((range) => {
+    return range.getBoundingClientRect().right < range.startContainer.parentElement!.getBoundingClientRect().right + 1
+  })
 }

@@ -194,12 +194,12 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
     case 'failed':
       return <Note isError>{t('sidebarFilesTree.contentSearch.failed', { message: state.message })}</Note>
     case 'results': {
-      const { matches, more, stopped } = state
+      const { matches, more, stopped, query } = state
       return (
         <>
           <ul>
             {[...groupBy(matches, ({ path }) => path)].map(([path, found]) => (
-              <FileMatches key={path} matches={found} moreCount={more?.[found[0]!.relativePath] ?? 0}>
+              <FileMatches key={path} {...{ root, query }} matches={found} moreCount={more?.[found[0]!.relativePath] ?? 0}>
                 {found.map((match) => {
                   const key = `${path}:${match.line}`
                   return <Match key={key} isActive={key === openedKey} onOpen={() => setOpenedKey(key)} {...{ root, match }} />
@@ -216,10 +216,14 @@ function SidebarContentSearchResults({ root, state }: { root: string; state: Con
   }
 }
 
+type FileMatchesProps = { root: string; query: string; matches: readonly ContentSearchMatch[]; moreCount: number; children: ReactNode }
+
 /** A file with the lines that were found in it. */
-function FileMatches({ matches, moreCount, children }: { matches: readonly ContentSearchMatch[]; moreCount: number; children: ReactNode }) {
+function FileMatches({ root, query, matches, moreCount, children }: FileMatchesProps) {
   const { t } = useI18n()
-  const [isOpen, setOpen] = useState(true)
+  // Folded for this query alone: another one finds other lines.
+  const [foldedQuery, setFoldedQuery] = useState<string | null>(null)
+  const isOpen = foldedQuery !== query
   const { path, relativePath } = matches[0]!
   // Line numbers stand below each other.
   const numberWidth = `${String(matches.at(-1)!.line).length}ch`
@@ -233,7 +237,13 @@ function FileMatches({ matches, moreCount, children }: { matches: readonly Conte
         data-depth={0}
         aria-expanded={isOpen}
         className={`${resultClasses} ps-1`}
-        onClick={() => setOpen(!isOpen)}
+        // Whoever comes here from the field wants to see a place. The arrow keys and Space fold.
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !isOpen) return
+          event.preventDefault()
+          openMatch(root, matches[0]!, true)
+        }}
+        onClick={() => setFoldedQuery(isOpen ? query : null)}
       >
         <Icon name={isOpen ? 'arrow-down-s' : 'arrow-right-s'} className="text-muted-foreground" />
         <FileName relativePath={relativePath} />

@@ -42,9 +42,15 @@ export function TabList(props: TabListProps) {
   useEffect(() => {
     const list = listRef.current
     if (!isScrollable || !list) return
-    // Tells of the size at once, and again when there is less room.
-    const resizes = new ResizeObserver(() => showTab(list, activeId))
-    resizes.observe(list)
+    let shownAt = 0
+    // Tells of the sizes at once, and again when there is less room or a title has grown.
+    const resizes = new ResizeObserver((changes) => {
+      // Titles change by themselves: whoever has scrolled to other tabs stays there.
+      if (list.scrollLeft !== shownAt && changes.every(({ target }) => target !== list)) return
+      showTab(list, activeId)
+      shownAt = list.scrollLeft
+    })
+    for (const element of [list, ...list.children]) resizes.observe(element)
     return () => resizes.disconnect()
   }, [listRef, activeId, isScrollable, ids.length])
 

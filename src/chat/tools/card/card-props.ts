@@ -15,6 +15,8 @@ export type ToolPartViewProps = {
 
 /** What is to be said of work that goes on after its call has answered. */
 export type ToolPartHeader = {
+  /** The title is the user's own words, which searches find. */
+  isSearched?: true
   label?: 'background' | 'stopped'
   durationUnknown: boolean
   stop?: { onStop(): void; ariaLabel: string }

@@ -93,6 +93,7 @@ export function ToolPartCard(props: ToolPartCardProps) {
                 variant={animate ? 'generate-effect' : 'static'}
                 dir={isShellTool(tool) ? 'ltr' : 'auto'}
                 title={title}
+                data-searched-text={header?.isSearched}
                 className={mergeClassNames('truncate text-(--tools-description)', isShellTool(tool) && 'font-mono text-meta leading-5')}
               >
                 {title}

@@ -36,7 +36,12 @@ export function UserShellToolPart(props: ToolPartViewProps) {
   const output = useBackgroundShellOutput(callID, directory, isRunning && isExpanded)
   const stop = useStopControl('background', isRunning ? () => opencodeClient.stopShell(callID, directory) : undefined)
   const wasStopped = metadataOf(part)?.shellStatus === 'killed'
-  const header: ToolPartHeader = { durationUnknown: state.status === 'running' && !isOwn, stop, label: wasStopped ? 'stopped' : undefined }
+  const header: ToolPartHeader = {
+    isSearched: true,
+    durationUnknown: state.status === 'running' && !isOwn,
+    stop,
+    label: wasStopped ? 'stopped' : undefined,
+  }
   const ended = wasStopped ? asEnded(part) : withoutRunning(part)
   return <ToolPartCard {...props} part={isRunning ? withOutput(part, output) : ended} header={header} />
 }
