@@ -613,7 +613,10 @@ test('beside a terminal on a small laptop no word of an answer breaks', async ({
   expect(broken).toEqual([])
 })
 
-test('in a rather narrow chat long words of an answer take one line where there is room for them', async ({ page, workspace: { agent } }) => {
+test('in a rather narrow chat long words of an answer take one line where there is room for them', async ({
+  page,
+  workspace: { agent },
+}) => {
   await page.setViewportSize({ width: 860, height: 700 })
   await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: 'de' })))
   const session = await agent.createSession()
