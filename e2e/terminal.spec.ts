@@ -650,7 +650,15 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   // Behind the settings nobody would see it.
   await page.keyboard.press('ControlOrMeta+,')
   await expect(settingsOf(page)).toBeVisible()
+  await settingsOf(page).getByRole('button', { name: 'General' }).click()
+  await settingsOf(page).getByRole('textbox', { name: 'New variable' }).fill('TOKEN')
+  await settingsOf(page).getByRole('textbox', { name: 'Value' }).fill('half')
   await page.getByRole('button', { name: 'Show', exact: true }).click()
+  // Whoever goes on with what is half typed there looks at it afterwards.
+  const question = page.getByRole('dialog', { name: 'Leave without saving?' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Show', exact: true }).click()
+  await question.getByRole('button', { name: 'Leave' }).click()
   await expect(settingsOf(page)).toBeHidden()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   // It asks for nothing more, nor does one that ends in sight.
