@@ -612,3 +612,22 @@ test('beside a terminal on a small laptop no word of an answer breaks', async ({
   })
   expect(broken).toEqual([])
 })
+
+test('in a rather narrow chat long words of an answer take one line where there is room for them', async ({
+  page,
+  workspace: { agent },
+}) => {
+  await page.setViewportSize({ width: 860, height: 700 })
+  await page.addInitScript(() => localStorage.setItem('morvalen.i18n.v1', JSON.stringify({ locale: 'de' })))
+  const session = await agent.createSession()
+  await agent.show(session, 'permission')
+  await openWindow(page, session)
+  const allow = page.getByRole('button', { name: 'Einmal erlauben' })
+  await expect(allow).toBeVisible()
+  const lineCount = await allow.evaluate((button) => {
+    const words = document.createRange()
+    words.selectNode([...button.childNodes].find((node) => node instanceof Text)!)
+    return words.getClientRects().length
+  })
+  expect(lineCount).toBe(1)
+})

@@ -8,7 +8,7 @@ import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { pressAgain, settingsOf, togglePanel } from './panels-and-settings'
-import { expect, git, openWindow, test } from './workspace'
+import { addProject, expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
 
@@ -650,7 +650,15 @@ test('an action gets what it asks for, and says so when it fails out of sight', 
   // Behind the settings nobody would see it.
   await page.keyboard.press('ControlOrMeta+,')
   await expect(settingsOf(page)).toBeVisible()
+  await settingsOf(page).getByRole('button', { name: 'General' }).click()
+  await settingsOf(page).getByRole('textbox', { name: 'New variable' }).fill('TOKEN')
+  await settingsOf(page).getByRole('textbox', { name: 'Value' }).fill('half')
   await page.getByRole('button', { name: 'Show', exact: true }).click()
+  // Whoever goes on with what is half typed there looks at it afterwards.
+  const question = page.getByRole('dialog', { name: 'Leave without saving?' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('button', { name: 'Show', exact: true }).click()
+  await question.getByRole('button', { name: 'Leave' }).click()
   await expect(settingsOf(page)).toBeHidden()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
   // It asks for nothing more, nor does one that ends in sight.
@@ -749,4 +757,41 @@ test.describe('on a phone', () => {
     await page.touchscreen.tap(200, 300)
     await expect(input).toBeFocused()
   })
+})
+
+test('whoever reads older output comes back to it from another project and another panel, whatever was printed since', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const lighthouse = await addProject(workspace, 'lighthouse')
+  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await openWindow(page, await agent.createSession({ title: 'Boats' }))
+  await page.keyboard.press('ControlOrMeta+j')
+  const bar = panel(page).getByRole('scrollbar', { includeHidden: true }).locator('visible=true')
+  const expectRows = (count: number) => expect.poll(async () => Number(await bar.getAttribute('aria-valuemax'))).toBeGreaterThan(count)
+  const go = join(project, 'go')
+  await page.keyboard.type('seq 300; for turn in 1 2; do while [ ! -e go ]; do sleep 0.1; done; rm go; seq 300; done\n')
+  await expectRows(200)
+  await screen(page).hover()
+  await page.mouse.wheel(0, -2_000)
+  const place = async () => bar.getAttribute('aria-valuenow')
+  await expect.poll(async () => Number(await place())).toBeLessThan(200)
+  const read = (await place())!
+
+  const turnTo = (title: string) => page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
+  await turnTo('Lamp')
+  await expect(panel(page)).toBeHidden()
+  await writeFile(go, '')
+  await expect.poll(() => existsSync(go)).toBe(false)
+  await turnTo('Boats')
+  await expectRows(500)
+  await expect(bar).toHaveAttribute('aria-valuenow', read)
+
+  await togglePanel(page, 'Files')
+  await writeFile(go, '')
+  await expect.poll(() => existsSync(go)).toBe(false)
+  await togglePanel(page, 'Terminal')
+  await expectRows(800)
+  await expect(bar).toHaveAttribute('aria-valuenow', read)
 })

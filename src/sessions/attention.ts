@@ -66,8 +66,8 @@ export function openSessionFor(attention: Attention, session: { id: string; dire
   // The window may have gone there by itself, from a session that is archived now.
   if (runtime.isCurrent() && isSessionInSight(session.directory ?? '', session.id)) return void toast.success(text)
   const onClick = () => {
-    if (runtime.isCurrent()) void openInChat(open)
-    else openSession(session.id, session.directory ?? '', runtime.runtimeKey)
+    if (runtime.isCurrent()) return openInChat(open)
+    return openSession(session.id, session.directory ?? '', runtime.runtimeKey)
   }
   toast.success(text, { duration: 10_000, action: { label: translateNow('common.open'), onClick } })
 }

@@ -83,6 +83,8 @@ export async function openInSight(open: () => unknown): Promise<boolean> {
 export const returnToChat = (): Promise<boolean> => openInSight(showChat)
 
 /** For the button of a notice that leads to a chat. */
-export async function openInChat(open: () => void): Promise<void> {
-  if (await returnToChat()) open()
-}
+export const openInChat = (open: () => void): Promise<boolean> =>
+  openInSight(() => {
+    showChat()
+    open()
+  })

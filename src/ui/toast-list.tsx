@@ -6,6 +6,7 @@ import { useDeviceInfo } from '../runtime/platform'
 import { buttonClassNames } from './button'
 import { Icon } from './icons/icon'
 import { Spinner } from './spinner'
+import type { ToastAction } from './toast'
 import { useToastPlace } from './toast-place'
 
 const classNames = {
@@ -45,7 +46,22 @@ const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].m
 /** How wide a chat is, in pixels, that has room for a toast beside the way back of a page. */
 const leastBesideTitle = 420
 
-export type Sonner = typeof sonner
+const kinds = ['success', 'error', 'warning', 'info', 'message', 'loading'] as const
+
+export type Sonner = Pick<typeof sonner, (typeof kinds)[number] | 'dismiss' | 'getToasts'>
+
+/** What a button leads to may have to wait, as for a form that is half typed. Its toast comes again then. */
+const shows: Sonner = { ...sonner }
+for (const kind of kinds) {
+  shows[kind] = (text, options) => {
+    const action = options?.action as ToastAction | undefined
+    const press = async () => {
+      const answer = action!.onClick()
+      if (answer instanceof Promise && (await answer) === false) shows[kind](text, options)
+    }
+    return sonner[kind](text, { ...options, action: action && { ...action, onClick: press } })
+  }
+}
 
 /** `onReady` gets what shows toasts here, and answers what ends that. */
 export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
@@ -68,7 +84,7 @@ export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {
   const style: Record<string, string> = { ...themeColors, '--width': `min(356px, calc(${room} - 32px))` }
   const listRef = useRef<HTMLElement>(null)
   useEffect(() => manageFocus(listRef.current), [])
-  useEffect(() => onReady(sonner), [onReady])
+  useEffect(() => onReady(shows), [onReady])
   return createPortal(
     // Dialogs lie beside the application's root, and toasts have to show above them.
     <Toaster

@@ -7,7 +7,11 @@ import type { Sonner } from './toast-list'
 
 export type ToastId = string | number
 
-type ToastAction = { label: string; onClick: () => void }
+export type ToastAction = {
+  label: string
+  /** By a promise of false its user stays with something else first: the toast comes again. */
+  onClick: () => unknown
+}
 
 export type ToastOptions = {
   /** A toast with the id of another one takes its place. */

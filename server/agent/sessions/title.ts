@@ -1,8 +1,10 @@
+import { titleWordsOf } from '../../../src/lib/prompt/title-words'
+
 const longestTitle = 60
 
 /** A short title for a conversation: the beginning of its first prompt, without markup. Null when there are no words. */
 export function titleOf(prompt: string): string | null {
-  const plain = prompt
+  const plain = titleWordsOf(prompt)
     .replace(/```[\s\S]*?(```|$)/g, ' ')
     .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
     .replace(/<\/?[a-z][^>]*>/gi, ' ')

@@ -1,4 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
+import { titleWordsOf } from '../../lib/prompt/title-words'
 import { runGroupLetter } from '../../sessions/attempts/membership'
 import { countAttempts, type ParallelDraft, type ParallelModel } from '../composer/parallel-draft'
 
@@ -9,7 +10,7 @@ const longestModelSlug = 60
 /** The first line that says something, without the marks of markdown and the folders above another project's file. */
 export function titleOfRun(prompt: string): string {
   const line = prompt.split('\n').find((candidate) => candidate.trim()) ?? ''
-  return line
+  return titleWordsOf(line)
     .replace(/^[#>*\-\s]+/, '')
     .replace(/(?<=@)(?:[a-z]:)?\/[^\s@]*\/(?=[\p{L}\p{N}._])/giu, '')
     .slice(0, longestTitle)

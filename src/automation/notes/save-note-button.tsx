@@ -20,7 +20,7 @@ export function SaveNoteButton({ text, messageId, sessionId, directory, onDone }
         throw new Error(t('rightSidebar.contextNotesTodo.text.tooLong', { count: text.length, longest: longestNote }))
       await projectContextOf(project.id).createNote({ body: text, source: 'selection', origin: { sessionId, messageId } })
       toast.success(t('rightSidebar.contextNotesTodo.notes.selection.saved'), {
-        action: { label: t('common.open'), onClick: () => void openInSight(() => openNotes('notes', directory)) },
+        action: { label: t('common.open'), onClick: () => openInSight(() => openNotes('notes', directory)) },
       })
     } catch (error) {
       toast.failure(t('rightSidebar.contextNotesTodo.toast.createNoteFailed'), error)

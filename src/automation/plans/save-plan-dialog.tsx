@@ -70,7 +70,7 @@ function SavePlanForm({ plan: { text, directory }, project, isSaving, onSaving }
       const canOpen = useContextSurfaceViews.getState().surfaces.notes !== undefined
       toast.success(
         t('saveProjectPlanDialog.saved'),
-        canOpen ? { action: { label: t('common.open'), onClick: () => void openInSight(open) } } : {},
+        canOpen ? { action: { label: t('common.open'), onClick: () => openInSight(open) } } : {},
       )
     } catch (error) {
       toast.failure(t('saveProjectPlanDialog.failed'), error)

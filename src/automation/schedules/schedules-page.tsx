@@ -242,7 +242,7 @@ function TaskCard({ task, project, onChange, onReload, onEdit }: TaskCardProps) 
         const busy = readBusy(error)
         if (!busy) throw error
         const action = state.lastSessionId
-          ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: () => void openInSight(openLast) }
+          ? { label: t('sessions.scheduledTasks.dialog.actions.openSession'), onClick: () => openInSight(openLast) }
           : undefined
         toast.info(
           t(

@@ -33,12 +33,12 @@ export function findReturnPlace({
   if (isShown || isPinned || runtimeKey !== getRuntimeKey()) return undefined
   if (sessionId && !isGone) {
     const title = findSession(sessionId)?.title.trim() || translateNow('sessions.sidebar.session.untitled')
-    const open = () => void openInChat(() => setCurrentSession(sessionId, identity.directory))
+    const open = () => openInChat(() => setCurrentSession(sessionId, identity.directory))
     return { name: translateNow('chat.chatInput.toast.inSession', { title }), open }
   }
   const isChat = identity.directory === chatsProjectId || (isGone && isInChatDirectory(identity.directory))
   const place = isChat ? ({ target: 'chat' } as const) : { directoryOverride: contextTarget.directory }
-  const open = () => void openInChat(() => openFormerDraft(place))
+  const open = () => openInChat(() => openFormerDraft(place))
   const isSeen = (draft: NewSessionDraft) => {
     return draft.open && (isChat ? draft.target === 'chat' : isInFolder(draft, contextTarget.directory))
   }

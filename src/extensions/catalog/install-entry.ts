@@ -138,7 +138,7 @@ function tellInstalled({ id, name }: CatalogEntry, directory: string | null): vo
   if (state?.status !== 'needs_auth') return void toast.success(t('integrationsCatalog.install.success', { name }))
   useCatalogStore.setState({ signInId: id })
   toast.info(t('integrationsCatalog.install.needsSignIn', { name }), {
-    action: { label: t('integrationsCatalog.action.signIn'), onClick: () => void openInSight(() => openCatalogEntry(id)) },
+    action: { label: t('integrationsCatalog.action.signIn'), onClick: () => openInSight(() => openCatalogEntry(id)) },
   })
 }
 

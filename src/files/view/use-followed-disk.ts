@@ -58,7 +58,7 @@ function tellIfNotSaved(file: OpenFile, { directory, path }: Place): void {
     const show = () => runtime.isCurrent() && useUIStore.getState().openContextFile(directory, path)
     toast.error(translateNow('filesView.toast.notSaved', { name: pathBaseName(path) }), {
       description: obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`),
-      action: { label: translateNow('filesView.toast.showFile'), onClick: () => void openInSight(show) },
+      action: { label: translateNow('filesView.toast.showFile'), onClick: () => openInSight(show) },
     })
   })
 }

@@ -10,6 +10,7 @@ export const contextPanel = {
   'contextPanel.zone.left': 'Left panel',
   'contextPanel.zone.right': 'Right panel',
   'contextPanel.zone.bottom': 'Bottom panel',
+  'contextPanel.inFolder': 'In {folder}',
   'contextPanel.moveTo.left': 'Move to the left panel',
   'contextPanel.moveTo.right': 'Move to the right panel',
   'contextPanel.moveTo.bottom': 'Move to the bottom panel',

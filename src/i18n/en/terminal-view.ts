@@ -9,7 +9,6 @@ export const terminalView = {
   'terminalView.close.message': 'This still runs in it, and ends with it: {commands}',
   'terminalView.close.confirm': 'Close terminal',
   'terminalView.close.failed': 'The terminal could not be closed',
-  'terminalView.folder': 'In {folder}',
   'terminalView.connection.lost': 'The connection is lost. What you type now isn’t sent.',
   'terminalView.connection.needsLocalServer':
     'Terminals work here only while the server of this computer runs, too. Choose “This computer” among the servers to start it.',

@@ -6,7 +6,7 @@ export function FolderElsewhere({ directory }: { directory: string }) {
   const { t } = useI18n()
   return (
     <p className="shrink-0 truncate border-b px-3 py-1.5 text-meta text-muted-foreground" title={directory}>
-      {t('terminalView.folder', { folder: pathBaseName(directory) })}
+      {t('contextPanel.inFolder', { folder: pathBaseName(directory) })}
     </p>
   )
 }

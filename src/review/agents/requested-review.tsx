@@ -15,7 +15,7 @@ const useRequestedReview = create<{ sessionId: string | null; isOpen: boolean }>
 export function requestReview(sessionId: string): void {
   const run = useAutoReviewStore.getState().runsByOriginalSessionID[sessionId]
   if (run?.status !== 'running') return useRequestedReview.setState({ sessionId, isOpen: true })
-  const open = { label: translateNow('chat.autoReview.actions.open'), onClick: () => void openInSight(() => openReviewSide(run, 'review')) }
+  const open = { label: translateNow('chat.autoReview.actions.open'), onClick: () => openInSight(() => openReviewSide(run, 'review')) }
   toast.info(translateNow('chat.autoReview.alreadyRunning'), run.reviewSessionID ? { action: open } : undefined)
 }
 

@@ -133,6 +133,6 @@ function tellEnd(run: AutoReviewRun): void {
   const side = run.lastPrompts.review ? 'review' : 'original'
   toast[tone](text, {
     duration: 10_000,
-    action: { label: translateNow('common.open'), onClick: () => void openInChat(() => openReviewSide(run, side)) },
+    action: { label: translateNow('common.open'), onClick: () => openInChat(() => openReviewSide(run, side)) },
   })
 }

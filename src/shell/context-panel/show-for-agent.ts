@@ -19,7 +19,7 @@ export function isWriting(): boolean {
 
 /** For what has opened behind all else. */
 export function offerPanel(name: string, open: () => void): void {
-  const action = { label: translateNow('contextPanel.offer.open'), onClick: () => void openInSight(open) }
+  const action = { label: translateNow('contextPanel.offer.open'), onClick: () => openInSight(open) }
   toast.info(translateNow('contextPanel.offer.title', { name }), { action })
 }
 

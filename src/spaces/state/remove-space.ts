@@ -107,6 +107,6 @@ export function tellOfArchivedChats(name: string, { archived }: SpaceRemoval['ch
     useUIStore.getState().setArchivePageOpen(true)
   }
   toast.success(translateNow('spaces.delete.archived', { name }), {
-    action: { label: translateNow('spaces.delete.openArchive'), onClick: () => void openInSight(openArchive) },
+    action: { label: translateNow('spaces.delete.openArchive'), onClick: () => openInSight(openArchive) },
   })
 }

@@ -132,7 +132,7 @@ function tellOfNewSpace(spaceId: string): void {
   const name = useSpacesStore.getState().journey?.get(spaceId)?.name ?? ''
   toast.success(translateNow('spaces.ready', { name }), {
     duration: 10_000,
-    action: { label: translateNow('spaces.row.newChat'), onClick: () => void openInSight(() => startChatInSpace(spaceId)) },
+    action: { label: translateNow('spaces.row.newChat'), onClick: () => openInSight(() => startChatInSpace(spaceId)) },
   })
 }
 

@@ -100,7 +100,7 @@ export async function followRun(run: Run, t: Translate): Promise<void> {
     const { signal, exitCode: code } = how
     const text = signal ? t('projectActions.toast.killed', { name, signal }) : t('projectActions.toast.failed', { name, code: code ?? '' })
     toast.error(text, {
-      action: { label: t('projectActions.toast.show'), onClick: () => void openInSight(() => openRun(directory, tabId)) },
+      action: { label: t('projectActions.toast.show'), onClick: () => openInSight(() => openRun(directory, tabId)) },
     })
   }
   const tell = (message: TerminalMessage) => {
@@ -153,6 +153,6 @@ async function offerOnceReachable(run: Run, address: string, { isWanted, noteAns
   // Browsers block pages that open long after a click.
   const open = () => runtime.isCurrent() && openServedPage(address, directory)
   toast.success(t('projectActions.toast.serves', { name: action.name, address }), {
-    action: { label: t('projectActions.open'), onClick: () => void openInSight(open) },
+    action: { label: t('projectActions.open'), onClick: () => openInSight(open) },
   })
 }

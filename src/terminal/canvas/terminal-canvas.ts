@@ -1,4 +1,4 @@
-import type { CellSpan, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
+import type { CellSpan, ScrollbarState, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
@@ -135,6 +135,16 @@ export class TerminalCanvas implements Surface {
     if (text) this.text.showOld()
     if (this.grid) this.core.resize(this.grid.cols, this.grid.rows)
     this.blink.restart()
+    this.refresh()
+  }
+
+  /** Where older output is read. Null: the newest is shown. */
+  readPlace(): ScrollbarState | null {
+    return this.signal.aborted ? null : this.core.readPlace()
+  }
+
+  returnTo(place: ScrollbarState): void {
+    this.core.returnTo(place)
     this.refresh()
   }
 

@@ -141,6 +141,17 @@ export class VtTerminal {
     return { total: length, offset: viewportY, len: this.emulator.rows }
   }
 
+  /** Where somebody reads older output. Null: the newest rows are shown. */
+  readPlace(): ScrollbarState | null {
+    return this.isViewportActive() ? null : this.scrollbarState()
+  }
+
+  /** Shows what was read there, once that is written anew. Newer output stands below it, and the oldest may be gone. */
+  returnTo({ total, offset }: ScrollbarState): void {
+    const now = this.scrollbarState()
+    this.scroll(offset + Math.min(0, now.total - total) - now.offset)
+  }
+
   /** Whether the newest rows are shown. */
   isViewportActive(): boolean {
     this.ensureActive()

@@ -5,7 +5,11 @@ import type { TerminalScreen } from '../viewport/viewport-props'
  * Brings what a terminal tells to the screen; null: nobody sees it, and it rests. `shown` is the last message that the screen has,
  * null when something is missing there. Answers the same for the next one.
  */
-export function showMessage(message: TerminalMessage, screen: TerminalScreen | null, shown: number | null): number | null {
+export function showMessage(
+  message: TerminalMessage,
+  screen: Pick<TerminalScreen, 'write' | 'resetAndWrite'> | null,
+  shown: number | null,
+): number | null {
   // The same state again: it was only out of sight, or somebody else has asked.
   if (!('q' in message) || (shown !== null && message.q <= shown)) return shown
   // Straight to the screen: a program may print a thousand pieces in a second.

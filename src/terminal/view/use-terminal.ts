@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
+import type { ScrollbarState } from '../core/terminal-records'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { changeTab, endOf, type TerminalTab } from '../sessions/terminal-store'
@@ -12,6 +13,9 @@ type Size = { cols: number; rows: number }
 
 /** In milliseconds. A command that prints nothing for so long has probably ended. */
 const silence = 1_000
+
+/** Where older output was read in terminals that are out of sight, by their id. */
+const places = new Map<string, ScrollbarState>()
 
 /** Connects a view with the terminal of its tab. While nobody sees it, only what the program signals counts. */
 export function useTerminal(
@@ -57,7 +61,14 @@ export function useTerminal(
       if (signals.hasRung && message.t === 'output' && !isVisible && !hasRung) changeTab(directory, tabId, { hasRung: true })
     }
     // Out of sight the screen rests. It gets everything when it is seen again.
-    shown.current = showMessage(message, isVisible ? screen : null, shown.current)
+    const before = shown.current
+    shown.current = showMessage(message, isVisible ? screen : null, before)
+    if (message.t === 'snapshot' && isVisible) {
+      const place = places.get(message.s)
+      places.delete(message.s)
+      // A screen that has missed nothing is still there.
+      if (place && shown.current !== before) screen?.returnTo(place)
+    }
     if (message.t === 'unknown') {
       early.current = ''
       return changeTab(directory, tabId, { status: 'lost' })
@@ -75,7 +86,13 @@ export function useTerminal(
   const isThere = terminalId !== null && !['new', 'starting', 'lost'].includes(status)
   useEffect(() => void (shown.current = null), [terminalId, screen])
   useEffect(() => {
-    if (isThere && screen) return terminalSocket().follow(terminalId, { tell: (message) => take(message), isUnseen: !isVisible })
+    if (!isThere || !screen) return undefined
+    const stop = terminalSocket().follow(terminalId, { tell: (message) => take(message), isUnseen: !isVisible })
+    return () => {
+      stop()
+      const place = screen.readPlace()
+      if (place) places.set(terminalId, place)
+    }
   }, [terminalId, isThere, isVisible, screen])
   // While the connection stays away, people read that nothing is sent.
   useEffect(() => useTerminalConnection.subscribe(({ isLost }) => void (early.current &&= isLost ? '' : early.current)), [])

@@ -2,7 +2,7 @@ import type { TerminalCanvas } from '../canvas/terminal-canvas'
 import type { TerminalPalette } from './terminal-palette'
 
 /** Where the output of a terminal is written to be seen. */
-export type TerminalScreen = Pick<TerminalCanvas, 'write' | 'resetAndWrite'>
+export type TerminalScreen = Pick<TerminalCanvas, 'write' | 'resetAndWrite' | 'readPlace' | 'returnTo'>
 
 export type TerminalViewportProps = {
   /** Which tab is shown. */

@@ -11,7 +11,7 @@ export type SideZoneSpace = {
   opening: SideZone
 }
 
-/** What a chat beside panels needs to stay readable. */
+/** What a chat beside panels needs to stay readable. In panels.css fingers get a little more, for their larger buttons. */
 export const leastChatWidth = 350
 
 export function oppositeSide(side: SideZone): SideZone {

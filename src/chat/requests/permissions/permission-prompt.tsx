@@ -92,7 +92,7 @@ export function PermissionPrompt({ permission, frame }: PermissionPromptProps) {
         }
       >
         {offersAlways && <AlwaysButton permission={permission} {...allowing} onPress={() => respond('always')} />}
-        <AnswerButton {...allowing} aria-keyshortcuts="Alt+Enter" className="@max-lg:max-w-30" onPress={() => respond('once')}>
+        <AnswerButton {...allowing} aria-keyshortcuts="Alt+Enter" className="@min-[19rem]:@max-md:max-w-30" onPress={() => respond('once')}>
           {state === 'sending' ? <Spinner className="size-3.5" /> : <Icon name="check" className="size-3.5" />}
           {t('chat.permissionCard.allowOnce')}
           <KeyHint reply="once" />

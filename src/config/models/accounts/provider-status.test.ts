@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { testProvider } from '../../test-catalogue'
+import type { ProviderRecord } from '../provider-records'
 import { isAboutKey } from './connect-with-key'
 import type { IntegrationConnection, IntegrationRecord } from './integrations'
 import { deriveProviderCardStatus } from './provider-status'
@@ -13,34 +14,32 @@ const account = (id: string, status?: IntegrationConnection['status']): Integrat
 })
 const variable: IntegrationConnection = { type: 'env', name: 'MILL_KEY' }
 const ownService = { ...testProvider('mill', 'coarse'), settings: { baseURL: 'http://localhost:4000/v1' } }
-const askingFor = (...methods: IntegrationRecord['methods']) => [{ id: 'mill', name: 'Mill', methods, connections: [] }]
+const provider = testProvider('mill', 'coarse')
+const withKey = (apiKey: string) => ({ ...provider, settings: { apiKey } })
+const variableMethod = { type: 'env' as const, names: ['MILL_KEY'] }
 
-test.each([
+test.each<[string, IntegrationConnection[] | undefined, ProviderRecord | undefined, IntegrationRecord['methods'], unknown]>([
   [
     'a sign-in that has run out, before anything else',
     [account('a'), account('b', { status: 'needs_auth', message: 'Expired' })],
-    {},
+    provider,
+    [],
     { kind: 'reauthNeeded' },
   ],
-  ['several accounts', [account('a'), account('b')], {}, { kind: 'accounts', count: 2 }],
-  ['an account beside a variable', [variable, account('a')], {}, { kind: 'connected' }],
-  ['a key in the configuration', undefined, { optionsApiKey: ' key ' }, { kind: 'connected' }],
-  ['a blank key in the configuration', [], { optionsApiKey: ' ' }, { kind: 'signInNeeded' }],
-  ['only a variable', [variable], {}, { kind: 'environment' }],
-  ['the access of the machine', undefined, { machineCredentials: true }, { kind: 'environment' }],
-  ['no account', [], {}, { kind: 'signInNeeded' }],
-  ['nothing to sign in to', undefined, {}, null],
-  ['a service of one’s own without a key', [], { provider: ownService, integrations: askingFor({ type: 'key' }) }, null],
-  [
-    'a service whose key is in a variable that is missing',
-    [],
-    { provider: ownService, integrations: askingFor({ type: 'key' }, { type: 'env', names: ['MILL_KEY'] }) },
-    { kind: 'signInNeeded' },
-  ],
-  ['a known provider without an account', [], { provider: testProvider('mill', 'coarse') }, { kind: 'signInNeeded' }],
-])('%s', (_name, connections, more, expected) => {
-  const integrations = connections ? [{ id: 'mill', name: 'Mill', methods: [], connections }] : []
-  expect(deriveProviderCardStatus({ integrations, providerId: 'mill', ...more })).toEqual(expected)
+  ['several accounts', [account('a'), account('b')], provider, [], { kind: 'accounts', count: 2 }],
+  ['an account beside a variable', [variable, account('a')], provider, [], { kind: 'connected' }],
+  ['a key in the configuration', undefined, withKey(' key '), [], { kind: 'connected' }],
+  ['a blank key in the configuration', [], withKey(' '), [], { kind: 'signInNeeded' }],
+  ['only a variable', [variable], provider, [], { kind: 'environment' }],
+  ['the access of the machine', undefined, Object.assign({ machineCredentials: true }, provider), [], { kind: 'environment' }],
+  ['an integration without models', [], undefined, [], { kind: 'signInNeeded' }],
+  ['nothing to sign in to', undefined, provider, [], null],
+  ['a service of one’s own without a key', [], ownService, [{ type: 'key' }], null],
+  ['a service whose key is in a variable that is missing', [], ownService, [{ type: 'key' }, variableMethod], { kind: 'signInNeeded' }],
+  ['a known provider without an account', [], provider, [{ type: 'key' }], { kind: 'signInNeeded' }],
+])('%s', (_name, connections, known, methods, expected) => {
+  const integration = connections && { id: 'mill', name: 'Mill', methods, connections }
+  expect(deriveProviderCardStatus(integration, known)).toEqual(expected)
 })
 
 test.each([

@@ -6,27 +6,15 @@ export type ProviderCardStatus =
   | { kind: 'accounts'; count: number }
   | { kind: 'reauthNeeded' | 'connected' | 'environment' | 'signInNeeded' }
 
-type StatusInput = {
-  integrations: readonly IntegrationRecord[] | null
-  providerId: string
-  /** Written into the provider's own options. */
-  optionsApiKey?: unknown
-  /** The machine itself has access to it. */
-  machineCredentials?: boolean
-  provider?: ProviderRecord
-}
-
-/** Null: nothing can be said. */
-export function deriveProviderCardStatus(input: StatusInput): ProviderCardStatus | null {
-  const { integrations, providerId, optionsApiKey, machineCredentials, provider } = input
-  if (!integrations) return null
-  const integration = integrations.find(({ id }) => id === providerId)
+/** Null: nothing can be said. `integration`: what the provider is signed in to by. */
+export function deriveProviderCardStatus(integration: IntegrationRecord | undefined, provider?: ProviderRecord): ProviderCardStatus | null {
   const connections = integration?.connections ?? []
   if (connections.some(({ status }) => status?.status === 'needs_auth')) return { kind: 'reauthNeeded' }
   const count = credentialsOf(integration).length
   if (count > 1) return { kind: 'accounts', count }
-  if (count === 1 || (typeof optionsApiKey === 'string' && optionsApiKey.trim())) return { kind: 'connected' }
-  if (machineCredentials || connections.length > 0) return { kind: 'environment' }
+  const apiKey = provider?.settings?.apiKey
+  if (count === 1 || (typeof apiKey === 'string' && apiKey.trim())) return { kind: 'connected' }
+  if (connections.length > 0 || (provider && hasMachineCredentials(provider))) return { kind: 'environment' }
   return integration && !needsNoKey(provider, integration) ? { kind: 'signInNeeded' } : null
 }
 
@@ -39,24 +27,20 @@ export type ListedProvider = { id: string; name: string; status: ProviderCardSta
 
 /** The providers with models, and those with an account: one without models must not seem to be lost. */
 export function listProviders(providers: readonly ProviderRecord[], integrations: readonly IntegrationRecord[] | null): ListedProvider[] {
+  const integrationOf = ({ id, integrationID }: ProviderRecord) => integrations?.find((known) => known.id === (integrationID ?? id))
   const withModels = providers.map((provider): ListedProvider => ({
     id: provider.id,
     name: provider.name || provider.id,
-    status: deriveProviderCardStatus({
-      integrations,
-      providerId: provider.integrationID ?? provider.id,
-      optionsApiKey: provider.settings?.apiKey,
-      machineCredentials: hasMachineCredentials(provider),
-      provider,
-    }),
+    status: integrations && deriveProviderCardStatus(integrationOf(provider), provider),
     modelCount: provider.models.length,
     provider,
   }))
   const known = new Set(providers.flatMap(({ id, integrationID }) => [id, integrationID]))
   const others = (integrations ?? [])
     .filter((integration) => !known.has(integration.id) && integration.connections.length > 0)
-    .map(({ id, name }): ListedProvider => {
-      return { id, name: name || id, status: deriveProviderCardStatus({ integrations, providerId: id }), modelCount: 0 }
+    .map((integration): ListedProvider => {
+      const { id, name } = integration
+      return { id, name: name || id, status: deriveProviderCardStatus(integration), modelCount: 0 }
     })
   return [...withModels, ...others].sort((one, other) => one.name.localeCompare(other.name, undefined, { sensitivity: 'base' }))
 }
