@@ -38,7 +38,7 @@ test('one more attempt of a model gets a number that none has, also after one wa
 
 test.each([
   ['\n  ## Fix the login!\nIt fails', 'Fix the login!', 'fix-the-login'],
-  ['Do as @/home/anna/pier/src/,@/home/anna/pier/a.ts does', 'Do as @src/,@a.ts does', 'do-as-src-a-ts-does'],
+  ['Do as @/home/anna/pier/src/, @/home/anna/LICENSE does', 'Do as src, @LICENSE does', 'do-as-src-license-does'],
   ['修复登录', '修复登录', 'multi-run'],
   ['Move @src/harbor/lamps.ts to @lab/lights', 'Move lamps.ts to @lab/lights', 'move-lamps-ts-to-lab-lights'],
   [`${'word '.repeat(30)}`, 'word '.repeat(16).trim(), 'word-word-word-word-word-word-word-word-word-word'],

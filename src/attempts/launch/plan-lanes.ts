@@ -7,12 +7,11 @@ const longestTitle = 80
 const longestSlug = 50
 const longestModelSlug = 60
 
-/** The first line that says something, without the marks of markdown and the folders above another project's file. */
+/** The first line that says something, without the marks of markdown. */
 export function titleOfRun(prompt: string): string {
   const line = prompt.split('\n').find((candidate) => candidate.trim()) ?? ''
   return titleWordsOf(line)
     .replace(/^[#>*\-\s]+/, '')
-    .replace(/(?<=@)(?:[a-z]:)?\/[^\s@]*\/(?=[\p{L}\p{N}._])/giu, '')
     .slice(0, longestTitle)
     .trim()
 }

@@ -1,6 +1,6 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { isRecord } from '../../lib/is-record'
-import { withoutNamedFiles } from '../../lib/prompt/named-files'
+import { withoutNamedFiles } from '../../lib/prompt/without-named-files'
 import type { FilePart, MessageRecord, PartRecord } from '../../runtime/opencode/records'
 import { readPrompt } from './prompt-messages'
 

@@ -1,5 +1,5 @@
 import { longestObjective } from '../../../contract/sessions'
-import { withoutNamedFiles } from '../../../lib/prompt/named-files'
+import { withoutNamedFiles } from '../../../lib/prompt/without-named-files'
 import { useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
 import type { ContentPlace } from '../../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../../sessions/drafts/context-drafts-store'

@@ -7,7 +7,7 @@ import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../
 import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
-import { findChosenFiles, renameFile } from './named-files'
+import { findChosenFiles, renameFile } from './chosen-files'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
