@@ -51,17 +51,23 @@ type Arrival = {
   /** The new commits of the target. */
   base: string
   tip: string
+  /** The authors of those that needed no copy. */
+  leftOut: readonly string[]
 }
 
-/** Somebody may have skipped some of the commits in a terminal. A copy keeps who wrote it, and when. */
-export async function noteSettled(root: string, { sourceBranch, targetBranch, commits, base, tip }: Arrival): Promise<void> {
-  const readAuthors = async (...range: string[]) => (await askGit(root, ['log', '--format=%ae %at', ...range])).trimEnd().split('\n')
-  const originals = await readAuthors('--no-walk=unsorted', ...commits)
-  const copies = await readAuthors(`${base}..${tip}`)
+/** Who wrote each of these commits, and when. A copy keeps that. */
+export async function readAuthors(root: string, ...range: string[]): Promise<string[]> {
+  return (await askGit(root, ['log', '--format=%ae %at', ...range])).trimEnd().split('\n')
+}
+
+/** Somebody may have skipped some of the commits in a terminal. */
+export async function noteSettled(root: string, { sourceBranch, targetBranch, commits, base, tip, leftOut }: Arrival): Promise<void> {
+  const originals = await readAuthors(root, '--no-walk=unsorted', ...commits)
+  const arrived = [...leftOut, ...(await readAuthors(root, `${base}..${tip}`))]
   const count = (authors: string[], wanted: string) => authors.filter((author) => author === wanted).length
   const settled = (await listMissing(root, sourceBranch, targetBranch)).flatMap(({ hash }) => {
     const author = originals[commits.indexOf(hash)]
-    return author && count(copies, author) === count(originals, author) ? hash : []
+    return author && count(arrived, author) >= count(originals, author) ? hash : []
   })
   if (settled.length > 0) await tryChange(root, ['config', '--add', settingOf(sourceBranch), [tip, ...settled].join(' ')])
 }
