@@ -377,6 +377,12 @@ test('what a settled conflict has brought to a branch is offered again only once
   commit('Meanwhile', { 'c.txt': 'c\n' })
   git('cherry-pick', settled)
   expect(await listSubjects()).toEqual(['Next'])
+
+  // Another note names a commit whose history this clone lacks.
+  put({ '../unknown': git('cat-file', 'commit', settled).replace(/^parent .*/m, `parent ${'1'.repeat(40)}`) })
+  const unknown = git('hash-object', '-t', 'commit', '-w', '../unknown')
+  git('config', '--add', 'branch.topic.settledElsewhere', `${unknown} ${git('rev-parse', 'topic')}`)
+  expect(await listSubjects()).toEqual(['Next'])
 })
 
 test('a conflict that was settled for the branch that gets the commits is over', async () => {

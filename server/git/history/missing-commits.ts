@@ -1,5 +1,4 @@
 import type { Integration } from '../../../src/contract/git-history'
-import { findCommit } from '../repository'
 import { tryChange } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
@@ -38,10 +37,17 @@ async function findSettled(root: string, source: string, target: string, signal?
   const settled = new Set<string>()
   for (const note of notes) {
     const [holder, ...commits] = note.match(/\b[\da-f]{40,}\b/g) ?? []
-    const isThere = holder && (await findCommit(root, holder)) && (await compare(root, target, holder, signal)).length === 0
+    const isThere = holder && (await hasArrived(root, holder, target, signal))
     if (isThere) for (const commit of commits) settled.add(commit)
   }
   return settled
+}
+
+async function hasArrived(root: string, holder: string, target: string, signal?: AbortSignal): Promise<boolean> {
+  if ((await tryAskGit(root, ['merge-base', '--is-ancestor', holder, target])).isFine) return true
+  // It may be gone, or have a history that cannot be compared.
+  const missing = await compare(root, target, holder, signal).catch(() => null)
+  return missing?.length === 0
 }
 
 type Arrival = {
