@@ -82,6 +82,9 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     for (const [name, value] of Object.entries(engine.variables)) vi.stubEnv(name, value)
     vi.stubEnv('KEY_OF_SERVER', 'from the environment')
     vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
+    vi.stubEnv('GIT_CONFIG_GLOBAL', join(folder, 'git.config'))
+    const loud = '[filter "loud"]\n  clean = tr a-z A-Z\n'
+    writeFileSync(join(folder, 'git.config'), `[user]\n  name = Ada\n  email = ada@example.org\n${loud}`)
     await buildPrograms(join(folder, 'agent'))
     runTestGit(folder, 'init', '--quiet', '--initial-branch=main', 'project')
     mkdirSync(join(project, 'folder'))
@@ -266,6 +269,11 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect(await ofSpace('POST', '/apply', as)).toMatchObject({ applied: { status: 'applied' } })
     expect([git('status', '--short'), inProject('a.txt')]).toEqual([' M a.txt\n?? morvalen-demo/\n?? ready\n', 'one\ntwo\nthree\n'])
     expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0 })
+    // Nobody has worked there since, whatever the project would make of these files by now.
+    writeFileSync(join(project, '.git/info/attributes'), 'ready filter=loud\n')
+    expect(await ofSpace('GET', '/apply')).toMatchObject({ newPaths: 0 })
+    expect(await ofSpace('POST', '/apply', as)).toEqual({ applied: { status: 'nothing_to_apply' } })
+    rmSync(join(project, '.git/info/attributes'))
     // A branch holds the files as they are in the space.
     await ofSpace('POST', '/apply', { as: 'branch', branch: 'as/there', removeAfterwards: false })
     expect(git('show', 'as/there:a.txt')).toBe('one\ntwo\n')

@@ -377,6 +377,37 @@ test('what a settled conflict has brought to a branch is offered again only once
   commit('Meanwhile', { 'c.txt': 'c\n' })
   git('cherry-pick', settled)
   expect(await listSubjects()).toEqual(['Next'])
+
+  // Another note names a commit whose history this clone lacks.
+  put({ '../unknown': git('cat-file', 'commit', settled).replace(/^parent .*/m, `parent ${'1'.repeat(40)}`) })
+  const unknown = git('hash-object', '-t', 'commit', '-w', '../unknown')
+  git('config', '--add', 'branch.topic.settledElsewhere', `${unknown} ${git('rev-parse', 'topic')}`)
+  expect(await listSubjects()).toEqual(['Next'])
+})
+
+test('a conflict that was settled for the branch that gets the commits is over', async () => {
+  const branches = { sourceBranch: 'topic', targetBranch: 'main' }
+  const list = async () => (await get<Integration>('integration', branches)).commits.map(({ hash }) => hash)
+  const begin = async () => (await post<IntegrationResult>('integration', { ...branches, commits: await list() })).body
+  const goOn = async (directory: string) => (await post<IntegrationResult>('integration/continue', { directory })).body
+  const settle = (directory: string, side: '--ours' | '--theirs') => {
+    room.git(directory, 'checkout', side, 'a.txt')
+    room.git(directory, 'add', 'a.txt')
+    return goOn(directory)
+  }
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  const { directory } = (await begin()).waiting!
+  // What has come there meanwhile is in the way of the copy, too.
+  commit('Meanwhile', { 'a.txt': 'one\nMEANWHILE\nthree\n' })
+  expect(await settle(directory, '--theirs')).toMatchObject({ waiting: { directory } })
+  expect(await settle(directory, '--ours')).toEqual({ moved: 1 })
+  expect(await list()).toEqual([])
+
+  git('switch', '--quiet', 'topic')
+  commit('Next', { 'a.txt': 'one\nNEXT\nthree\n' })
+  git('switch', '--quiet', 'main')
+  expect(await settle((await begin()).waiting!.directory, '--ours')).toEqual({ moved: 0 })
+  expect(await list()).toEqual([])
 })
 
 test('commits that wait on their way are told where they came from, and go with that worktree', async () => {

@@ -16,7 +16,7 @@ import { joinNames, refuseOverwriting } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { requireCommit } from './log'
 import { findUnmergedFiles, incomingMerge, requireCommitter } from './merging'
-import { listMissing, noteSettled } from './missing-commits'
+import { listMissing, noteSettled, readAuthors } from './missing-commits'
 
 // Commits of one branch are picked onto another one in a checkout made for that. The target moves only when all went through, so
 // nobody who works on it sees half of them.
@@ -31,6 +31,8 @@ const pickSchema = z.object({
   /** The commit of the target that the picks began at. */
   base: z.string(),
   commits: z.array(z.string()),
+  /** The authors of those that were left out, as the target has their changes or somebody has settled for its own. */
+  leftOut: z.array(z.string()).default([]),
 })
 type Pick = Trace<z.output<typeof pickSchema>>
 
@@ -124,7 +126,7 @@ export async function integrate(checkout: Checkout, home: string, branches: Bran
     await requireCommitter(root)
     await mkdir(home, { recursive: true })
     const path = join(home, `${basename(root).replace(/[^\w-]+/g, '-')}-${Date.now().toString(36)}`)
-    const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits })
+    const pick = await picks.note({ repository: checkout.sharedData, path, sourceBranch, targetBranch, base, commits, leftOut: [] })
     await runChange(root, [...withoutHooks, 'worktree', 'add', '--detach', '--', path, base]).catch(async (error) => {
       await pick.strike()
       throw error
@@ -186,8 +188,10 @@ async function pickCommits(checkout: Checkout, pick: Pick): Promise<IntegrationR
       const result = await tryChange(path, ['cherry-pick', ...args])
       if (result.isFine) break
       if ((await findUnmergedFiles(path)).length > 0) return { waiting: await describeWaiting(pick) }
-      // The changes of this commit are on the target already.
+      // Nothing is left of this commit that the target lacks.
       if (!/is now empty|nothing to commit/.test(`${result.messages}\n${result.output}`)) throw gitFailure(result)
+      const leftOut = await readAuthors(path, '-1', 'CHERRY_PICK_HEAD')
+      await pick.change({ ...pick.data, leftOut: [...pick.data.leftOut, ...leftOut] })
       args = ['--skip']
     }
     const { base } = pick.data

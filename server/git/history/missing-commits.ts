@@ -1,5 +1,4 @@
 import type { Integration } from '../../../src/contract/git-history'
-import { findCommit } from '../repository'
 import { tryChange } from '../run/change-checkout'
 import { refuseEndless, refuseEndlessHistory } from '../run/endless-trees'
 import { askGit, tryAskGit } from '../run/run-git'
@@ -38,10 +37,17 @@ async function findSettled(root: string, source: string, target: string, signal?
   const settled = new Set<string>()
   for (const note of notes) {
     const [holder, ...commits] = note.match(/\b[\da-f]{40,}\b/g) ?? []
-    const isThere = holder && (await findCommit(root, holder)) && (await compare(root, target, holder, signal)).length === 0
+    const isThere = holder && (await hasArrived(root, holder, target, signal))
     if (isThere) for (const commit of commits) settled.add(commit)
   }
   return settled
+}
+
+async function hasArrived(root: string, holder: string, target: string, signal?: AbortSignal): Promise<boolean> {
+  if ((await tryAskGit(root, ['merge-base', '--is-ancestor', holder, target])).isFine) return true
+  // It may be gone, or have a history that cannot be compared.
+  const missing = await compare(root, target, holder, signal).catch(() => null)
+  return missing?.length === 0
 }
 
 type Arrival = {
@@ -51,17 +57,23 @@ type Arrival = {
   /** The new commits of the target. */
   base: string
   tip: string
+  /** The authors of those that needed no copy. */
+  leftOut: readonly string[]
 }
 
-/** Somebody may have skipped some of the commits in a terminal. A copy keeps who wrote it, and when. */
-export async function noteSettled(root: string, { sourceBranch, targetBranch, commits, base, tip }: Arrival): Promise<void> {
-  const readAuthors = async (...range: string[]) => (await askGit(root, ['log', '--format=%ae %at', ...range])).trimEnd().split('\n')
-  const originals = await readAuthors('--no-walk=unsorted', ...commits)
-  const copies = await readAuthors(`${base}..${tip}`)
+/** Who wrote each of these commits, and when. A copy keeps that. */
+export async function readAuthors(root: string, ...range: string[]): Promise<string[]> {
+  return (await askGit(root, ['log', '--format=%ae %at', ...range])).trimEnd().split('\n')
+}
+
+/** Somebody may have skipped some of the commits in a terminal. */
+export async function noteSettled(root: string, { sourceBranch, targetBranch, commits, base, tip, leftOut }: Arrival): Promise<void> {
+  const originals = await readAuthors(root, '--no-walk=unsorted', ...commits)
+  const arrived = [...leftOut, ...(await readAuthors(root, `${base}..${tip}`))]
   const count = (authors: string[], wanted: string) => authors.filter((author) => author === wanted).length
   const settled = (await listMissing(root, sourceBranch, targetBranch)).flatMap(({ hash }) => {
     const author = originals[commits.indexOf(hash)]
-    return author && count(copies, author) === count(originals, author) ? hash : []
+    return author && count(arrived, author) >= count(originals, author) ? hash : []
   })
   if (settled.length > 0) await tryChange(root, ['config', '--add', settingOf(sourceBranch), [tip, ...settled].join(' ')])
 }

@@ -64,13 +64,20 @@ export class SpaceChanges {
     return requireCheckout(this.keeper.book.require(id).root)
   }
 
+  /** The state of the project once it has these changes. It has them where nobody has worked since, however it stores files by now. */
+  async #readWanted(id: string, { commit, tree }: State): Promise<string> {
+    const { base, start } = this.keeper.book.require(id)
+    if (commit === base!.commit) return base!.tree
+    return this.keeper.book.repositoryOf(id).withoutDiscards(start, { last: base!.tree, next: tree })
+  }
+
   async preview(id: string): Promise<ApplyPreview> {
     const isInterrupted = await this.#isInterrupted(id)
     const state = await this.#read(id)
     const { start, base, undo, writing } = this.keeper.book.require(id)
     const repository = this.keeper.book.repositoryOf(id)
     const all = await repository.compare(start, state.tree)
-    const sinceLast = await repository.compare(base!.tree, await repository.withoutDiscards(start, { last: base!.tree, next: state.tree }))
+    const sinceLast = await repository.compare(base!.tree, await this.#readWanted(id, state))
     const project = await this.#projectOf(id)
     const changedMeanwhile = isInterrupted ? [] : await findChangedMeanwhile(project, sinceLast)
     const refused = await findRefused(
@@ -127,9 +134,9 @@ export class SpaceChanges {
       throw new SpaceError('changes_partly_applied', 'The last writing was interrupted. Take it back first.')
     const project = await this.#projectOf(id)
     return changeCheckout(project, async () => {
-      const { base, start } = this.keeper.book.require(id)
+      const { base } = this.keeper.book.require(id)
       const repository = this.keeper.book.repositoryOf(id)
-      const tree = await repository.withoutDiscards(start, { last: base!.tree, next: to.tree })
+      const tree = await this.#readWanted(id, to)
       if (base!.tree === tree) return { status: 'nothing_to_apply' }
       await this.#removeCopies(id)
       const note = { id: randomUUID(), at: new Date().toISOString(), to: { commit: to.commit, tree } }

@@ -59,5 +59,5 @@ test('the project keeps what its user had not committed and somebody threw away 
     kept = next.kept
   }
   remove('folder/moved')
-  expect((await bringOver(first.kept)).changes).toEqual(['D committed', 'D was-file', 'A was-file/now'])
+  expect((await bringOver(kept)).changes).toEqual(['D committed', 'D was-file', 'A was-file/now'])
 })

@@ -140,11 +140,13 @@ export class SpaceRepository {
     const isAsCommitted = ({ path, to }: ChangedPath) => committed.get(path)?.id === to.id && committed.get(path)?.mode === to.mode
     const thrownAway = new Set(changes.filter(isAsCommitted).map(({ path }) => path))
     if (thrownAway.size > 0) {
-      const [before, moves] = await Promise.all([this.#findMoves(start, last), this.#findMoves(start, tree)])
-      // The project no longer has what was moved before. That comes back only when it is thrown away in its new place.
-      const changed = new Map(since.map(({ path, status }) => [path, status]))
-      const isLost = (path: string) => before.some(({ from, to }) => from === path && changed.get(to) === 'D')
-      for (const path of thrownAway) if (!changed.has(path) && !isLost(path)) thrownAway.delete(path)
+      const moves = await this.#findMoves(start, tree)
+      // The project no longer has what was moved before. Once that is written anew it looks like any file that came in the space, so it
+      // comes back as soon as one of these goes.
+      const changed = new Set(since.map(({ path }) => path))
+      const differing = new Set(changes.map(({ path }) => path))
+      const isOneGone = since.some(({ path, status }) => status === 'D' && !differing.has(path))
+      for (const path of thrownAway) if (!changed.has(path) && !isOneGone) thrownAway.delete(path)
       for (const { from, to } of moves) if (!thrownAway.has(to)) thrownAway.delete(from)
     }
     const wanted = changes.filter(({ path }) => !thrownAway.has(path))
