@@ -55,13 +55,13 @@ export function followHome(first: Composer) {
       const { identity, sessionId } = last.target
       if (!this.isGone()) return showDraft({ ...identity, sessionId })
       const directory = isInChatDirectory(identity.directory) ? chatsProjectId : identity.directory
-      showDraft({ ...identity, directory, sessionId: null })
+      return showDraft({ ...identity, directory, sessionId: null })
     },
   }
 }
 
-export function showDraft({ sessionId, directory }: DraftIdentity): void {
-  void openInChat(() => {
+export function showDraft({ sessionId, directory }: DraftIdentity): Promise<boolean> {
+  return openInChat(() => {
     if (sessionId) setCurrentSession(sessionId, directory)
     else openNewSessionDraft(directory === chatsProjectId ? { target: 'chat' } : { directoryOverride: directory })
   })

@@ -46,13 +46,13 @@ async function connect(save: Promise<SaveAnswer>, isWanted: () => boolean): Prom
 export function offerToGo(host: DesktopHost): void {
   const go = async () => {
     // What is half typed over the chat is for the present server.
-    if (!(await returnToChat())) return
+    if (!(await returnToChat())) return false
     const problem = await goToServer(host)
     if (problem) toast.error(host.label, { description: problem })
   }
   toast.success(t('mobile.connect.added', { server: host.label }), {
     duration: 10_000,
-    action: { label: t('mobile.connect.action'), onClick: () => void go() },
+    action: { label: t('mobile.connect.action'), onClick: go },
   })
 }
 

@@ -28,7 +28,13 @@ function Field({ value, directory, containerRef, onChange }: TaskPromptFieldProp
   const { t } = useI18n()
   const editorRef = useRef<ComposerEditorHandle>(null)
   const [mentions, setMentions] = useState<ReadonlySet<string>>(new Set())
-  const languageContext = useLanguageContext({ identity: null, inputMode: 'normal', confirmedMentions: mentions, directory })
+  const languageContext = useLanguageContext({
+    identity: null,
+    inputMode: 'normal',
+    folder: directory ?? '',
+    confirmedMentions: mentions,
+    directory,
+  })
   const suggestions = useAutocomplete({
     editorRef,
     containerRef,

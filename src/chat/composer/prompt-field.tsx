@@ -34,7 +34,7 @@ const LargeTextPasteOffer = lateView(() => import('../attachments/large-text-pas
 export const PromptField = memo(function PromptField({ composer }: { composer: Composer }) {
   const { t } = useI18n()
   const { target, editor: editorRef } = composer
-  const { identity, directory } = target
+  const { identity, directory, mentionDirectory: folder } = target
   const isSide = target.side?.isActive ?? false
   const mentions = useComposerText(identity, (value) => value.mentions)
   const inputMode = useComposerText(identity, (value) => value.inputMode)
@@ -47,7 +47,7 @@ export const PromptField = memo(function PromptField({ composer }: { composer: C
   const isSpellChecked = useUIStore((state) => state.inputSpellcheckEnabled) && !isShell
   const placeholder = usePlaceholder(target, isShell, isMobile)
   const isTextAwaited = useIsTextAwaited(target)
-  const languageContext = useLanguageContext({ identity, inputMode, confirmedMentions: mentions, directory })
+  const languageContext = useLanguageContext({ identity, inputMode, folder, confirmedMentions: mentions, directory })
   const containerRef = useRef<HTMLDivElement>(null)
   const suggestions = useAutocomplete({
     editorRef,

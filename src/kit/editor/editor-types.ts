@@ -5,6 +5,8 @@ export type EditorSelection = { start: number; end: number }
 export type ComposerLanguageContext = {
   /** A shell command gets no styling and no chips. */
   inputMode: 'normal' | 'shell'
+  /** The files in it that are named go along. */
+  folder?: string
   knownAgentNames: ReadonlySet<string>
   /** Paths that were picked from the list or dropped in. */
   confirmedMentions: ReadonlySet<string>

@@ -38,14 +38,14 @@ export function useCommentLanguageContext(
   )
 }
 
-type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'confirmedMentions'> & {
+type ComposerWords = Pick<ComposerLanguageContext, 'inputMode' | 'folder' | 'confirmedMentions'> & {
   /** Null: nothing can be attached. */
   identity: DraftIdentity | null
   directory: string | null | undefined
 }
 
 /** What the composer recognises in a folder. Its commands, skills and snippets are read as soon as OpenCode answers. */
-export function useLanguageContext({ identity, inputMode, confirmedMentions, directory }: ComposerWords): ComposerLanguageContext {
+export function useLanguageContext({ identity, inputMode, folder, confirmedMentions, directory }: ComposerWords): ComposerLanguageContext {
   const common = useCommentLanguageContext(identity)
   const agents = useConfigStore((state) => state.agents)
   const isReady = useConfigStore((state) => state.isInitialized && state.isConnected)
@@ -63,11 +63,12 @@ export function useLanguageContext({ identity, inputMode, confirmedMentions, dir
     () => ({
       ...common,
       inputMode,
+      folder,
       confirmedMentions,
       knownAgentNames: new Set(mentionableAgents(agents).map(({ name }) => name)),
       knownSlashNames: new Set([...listOwnCommands(), ...commands].map(({ name }) => name)),
       knownSkillNames: new Set(skills.map(({ name }) => name)),
     }),
-    [common, inputMode, confirmedMentions, agents, commands, skills],
+    [common, inputMode, folder, confirmedMentions, agents, commands, skills],
   )
 }

@@ -104,6 +104,13 @@ test('the words of an earlier prompt mean the files that were chosen with them, 
   }
   expect(recallIn('/work')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///work/other/my%20list']])
   expect(recallIn('/shop')).toEqual([['/shop/Makefile'], []])
+  // The same file of another checkout is not meant, though its worktree lies within the project's folder.
+  const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
+  const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
+  useProjectsStore.setState({ projects: [{ id: 'work', path: '/work' }] })
+  const worktree = { path: '/work/other', projectDirectory: '/work' } as WorktreeRecord
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/work', [worktree]]]) })
+  expect(recallIn('/work')).toEqual([['src/', 'my list', '/shop/Makefile'], []])
 })
 
 test('the files, quotes and goal of a half-written message wait with its words while an earlier prompt goes out', async () => {

@@ -1,4 +1,4 @@
-import { relativePath, resolvePath } from '../../../lib/paths'
+import { isPathWithin, relativePath, resolvePath } from '../../../lib/paths'
 import { classifyAtMentions } from '../../../lib/prompt/mentions'
 import { chatsProjectId, isInChatDirectory } from '../../../sessions/directories/chat-directories'
 import { findProjectForDirectory } from '../../../sessions/projects/find-project'
@@ -10,11 +10,14 @@ import { changeComposerText, getComposerText, writtenText } from '../content/com
 // Files are named by their path from the message's folder. In another project such a path leads to another file, or to none: whoever
 // takes words there still means the file that they chose.
 
-function projectOf(folder: string): string | undefined {
-  if (folder === chatsProjectId || isInChatDirectory(folder)) return folder
-  const { availableWorktreesByProject } = useSessionUiStore.getState()
-  return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, folder)?.project.path
-}
+const placeOf = (folder: string) =>
+  findProjectForDirectory(useProjectsStore.getState().projects, useSessionUiStore.getState().availableWorktreesByProject, folder)
+
+const projectOf = (folder: string) => (folder === chatsProjectId || isInChatDirectory(folder) ? folder : placeOf(folder)?.project.path)
+
+/** Worktrees may lie within one another. */
+export const isInCheckout = (path: string, folder: string) =>
+  isPathWithin(path, folder) && placeOf(path)?.scopeDirectory === placeOf(folder)?.scopeDirectory
 
 /** In another checkout of the same project its own file is meant. */
 function isElsewhere(from: string, to: string): boolean {

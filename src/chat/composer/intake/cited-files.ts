@@ -1,5 +1,5 @@
 import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
-import { isAbsolutePath, isPathWithin, normalizePath, resolvePath } from '../../../lib/paths'
+import { isAbsolutePath, normalizePath, resolvePath } from '../../../lib/paths'
 import { findAttachmentReferences } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
@@ -7,7 +7,7 @@ import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../
 import { changeComposerText, getComposerText, writtenText } from '../content/composer-texts'
 import { isOfEarlierPrompt, toOwnFile } from '../content/recalled-files'
 import { restoreAttachments } from '../content/stored-attachments'
-import { findChosenFiles, renameFile } from './chosen-files'
+import { findChosenFiles, isInCheckout, renameFile } from './chosen-files'
 import type { PasteTarget } from './paste'
 
 // A file and its citation in the text go together, whichever of them the user deletes. Undo brings both back.
@@ -58,7 +58,7 @@ export function leaveEarlierPrompt(identity: DraftIdentity): void {
 
 /**
  * Of the files of an earlier prompt those that its words name are chosen again by them, as when it was written. Answers the others. What
- * it named in another project means nothing here: the history is for all of them.
+ * it named in another project, or another checkout of this one, means nothing here: the history is for all of them.
  */
 export function recallNamedFiles<File extends Pick<AttachedFile, 'dataUrl'>>(
   identity: DraftIdentity,
@@ -72,7 +72,7 @@ export function recallNamedFiles<File extends Pick<AttachedFile, 'dataUrl'>>(
     const names = findChosenFiles(text, new Set(ends.flatMap((end) => [end, `${end}/`])), directory, directory).map(({ name }) => name)
     const own = names.filter((name) => resolvePath(directory, name) === path)
     if (own.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...own]) })
-    return own.length === 0 && (names.length === 0 || isPathWithin(path, directory))
+    return own.length === 0 && (names.length === 0 || isInCheckout(path, directory))
   })
 }
 

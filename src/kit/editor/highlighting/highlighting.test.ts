@@ -9,6 +9,7 @@ import { buildMentionChips } from './mention-chips'
 
 const context: ComposerLanguageContext = {
   inputMode: 'normal',
+  folder: '/harbor',
   knownAgentNames: new Set(['review']),
   confirmedMentions: new Set(['docs/my notes', 'src/jobs/', 'app/(shop)']),
   knownSlashNames: new Set(['undo']),
@@ -89,7 +90,7 @@ describe('chips', () => {
     ['@docs/my notes and @src/jobs/ and @app/(shop)', ['@docs/my notes', '@src/jobs/', '@app/(shop)']],
     ['请看@src/a.ts。', ['@src/a.ts']],
     ['me@example.md @types/node @app.route @someone', []],
-    ['@/pier/a.ts @/pier/shot.png', ['@/pier/shot.png']],
+    ['@/pier/a.ts @/pier/shot.png @/harbor/a.ts', ['@/pier/shot.png', '@/harbor/a.ts']],
     ['/undo $deploy #terse [new.png] [shot.png](link)', ['$deploy', '#terse', 'new.png']],
   ])('%j', (text, expected) => expect(titles(text)).toEqual(expected))
 

@@ -1,4 +1,4 @@
-import { isAbsolutePath, pathBaseName, relativePath } from '../../../lib/paths'
+import { isAbsolutePath, isPathWithin, pathBaseName, relativePath } from '../../../lib/paths'
 import { findProjectForDirectory } from '../../../sessions/projects/find-project'
 import { projectName } from '../../../sessions/projects/project-records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
@@ -22,9 +22,12 @@ export function buildMentionChips(text: string, context: ComposerLanguageContext
   })
   const iconOf = (path: string) => (/[/\\]$/.test(path) ? '#mv-folder-3' : getFileIconHref(path, { themeVariant }))
 
-  // A path from the root that was only pasted brings no file along, so it looks like none.
+  // The path of another folder's file that was only pasted brings no file along, so it looks like none.
   const isSent = (path: string) =>
-    !isAbsolutePath(path) || context.confirmedMentions.has(path) || attachmentFilenames.includes(pathBaseName(path))
+    !isAbsolutePath(path) ||
+    isPathWithin(path, context.folder ?? '') ||
+    context.confirmedMentions.has(path) ||
+    attachmentFilenames.includes(pathBaseName(path))
 
   const references = findAttachmentReferences(text, [...attachmentFilenames, ...pendingAttachmentFilenames])
   const mentions = [
