@@ -187,6 +187,12 @@ test('what takes long on the way to another branch can be left, and says why it 
   await expect(branch(page)).toHaveText('river')
   await expect(branch(page)).toBeEnabled()
   expect(await git(project, 'log', '-1', '--format=%s', 'main')).toBe('Lake')
+
+  await writeHook(project, 'post-checkout', 'sleep 600')
+  await chooseBranch(page, 'main')
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await expect(branch(page)).toBeEnabled()
+  expect(await git(project, 'branch', '--show-current')).toBe('main')
 })
 
 test('a commit in the graph shows its files, and is taken back', async ({ page, workspace }) => {

@@ -13,6 +13,7 @@ import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, Command
 import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { Spinner } from '../../ui/spinner'
 import { getUnpushedCounts } from '../api/branches-api'
+import { StopButton } from '../changes/stop-button'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { branchLabel, normalizeBranchName } from './branch-name'
@@ -44,6 +45,7 @@ export function BranchPicker({ directory: path }: { directory: string }) {
       ) : (
         <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />
       )}
+      {underWay && !underWay.isBlocked && <StopButton directory={directory} />}
       {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
     </>
   )
