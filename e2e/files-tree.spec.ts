@@ -128,6 +128,32 @@ test('files are made, renamed and deleted with the keyboard, and never replace a
   await expect(page.getByRole('dialog')).toContainText('Delete “other.md”?')
 })
 
+test('whoever deletes what takes long goes on meanwhile, and hears when it fails', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_FAILED/)
+  await mkdir(join(workspace.project, 'docs'))
+  await openTree(page)
+  let fail!: () => void
+  const failed = new Promise<void>((resolve) => (fail = resolve))
+  await page.route('**/api/fs/delete**', async (route) => {
+    await failed
+    await route.abort()
+  })
+  await row(page, 'docs').click()
+  await page.getByRole('tree').press('Delete')
+  const begun = page.waitForRequest('**/api/fs/delete**')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await begun
+  await page.keyboard.press('Escape')
+  await row(page, 'README.md').click()
+  await page.getByRole('tree').press('F2')
+  await expect(nameField(page)).toHaveValue('README.md')
+  fail()
+  await expect(page.getByText('The server does not answer.')).toBeVisible()
+  // It is not about this dialog.
+  await expect(page.getByRole('dialog').getByRole('alert')).toBeHidden()
+  await expect(nameField(page)).toBeVisible()
+})
+
 test('a new file goes where the user was last in the tree', async ({ page, workspace: { project }, expectedErrors }) => {
   for (const name of ['docs', 'src']) await mkdir(join(project, name))
   await writeFile(join(project, 'docs/guide.md'), '')

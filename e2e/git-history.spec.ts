@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -25,6 +25,13 @@ async function commit(project: string, subject: string, text: string): Promise<v
   await writeFile(join(project, 'water.txt'), text)
   await git(project, 'add', '.')
   await git(project, 'commit', `--message=${subject}`)
+}
+
+/** Answers its file. */
+async function writeHook(project: string, name: string, command: string): Promise<string> {
+  const hook = join(project, '.git/hooks', name)
+  await writeFile(hook, `#!/bin/sh\n${command}\n`, { mode: 0o755 })
+  return hook
 }
 
 async function chooseBranch(page: Page, name: string): Promise<void> {
@@ -132,6 +139,60 @@ test('switching branches loses neither changes nor commits', async ({ page, work
   await page.getByRole('combobox').fill('the-rails')
   await page.keyboard.press('Enter')
   await expect(branch(page)).toHaveText('the-rails')
+})
+
+test('what takes long on the way to another branch can be left, and says why it failed', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/\/api\/git\/(checkout|commit)|ERR_CONNECTION_RESET/)
+  const { project } = workspace
+  await openGit(page, workspace)
+  await writeFile(join(project, 'water.txt'), 'lake\n')
+  const question = page.getByRole('dialog', { name: 'Changes are in the way' })
+  const message = question.getByRole('textbox', { name: 'Commit message' })
+
+  let answer = () => {}
+  const held = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/small-model/generate?*', async (route) => {
+    await held
+    await route.fulfill({ json: { text: '{"subject":"Nobody wants this"}' } })
+  })
+  await chooseBranch(page, 'river')
+  const asked = page.waitForRequest('**/api/small-model/generate?*')
+  await question.getByRole('button', { name: 'Commit and switch' }).click()
+  await asked
+  await page.keyboard.press('Escape')
+  await expect(question).toBeHidden()
+  const written = page.waitForResponse('**/api/small-model/generate?*')
+  answer()
+  await written
+
+  const hook = await writeHook(project, 'pre-commit', 'sleep 600')
+  await chooseBranch(page, 'river')
+  await message.fill('Lake')
+  await page.keyboard.press('Enter')
+  await question.getByRole('button', { name: 'Stop' }).click()
+  await expect(question.getByRole('alert')).toHaveText('It was stopped.')
+  await writeHook(project, 'pre-commit', 'seq --format="Line %g is too long" 40; exit 1')
+  await message.press('Enter')
+  await expect(question.getByRole('alert')).toContainText('Line 40 is too long')
+  expect(await git(project, 'log', '-1', '--format=%s')).toBe('Sea')
+
+  // Only the answer is lost.
+  await rm(hook)
+  await page.route('**/api/git/commit?*', async (route) => {
+    await route.fetch()
+    await route.abort('connectionreset')
+  })
+  await expect(message).toBeFocused()
+  await page.keyboard.press('Enter')
+  await expect(branch(page)).toHaveText('river')
+  await expect(branch(page)).toBeEnabled()
+  expect(await git(project, 'log', '-1', '--format=%s', 'main')).toBe('Lake')
+
+  await writeHook(project, 'post-checkout', 'sleep 600')
+  await chooseBranch(page, 'main')
+  await page.getByRole('button', { name: 'Stop', exact: true }).click()
+  await expect(branch(page)).toBeEnabled()
+  expect(await git(project, 'branch', '--show-current')).toBe('main')
 })
 
 test('a commit in the graph shows its files, and is taken back', async ({ page, workspace }) => {

@@ -7,6 +7,7 @@ import { Button } from '../../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
 import { Spinner } from '../../ui/spinner'
+import { toast } from '../../ui/toast'
 import { listUnsavedFiles } from '../../kit/files/file-drafts'
 import { createFile, createFolder, deleteNode, joinPath, nameFolder, renameNode } from './file-operations'
 import type { TreeScope } from './folder-listings'
@@ -39,6 +40,8 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
   const [name, setName] = useState(kind === 'rename' ? node.name : '')
   const [complaint, setComplaint] = useState<string | null>(null)
   const [isSubmitting, setSubmitting] = useState(false)
+  /** Deleting a large folder takes its time. Whoever goes on meanwhile hears only of a failure. */
+  const hasLeft = useRef(false)
   const isDeleting = kind === 'delete'
   /** The editor of a new file takes the focus. */
   const isFileMade = useRef(false)
@@ -65,6 +68,7 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
     if (isSubmitting || (!isDeleting && !name.trim())) return
     setSubmitting(true)
     const failure = await run()
+    if (hasLeft.current) return void (failure && toast.error(failure, { description: isDeleting ? node.name : name.trim() }))
     setSubmitting(false)
     setComplaint(failure)
     isFileMade.current = failure === null && kind === 'createFile'
@@ -75,13 +79,18 @@ export function FileDialog({ request, isOpen, files, scope, onClose, onGoOn, fin
     else if (inputRef.current) selectStem(inputRef.current, node)
   }
 
+  const leave = () => {
+    hasLeft.current = true
+    onClose()
+  }
+
   const deletion = node.isLink ? 'deleteLink' : node.type === 'directory' ? 'deleteFolder' : 'deleteFile'
   const texts = isDeleting ? deletion : kind
   const description = isDeleting
     ? t(`sidebarFilesTree.dialog.${deletion}.description`)
     : kind !== 'rename' && t('sidebarFilesTree.dialog.create.description', { path: nameFolder(scope.root, node.path) })
   return (
-    <Dialog open={isOpen} onOpenChange={(open) => !open && !isSubmitting && onClose()}>
+    <Dialog open={isOpen} onOpenChange={(open) => !open && leave()}>
       <DialogContent
         className="max-w-md"
         initialFocus={isDeleting ? cancelRef : inputRef}

@@ -13,6 +13,8 @@ import { Command, CommandEmpty, CommandGroup, CommandInput, CommandItem, Command
 import { PopoverOrSheet } from '../../ui/popups/popover-or-sheet'
 import { Spinner } from '../../ui/spinner'
 import { getUnpushedCounts } from '../api/branches-api'
+import { useCommitWork } from '../changes/commit-store'
+import { StopButton } from '../changes/stop-button'
 import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { branchLabel, normalizeBranchName } from './branch-name'
@@ -33,6 +35,8 @@ export function BranchPicker({ directory: path }: { directory: string }) {
   const isOfSession = useSessionUiStore((state) => findWorktreeOf(directory, state)?.worktreeSource === 'created-for-session')
   const { isMobile } = useDeviceInfo()
   const underWay = useBranchSwitchStore(({ switches }) => switches.get(directory))
+  // The switch then waits for it, and is not what would be stopped.
+  const isCommitting = useCommitWork(directory).running === 'commit'
   const giveUp = () => changeBranchSwitch(directory, null)
   // For another branch there is another worktree, but on a phone people stay in the one that they see.
   const isKept = isOfSession && !isMobile && branch && branch !== 'HEAD'
@@ -44,6 +48,7 @@ export function BranchPicker({ directory: path }: { directory: string }) {
       ) : (
         <BranchSwitcher {...{ directory, branch, underWay, isMobile }} />
       )}
+      {underWay && !underWay.isBlocked && !isCommitting && <StopButton directory={directory} />}
       {underWay?.isBlocked && <LateDialog load={loadDialog} props={{ directory, blocked: underWay }} onFailure={giveUp} />}
     </>
   )

@@ -2,7 +2,6 @@ import { useRef, useState } from 'react'
 import type { ChangedFile, GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
 import { revealHiddenCharacters } from '../../lib/hidden-characters'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
@@ -14,13 +13,17 @@ import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { createGitCommit, getChangesState, revertGitChanges } from '../api/changes-api'
 import { describeLoss, readChangedFiles } from '../changes/change-files'
+import { CommitFailure } from '../changes/commit-failure'
+import { describeCommitFailure, findMadeCommit, mayBeMade } from '../changes/commit-staged'
 import { generateCommitMessage } from '../changes/generate-message'
+import { stopGitChange } from '../changes/stop-change'
 import { offerReplacedMessage } from '../changes/write-message'
+import { cancelShownTransfer } from '../network/run-transfer'
 import { placeOf } from '../network/transfer-texts'
 import { useGitStore } from '../state/git-store'
 import { pushBranch } from '../sync/run-sync'
 import { useSyncPlan } from '../sync/use-sync-plan'
-import { changeBranchSwitch, nameTarget, type BranchSwitch } from './branch-switch-store'
+import { changeBranchSwitch, nameTarget, useBranchSwitchStore, type BranchSwitch } from './branch-switch-store'
 import { switchBranch } from './switch-branch'
 
 const mostShownFiles = 100
@@ -38,26 +41,29 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const [isPushed, setPushed] = useState(false)
   const [message, setMessage] = useState('')
   const typed = useRef('')
-  const [running, setRunning] = useState<'generate' | 'commit' | 'revert' | null>(null)
+  const [running, setRunning] = useState<'generate' | 'commit' | 'push' | 'revert' | null>(null)
+  const [failure, setFailure] = useState<ReturnType<typeof describeCommitFailure> | null>(null)
   const files = status.files.filter(isOwnFile)
   const isInTheWay = ({ path }: ChangedFile) => blocked.inTheWay?.includes(path)
   // All other files come along to the other branch.
   const inTheWay = files.filter(isInTheWay)
   const close = () => changeBranchSwitch(directory, null)
+  /** Whoever has closed it while a model was writing wants nothing of this any more. */
+  const isOpen = () => useBranchSwitchStore.getState().switches.get(directory) === blocked
   const type = (text: string) => {
     typed.current = text
     setMessage(text)
   }
   const run = async (action: typeof running, work: () => Promise<boolean | void>) => {
     setRunning(action)
-    const runtime = captureRuntime()
+    setFailure(null)
     try {
-      if ((await work()) && runtime.isCurrent()) {
+      if ((await work()) && isOpen()) {
         close()
         await switchBranch(directory, blocked.target, blocked)
       }
     } catch (error) {
-      toast.failure(t('gitView.dirtySwitch.actionFailed'), error)
+      setFailure(describeCommitFailure(error))
     }
     setRunning(null)
   }
@@ -65,20 +71,39 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
   const generate = async () => {
     const before = typed.current
     const { subject } = await generateCommitMessage(directory, files, false)
-    if (typed.current !== before) return
+    if (typed.current !== before || !isOpen()) return
     type(subject)
     offerReplacedMessage(before, () => type(before))
   }
-  const commit = async () => {
-    if (!typed.current.trim()) await generate()
-    const { commit: made } = await createGitCommit(directory, {
-      message: typed.current.trim(),
-      files: files.map(({ path }) => path),
+  const makeCommit = async () => {
+    if (!typed.current.trim()) {
+      setRunning('generate')
+      await generate()
+      if (!isOpen()) return undefined
+      setRunning('commit')
+    }
+    const sent = { message: typed.current.trim(), after: status.commit }
+    const paths = files.map(({ path }) => path)
+    const { commit } = await createGitCommit(directory, {
+      message: sent.message,
+      files: paths,
       stage: true,
       current: status.current,
+    }).catch(async (error: unknown) => {
+      const made = mayBeMade(error) && (await findMadeCommit(directory, sent))
+      if (!made) throw error
+      return { commit: made }
     })
-    if (pushTarget && !isPushed) toast.info(t('gitView.dirtySwitch.committedNotPushed', { branch: status.current }))
-    if (!isPushed || !pushTarget || (await pushBranch(directory, pushTarget, made, status))) return true
+    return commit
+  }
+  const commit = async () => {
+    // Another window may have committed the files, or this one before its connection broke.
+    const made = files.length > 0 ? await makeCommit() : undefined
+    if (!isOpen()) return false
+    if (made && pushTarget && !isPushed) toast.info(t('gitView.dirtySwitch.committedNotPushed', { branch: status.current }))
+    if (!isPushed || !pushTarget) return true
+    setRunning('push')
+    if (await pushBranch(directory, pushTarget, made, status)) return true
     // The git panel tells why. The way out begins on this branch.
     close()
     return false
@@ -106,8 +131,10 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
     })
   }
   const isBusy = running !== null
+  const canClose = !isBusy || running === 'generate'
+  const stop = () => void (running === 'push' ? cancelShownTransfer(directory) : stopGitChange(directory))
   return (
-    <Dialog open onOpenChange={(open) => !open && !isBusy && close()}>
+    <Dialog open onOpenChange={(open) => !open && canClose && close()}>
       <DialogContent>
         <DialogHeader>
           <DialogTitle>{t('gitView.dirtySwitch.title')}</DialogTitle>
@@ -124,14 +151,16 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
           </DialogDescription>
         </DialogHeader>
         <FileList files={[...inTheWay, ...files.filter((file) => !inTheWay.includes(file))]} inTheWay={inTheWay} />
+        {failure && <CommitFailure directory={directory} failure={failure} onDismiss={() => setFailure(null)} />}
         <div className="flex gap-2">
           <Input
             value={message}
-            disabled={isBusy}
+            // Disabled it would lose the focus, and whoever is refused goes on there.
+            readOnly={isBusy}
             placeholder={t('gitView.commit.messagePlaceholder')}
             aria-label={t('gitView.commit.messageAria')}
             onChange={(event) => type(event.target.value)}
-            onKeyDown={(event) => event.key === 'Enter' && !isImeComposing(event) && void run('commit', commit)}
+            onKeyDown={(event) => event.key === 'Enter' && !isBusy && !isImeComposing(event) && void run('commit', commit)}
           />
           {running === 'generate' ? (
             <Spinner className="m-2 shrink-0" />
@@ -151,15 +180,15 @@ function ChangesInTheWay({ directory, blocked, status }: { directory: string; bl
           </label>
         )}
         <DialogFooter className="sm:flex-wrap">
-          <Button size="sm" variant="outline" disabled={isBusy} onClick={close}>
-            {t('gitView.common.cancel')}
+          <Button size="sm" variant="outline" onClick={canClose ? close : stop}>
+            {t(canClose ? 'gitView.common.cancel' : 'gitView.commit.stop')}
           </Button>
           <Button size="sm" variant="destructive" disabled={isBusy} onClick={() => void run('revert', revert)}>
             {running === 'revert' && <Spinner />}
             {t('gitView.dirtySwitch.revertAndSwitch')}
           </Button>
           <Button size="sm" disabled={isBusy} onClick={() => void run('commit', commit)}>
-            {running === 'commit' && <Spinner />}
+            {(running === 'commit' || running === 'push') && <Spinner />}
             {t('gitView.dirtySwitch.commitAndSwitch')}
           </Button>
         </DialogFooter>

@@ -1,4 +1,4 @@
-import { memo, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
+import { memo, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useConfigStore } from '../../config/config-store'
 import type { GitStatus } from '../../contract/git'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -24,13 +24,10 @@ import { CommitFailure } from './commit-failure'
 import { commitStaged } from './commit-staged'
 import { changeCommitWork, commitKey, keepMessageFromMerge, useCommitWork } from './commit-store'
 import { findPanel } from './find-panel'
-import { stopGitChange } from './stop-change'
+import { StopButton } from './stop-button'
 import { typeInstead, writeCommitMessage } from './write-message'
 
 const GitmojiPicker = lateView(() => import('./gitmoji-picker').then((module) => module.GitmojiPicker))
-
-/** A hook that takes longer than this may hang. */
-const usualCommitTime = 2_000
 
 type CommitComposerProps = { directory: string; status: GitStatus; field: RefObject<HTMLTextAreaElement | null>; isVisible: boolean }
 
@@ -214,23 +211,5 @@ function AmendNotice({ directory, status, commit }: { directory: string; status:
       </p>
       <IconButton icon="close" label={t('gitView.common.cancel')} onClick={() => stopAmending(directory)} />
     </div>
-  )
-}
-
-/** Comes only when it takes long. */
-function StopButton({ directory }: { directory: string }) {
-  const { t } = useI18n()
-  const [isLong, setIsLong] = useState(false)
-  const show = useEffectEvent(() => setIsLong(true))
-  useEffect(() => {
-    const timer = setTimeout(show, usualCommitTime)
-    return () => clearTimeout(timer)
-  }, [])
-  return (
-    isLong && (
-      <Button size="sm" variant="ghost" onClick={() => void stopGitChange(directory)}>
-        {t('gitView.commit.stop')}
-      </Button>
-    )
   )
 }

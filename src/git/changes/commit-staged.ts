@@ -1,5 +1,5 @@
 import type { ChangedFile } from '../../contract/git'
-import { gitFailureCodes } from '../../contract/git-changes'
+import { gitFailureCodes, type GitFailureCode } from '../../contract/git-changes'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
 import { ServerCallError } from '../../runtime/call-server'
@@ -13,7 +13,7 @@ import { useGitStore } from '../state/git-store'
 import { nameElsewhere } from '../state/name-elsewhere'
 import { tellRestoreFailure } from '../stashes/tell-restore-failure'
 import { filesToCommit } from './changes-rows'
-import { changeCommitWork, commitKey, endSentMessage, getCommitWork, keepMessageFromMerge } from './commit-store'
+import { changeCommitWork, commitKey, endSentMessage, getCommitWork, keepMessageFromMerge, type MessageAfter } from './commit-store'
 import { settleIndexMoves } from './index-queue'
 
 /** Commits what the user sees staged, or else all. What they type meanwhile is for the next commit. Answers the commit, or null. */
@@ -44,14 +44,10 @@ export async function commitStaged(directory: string): Promise<string | null> {
     tellRestoreFailure({ restoreFailure })
     return commit
   } catch (error) {
-    const isRefused = error instanceof ServerCallError
-    const code = isRefused ? gitFailureCodes.find((known) => known === error.code) : undefined
-    // Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change.
-    const mayBeMade = !isRefused || code === 'changed'
     changeCommitWork(key, {
       running: null,
-      failure: { text: describe(error), code, files: files.map(({ path }) => path) },
-      ...(!mayBeMade && { sent: null }),
+      failure: { ...describeCommitFailure(error), files: files.map(({ path }) => path) },
+      ...(!mayBeMade(error) && { sent: null }),
     })
     const made = await endMessageOfCommit(directory)
     if (made) {
@@ -59,7 +55,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
       return made
     }
     // A hook may take long enough for its user to go elsewhere.
-    if (isRefused && !isGitViewShown(directory)) {
+    if (error instanceof ServerCallError && !isGitViewShown(directory)) {
       toast.failure(nameElsewhere(directory, translateNow('gitView.commit.notDone', { branch: status.current })), error)
     }
     return null
@@ -72,16 +68,27 @@ export async function endMessageOfCommit(directory: string): Promise<string | nu
   const key = commitKey(directory)
   const { sent, running } = getCommitWork(key)
   if (!sent || running) return null
-  const { all } = await getGitLog(directory, { from: sent.after ?? undefined, maxCount: mostLaterCommits }).catch(() => ({ all: [] }))
-  const [subject = '', ...rest] = sent.message
+  const made = await findMadeCommit(directory, sent)
+  if (!made || !runtime.isCurrent() || getCommitWork(key).running) return null
+  endSentMessage(key)
+  return made
+}
+
+/** Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change. */
+export function mayBeMade(error: unknown): boolean {
+  return !(error instanceof ServerCallError) || error.code === 'changed'
+}
+
+/** What the history has of it. */
+export async function findMadeCommit(directory: string, { message: text, after }: MessageAfter): Promise<string | null> {
+  const { all } = await getGitLog(directory, { from: after ?? undefined, maxCount: mostLaterCommits }).catch(() => ({ all: [] }))
+  const [subject = '', ...rest] = text
     .trim()
     .split(/\n\s*\n/)
     .map(inOneLine)
   // Hooks put numbers of issues before it and lines below.
   const made = all.find(({ message, body }) => inOneLine(message).endsWith(subject) && inOneLine(body).startsWith(rest.join(' ')))
-  if (!made || !runtime.isCurrent() || getCommitWork(key).running) return null
-  endSentMessage(key)
-  return made.hash
+  return made?.hash ?? null
 }
 
 /** None of the files is left that a commit was refused for: somebody else has committed them, or taken them back. */
@@ -99,6 +106,8 @@ function inOneLine(text: string): string {
   return text.trim().replace(/\s+/g, ' ')
 }
 
-function describe(error: unknown): string {
-  return describeFailure(error) ?? translateNow('gitView.commit.failed')
+/** For `CommitFailure`. */
+export function describeCommitFailure(error: unknown): { text: string; code?: GitFailureCode } {
+  const code = error instanceof ServerCallError ? gitFailureCodes.find((known) => known === error.code) : undefined
+  return { text: describeFailure(error) ?? translateNow('gitView.commit.failed'), code }
 }

@@ -10,7 +10,7 @@ import { lastingKey } from '../../runtime/lasting-texts'
 // What is typed and what runs belongs to the repository, not to the view: it goes on when another one is shown.
 
 /** `after`: the last commit of that moment. */
-type MessageAfter = { message: string; after: string | null }
+export type MessageAfter = { message: string; after: string | null }
 
 type CommitWork = {
   message: string

@@ -188,7 +188,6 @@ export const gitHistory = {
   'gitView.dirtySwitch.commitAndSwitch': 'Commit and switch',
   'gitView.dirtySwitch.pushAfterCommit': 'Also push it to {to}',
   'gitView.dirtySwitch.committedNotPushed': 'Committed to {branch}, and not pushed yet',
-  'gitView.dirtySwitch.actionFailed': 'Nothing was switched',
 
   'gitView.integrate.title': 'Add commits to another branch',
   'gitView.integrate.hint': '{branch} stays as it is.',
