@@ -40,6 +40,8 @@ const pages = await createPageServer({
     proxy: { '^/(api|auth|health|npm|spaces|logos|relay)(/|\\?|$)': { target, ws: true, configure: answerWhileAway } },
   },
 })
+// As in server/http/listener.ts. Vite has no option for it.
+Object.assign(pages.httpServer, { maxHeaderSize: 256 * 1024 })
 await pages.listen().catch((error) => fail(`The pages can't be served on port ${port}: ${error.message}`))
 
 const tsx = join(root, 'node_modules', 'tsx', 'dist', 'cli.mjs')
