@@ -36,6 +36,8 @@ const pages = await createPageServer({
     port,
     host,
     strictPort: true,
+    // As in server/pages/content-policy.ts.
+    headers: { 'origin-agent-cluster': '?1' },
     watch: { ignored: ['**/dist/**', '**/test-results/**'] },
     proxy: { '^/(api|auth|health|npm|spaces|logos|relay)(/|\\?|$)': { target, ws: true, configure: answerWhileAway } },
   },
