@@ -232,6 +232,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.reload()
   const text = siteOf(page).getByText('Only rolls')
   await expect(text).toBeVisible()
+  await page.getByRole('button', { name: 'Device sizes' }).click()
+  await width.fill('390')
+  await width.press('Enter')
 
   // Pages take the focus when they load, which may be in the middle of a word.
   await text.evaluate((element) => {
@@ -266,7 +269,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   })
   await page.keyboard.type('akery')
   await expect(address).toHaveValue('bakery')
-  // Whoever clicks there right after a letter means the page.
+  // Whoever clicks there right after a letter means the page. Of a test's mouse the window learns only what it does beside the page.
+  const smaller = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.move(smaller.x - 10, smaller.y + 50)
   await siteOf(page).owner().click({ delay: 100 })
   await page.keyboard.type('!')
   await expect(address).toHaveValue('bakery')
@@ -335,6 +340,32 @@ test('a link of the chat that is good for one visit lets the user in beside it',
   await openWindow(page, session)
   await page.getByRole('button', { name: 'Open preview' }).click()
   await expect(siteOf(page).getByText('Welcome')).toBeVisible()
+  site.stop()
+})
+
+test('a page that is caught in its own work leaves the rest of the window alone @whole-browser', async ({ page, workspace: { agent } }) => {
+  const work = `fetch('/caught'); for (const end = Date.now() + 8_000; Date.now() < end; ); fetch('/free')`
+  let state = ''
+  const pages = {
+    '/': `<script>setTimeout(() => { ${work} }, 300)</script>`,
+    get '/caught'() {
+      return (state = 'caught')
+    },
+    get '/free'() {
+      return (state = 'free')
+    },
+  }
+  const site = await servePages(pages)
+  await openWindow(page, await agent.createSession())
+  const { field } = chatOf(page)
+  await togglePanel(page, 'Browser')
+  await addressOf(page).fill(site.address)
+  await addressOf(page).press('Enter')
+  await expect.poll(() => state).toBe('caught')
+  await field.click()
+  await page.keyboard.type('What is it doing?')
+  await expect(field).toHaveText('What is it doing?')
+  expect(state).toBe('caught')
   site.stop()
 })
 

@@ -560,6 +560,8 @@ test(
       await composer.click()
       await page.keyboard.type(name)
       await expect(composer).toContainText(name)
+      // Nobody clicks in a page as soon after a letter as a test does, which looks as if the page had taken the keyboard.
+      await page.keyboard.press('Escape')
       await expect(page.getByText(`${name} ${sentence}`)).toBeVisible({ timeout: 40_000 })
     }
     // It has stopped the other one as well, which comes back by itself.

@@ -36,10 +36,14 @@ const pages = await createPageServer({
     port,
     host,
     strictPort: true,
+    // As in server/pages/content-policy.ts.
+    headers: { 'origin-agent-cluster': '?1' },
     watch: { ignored: ['**/dist/**', '**/test-results/**'] },
     proxy: { '^/(api|auth|health|npm|spaces|logos|relay)(/|\\?|$)': { target, ws: true, configure: answerWhileAway } },
   },
 })
+// As in server/http/listener.ts. Vite has no option for it.
+Object.assign(pages.httpServer, { maxHeaderSize: 256 * 1024 })
 await pages.listen().catch((error) => fail(`The pages can't be served on port ${port}: ${error.message}`))
 
 const tsx = join(root, 'node_modules', 'tsx', 'dist', 'cli.mjs')

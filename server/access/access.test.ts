@@ -134,6 +134,16 @@ describe('a password', () => {
     expect([(await call('1')).status, (await call(browser.windowKey())).status]).toEqual([401, 200])
   })
 
+  it('knows its cookie among others of the same name, which pages of other ports can set for some of its paths', async () => {
+    const browser = await signIn()
+    const [name] = browser.cookie().split('=')
+    const headers = { cookie: `${name}=foreign; ${browser.cookie()}`, [windowHeader]: browser.windowKey() }
+    const call = async () => (await visit().ask('GET', '/api/version', undefined, headers)).status
+    expect(await call()).toBe(200)
+    await visit().ask('POST', '/auth/session', { password }, headers)
+    expect(await call()).toBe(401)
+  })
+
   it('can be changed and removed only by whoever gives the present one, which counts as a guess', async () => {
     onTestFinished(() => setPassword(password))
     const thief = await signIn()

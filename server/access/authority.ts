@@ -17,7 +17,7 @@ import { type InterfacePassword, readInterfacePassword } from './interface-passw
 import { Pairings } from './pairings'
 import { type PasskeyRecord, passkeyRecord, Passkeys } from './passkeys'
 import { Rights } from './rights'
-import { readSessionCookie } from './session-cookie'
+import { readSessionCookies } from './session-cookie'
 import { type SignInFile, signInRecord, SignIns } from './sign-ins'
 import { UrlTokens } from './url-tokens'
 
@@ -154,9 +154,11 @@ export async function openAuthority({ environment, settings, serverId, log }: Op
   }
 
   function callerOfCookie(request: Request, way: Way): Caller | null {
-    const cookie = way === 'relay' ? undefined : readSessionCookie(request, port)
-    const signIn = cookie ? signIns.find(cookie, way, request.headers.get(windowHeader)) : null
-    return signIn && rights.callerOf({ kind: 'session', id: signIn.id }, way)
+    for (const cookie of way === 'relay' ? [] : readSessionCookies(request, port)) {
+      const signIn = signIns.find(cookie, way, request.headers.get(windowHeader))
+      if (signIn) return rights.callerOf({ kind: 'session', id: signIn.id }, way)
+    }
+    return null
   }
 
   /** Windows of the desktop and phone applications have no cookies of other servers. */

@@ -5,7 +5,7 @@ import { arrivalOf } from '../http/arrival'
 import type { AccessControl } from './authority'
 import { hashSecret } from './secrets'
 import type { PasskeyOrigin } from './sign-ins'
-import { readSessionCookie, writeSessionCookie } from './session-cookie'
+import { readSessionCookies, writeSessionCookie } from './session-cookie'
 
 /** What somebody gets who has proved themselves: a new cookie with its key, and a token where they ask for one. */
 export async function letIn(
@@ -18,8 +18,8 @@ export async function letIn(
   const answer = wish.issueClientToken ? await giveToken(access, wish, origin.passkeyId) : {}
   // No cookies go through the relay.
   if (arrivalOf(context.req.raw).way === 'relay') return answer
-  const former = readSessionCookie(context.req.raw, port)
-  if (former) await access.signIns.end(({ hash }) => hash === hashSecret(former))
+  const former = readSessionCookies(context.req.raw, port).map(hashSecret)
+  if (former.length > 0) await access.signIns.end(({ hash }) => former.includes(hash))
   const { windowKey, ...cookie } = await access.signIns.begin(trustDevice, origin)
   writeSessionCookie(context, port, cookie)
   return { ...answer, windowKey }

@@ -5,9 +5,11 @@ import { parse } from 'hono/utils/cookie'
 /** Cookies don't tell the ports of a machine apart. */
 const nameOf = (port: number) => `morvalen_session_${port}`
 
-export function readSessionCookie(request: Request, port: number): string | undefined {
+/** Also those that pages of other ports have set under the same name for some of our paths. These come first. */
+export function readSessionCookies(request: Request, port: number): string[] {
   const name = nameOf(port)
-  return parse(request.headers.get('cookie') ?? '', name)[name]
+  const cookies = request.headers.get('cookie')?.split(';') ?? []
+  return cookies.flatMap((cookie) => parse(cookie, name)[name] ?? [])
 }
 
 /** Without `maxAge` the browser forgets it when it is closed. */

@@ -126,8 +126,8 @@ it('finds the servers that others of the same user can reach from this machine',
   expect(readNetstat(netstat.join('\r\n'), 7)).toEqual([5173, 8080])
 })
 
-it('asks a development server once for as long as it runs', async () => {
-  let ports = [4780, 5173, 5432]
+it('asks a development server once for as long as it runs, and no program whose port nobody chose', async () => {
+  let ports = [4780, 5173, 5432, 40_123]
   const answers = vi.fn(async (port: number) => port === 5173)
   const search = createDevServerSearch(() => [4780, null], { listPorts: async () => ports, answers })
   expect(await search()).toEqual([{ url: 'http://localhost:5173', port: 5173 }])

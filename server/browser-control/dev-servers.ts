@@ -7,6 +7,11 @@ const keptFor = 2_000
 /** A program that doesn't speak HTTP may be one that is still starting. */
 const askedAgainAfter = 10_000
 const longestProbe = 1_000
+/**
+ * Above it systems choose ports by themselves. Who listens there waits for a certain program, and some for a single request, as does a
+ * sign-in in the browser: asking would use it up.
+ */
+const lastChosenPort = 32_767
 
 /**
  * Finds the programs on this machine that answer in a browser. Each is asked once for as long as it runs: many write down every
@@ -21,7 +26,7 @@ export function createDevServerSearch(
   let latest: { at: number; servers: Promise<DevServer[] | null> } | undefined
 
   async function search(): Promise<DevServer[] | null> {
-    const ports = (await listPorts())?.filter((port) => !ownPorts().includes(port))
+    const ports = (await listPorts())?.filter((port) => port <= lastChosenPort && !ownPorts().includes(port))
     if (!ports) return null
     const asked = await Promise.all(
       ports.map(async (port) => {
@@ -40,9 +45,6 @@ export function createDevServerSearch(
   }
 }
 
-/** Above it systems choose ports by themselves. Programs that only talk to each other have most of them. */
-const lastChosenPort = 32_767
-
 async function answersHttp(port: number): Promise<boolean> {
   try {
     const response = await fetch(`http://localhost:${port}/`, {
@@ -51,7 +53,7 @@ async function answersHttp(port: number): Promise<boolean> {
       headers: { accept: 'text/html' },
     })
     await response.body?.cancel()
-    return port <= lastChosenPort || Boolean(response.headers.get('content-type')?.startsWith('text/html'))
+    return true
   } catch {
     return false
   }
@@ -67,7 +69,7 @@ export async function answersOn(program: Duplex, port: number): Promise<boolean>
     setTimeout(resolve, longestProbe, '')
   })
   program.write(Buffer.from(`GET / HTTP/1.1\r\nHost: localhost:${port}\r\nAccept: text/html\r\nConnection: close\r\n\r\n`))
-  const [head = ''] = (await answer).split('\r\n\r\n')
+  const text = await answer
   program.destroy()
-  return /^HTTP\/1\.\d \d{3}/.test(head) && (port <= lastChosenPort || /^content-type: *text\/html/im.test(head))
+  return /^HTTP\/1\.\d \d{3}/.test(text)
 }

@@ -340,6 +340,12 @@ it('a proxy on this machine makes nobody one of its own people', async () => {
   }
 })
 
+it('lets people in with all the cookies of their projects on the same host', async () => {
+  const cookie = Array.from({ length: 60 }, (_, index) => `sign-in.${index}=${'x'.repeat(4_000)}`).join('; ')
+  expect((await send('GET', '/api/list', { cookie })).status).toBe(200)
+  expect(await socketStatus('/api/rooms/7/ws', { cookie })).toBe(101)
+})
+
 async function socketStatus(path: string, headers: Record<string, string>): Promise<number> {
   const socket = new WebSocket(at(path), { headers: { ...asWindow, ...headers } })
   socket.on('error', () => {})

@@ -14,6 +14,8 @@ import type { SocketTable } from './socket-table'
 
 /** How long answers that are being written may go on when the server ends. */
 const farewell = 3_000
+/** On "localhost" a browser sends the cookies of all the projects that somebody has had there, whatever their port. */
+const maxHeaderSize = 256 * 1024
 
 export type Listener = {
   port: number
@@ -59,7 +61,7 @@ async function openDoor(host: string, port: number, program: Promise<Program>, w
     errorHandler: () => new HttpFailure(400, 'The request is not valid.').toResponse(),
   })
   // An upload over a slow link may take hours, only its headers have to come soon.
-  const server = createServer({ keepAliveTimeout: 60_000, headersTimeout: 60_000, requestTimeout: 0 }, listener)
+  const server = createServer({ maxHeaderSize, keepAliveTimeout: 60_000, headersTimeout: 60_000, requestTimeout: 0 }, listener)
   server.on('upgrade', (request, socket, head) => {
     // A link that breaks before it is a web socket concerns nobody.
     socket.on('error', () => {})

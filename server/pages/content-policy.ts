@@ -30,8 +30,13 @@ function contentPolicyFor(page: string): string {
 }
 
 export function ownPageHeaders(page: string): Record<string, string> {
-  // A foreign page that opens ours in a window keeps no hold of it.
-  return { 'content-security-policy': contentPolicyFor(page), 'cross-origin-opener-policy': 'same-origin' }
+  return {
+    'content-security-policy': contentPolicyFor(page),
+    // A foreign page that opens ours in a window keeps no hold of it.
+    'cross-origin-opener-policy': 'same-origin',
+    // Browsers run all ports of a host in one process, unless one asks for its own: a project's page that hangs would hold ours up.
+    'origin-agent-cluster': '?1',
+  }
 }
 
 /**

@@ -1,10 +1,17 @@
 import { expect, test } from 'vitest'
 import { renderMarkdownNow } from './markdown-html'
 
-test.each([
-  ['emphasis', 'escape', `${'*a '.repeat(2_000)}<b>${' c*'.repeat(2_000)}`],
-  ['quotes', 'sanitize', `${'>'.repeat(5_000)} <b>`],
-] as const)('%s nested too deeply for the parser shows as it was written', (_name, rawHtml, text) => {
-  const [block] = renderMarkdownNow(text, { streaming: false, imageMode: 'local', rawHtml })
-  expect(block?.html).toBe(`<p>${text.replaceAll('>', '&gt;').replaceAll('<', '&lt;')}</p>`)
+const render = (text: string) => renderMarkdownNow(text, { streaming: false, imageMode: 'local', rawHtml: 'sanitize' })[0]?.html
+
+test('quotes nested too deeply for the parser show as they were written', () => {
+  expect(render(`${'>'.repeat(5_000)} <b>`)).toBe(`<p>${'&gt;'.repeat(5_000)} &lt;b&gt;</p>`)
+})
+
+test('marks show as they were written where the search for their ends would hold the window up', () => {
+  const open = '*a_ ~~b '.repeat(3_000)
+  expect(render(`${open}c_ d~~ e*`)).toBe(`<p>${open}c_ d~~ e*</p>\n`)
+  expect(render(`${'*a '.repeat(2_000)}${' c*'.repeat(2_000)}`)).toMatch(/^<p><em>a <em>a .* \*a  c\* c\*.* c<\/em> c<\/em><\/p>\n$/)
+  // Names have these marks, too, and long texts many that are closed.
+  const ordinary = 'a_long_name **b** '.repeat(2_500)
+  expect(render(ordinary)?.match(/<strong>/g)).toHaveLength(2_500)
 })

@@ -1,4 +1,4 @@
-import { Marked, type RendererObject } from 'marked'
+import { Marked, type RendererObject, Tokenizer } from 'marked'
 import { disclosureExtension } from './disclosure-extension'
 import { escapeHtml, escapeWrittenText } from './escape-html'
 import { attribute, renderExternalLink, renderImageLabel, renderVideo } from '../images/image-label'
@@ -25,7 +25,40 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
     renderer: createRenderer(imageMode, rawHtml === 'sanitize'),
   })
-  return parser
+  return parser.setOptions({ tokenizer: new BoundedTokenizer() })
+}
+
+/** How many characters of a text are looked through for the ends of its marks. */
+const longestSearch = 2_000_000
+
+/** From each mark that is never closed the parser looks through all of the rest. Where there are too many, those behind show as written. */
+class BoundedTokenizer extends Tokenizer {
+  readonly #searched = new WeakMap<object, number>()
+
+  override emStrong(text: string, masked: string, before = '') {
+    // A "_" within a name begins nothing.
+    const mayOpen = /^\*+(?![\s*])/.test(text) || (/^_+(?![\s_])/.test(text) && !/[\p{L}\p{N}]/u.test(before))
+    return this.#search(mayOpen, text, () => super.emStrong(text, masked, before))
+  }
+
+  override del(text: string, masked: string, before = '') {
+    return this.#search(/^~+(?![\s~])/.test(text), text, () => super.del(text, masked, before))
+  }
+
+  #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {
+    if (!mayOpen) return find()
+    const searched = this.#searchedSoFar() + text.length
+    if (searched > longestSearch) return undefined
+    this.#searched.set(this.lexer, searched)
+    const found = find()
+    // The search went no further than to its end.
+    if (found) this.#searched.set(this.lexer, this.#searchedSoFar() - text.length + found.raw.length)
+    return found
+  }
+
+  #searchedSoFar(): number {
+    return this.#searched.get(this.lexer) ?? 0
+  }
 }
 
 function createRenderer(imageMode: ImageMode, keepsHtml: boolean): RendererObject {

@@ -1,3 +1,7 @@
+import { spawnSync } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { choosePreviewCommand } from './preview-command'
 
@@ -18,7 +22,7 @@ it.each([
   [
     'only this machine for plain pages',
     { 'package.json': '{ broken', 'index.html': '<p>' },
-    'python3 -m http.server 8001 --bind 127.0.0.1',
+    'python3 -I -m http.server 8001 --bind 127.0.0.1',
   ],
   ['nothing to show', { 'package.json': JSON.stringify({ scripts: { build: 'x' } }) }, undefined],
 ])('starts a preview with %s', async (_what, files, command) => {
@@ -39,4 +43,18 @@ it("takes the project's own action before all else", async () => {
       async () => 8001,
     ),
   ).toMatchObject({ actionId: 'web', command: 'make web' })
+})
+
+it('serves plain pages without running what lies beside them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'preview-'))
+  writeFileSync(join(folder, 'http.py'), 'print("Ran instead")')
+  const found = await choosePreviewCommand(
+    [],
+    async (name) => (name === 'index.html' ? '<p>' : ''),
+    async () => 8001,
+  )
+  // The help is written by the server that would start.
+  const { stdout } = spawnSync(`${found?.command} --help`, { cwd: folder, shell: true, encoding: 'utf8' })
+  rmSync(folder, { recursive: true })
+  expect(stdout).toMatch(/^usage: .*--bind/s)
 })

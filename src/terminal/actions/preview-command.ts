@@ -53,8 +53,8 @@ export async function choosePreviewCommand(
   }
   if (!(await read('index.html')).trim()) return null
   const port = await findPort()
-  // Without the address everybody in the network could read the folder.
-  const command = `python3 -m http.server ${port} --bind 127.0.0.1`
+  // Without the address everybody in the network could read the folder. Without `-I` a file of it named "http.py" would run instead.
+  const command = `python3 -I -m http.server ${port} --bind 127.0.0.1`
   return { name: command, command, openUrl: `http://127.0.0.1:${port}/` }
 }
 
