@@ -4,13 +4,15 @@
 const restingTime = 1_000
 
 let movedAt = -Infinity
+/** What it was over then, from the inside to the outside. */
+let movedOver: readonly EventTarget[] = []
 
 /** Acts once no mouse is at work in the area: mostly at once, else when it has left or rests. Answers how to stop waiting. */
 export function whenPointerRests(area: Element | null, act: () => void): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const look = () => {
     const rest = movedAt + restingTime - performance.now()
-    if (rest > 0 && area?.matches(':hover')) timer = setTimeout(look, Math.min(rest, 100))
+    if (rest > 0 && area && movedOver.includes(area)) timer = setTimeout(look, Math.min(rest, 100))
     else act()
   }
   look()
@@ -20,9 +22,11 @@ export function whenPointerRests(area: Element | null, act: () => void): () => v
 for (const type of ['pointermove', 'pointerdown'] as const) {
   globalThis.window?.addEventListener(
     type,
-    ({ pointerType }) => {
+    (event) => {
       // A finger leaves nothing behind that could slip.
-      if (pointerType !== 'touch') movedAt = performance.now()
+      if (event.pointerType === 'touch') return
+      movedAt = performance.now()
+      movedOver = event.composedPath()
     },
     { capture: true, passive: true },
   )
