@@ -270,3 +270,25 @@ test('the tab key gets past a long history, and goes on where it was read', asyn
   await page.keyboard.press('Shift+Tab')
   await expect(commits.filter({ hasText: 'Wave 16' })).toBeFocused()
 })
+
+test('a pushed branch leaves room for the message of its newest commit', async ({ page, workspace }) => {
+  const { project } = workspace
+  await openGit(page, workspace)
+  for (const name of [
+    'refs/remotes/origin/feature/harbor-lights',
+    'refs/heads/feature/harbor-lights',
+    'refs/tags/before-the-harbor-lights',
+  ])
+    await git(project, 'update-ref', name, 'HEAD')
+  const newest = page.getByRole('list', { name: 'Commits' }).getByRole('button', { name: 'Sea' })
+  await expect(newest).toContainText('feature')
+  const edge = (await page.getByRole('separator', { name: 'Panel size' }).boundingBox())!
+  const { width } = (await newest.boundingBox())!
+  await page.mouse.move(edge.x + 1, 400)
+  await page.mouse.down()
+  await page.mouse.move(edge.x + 1 - (690 - width), 400, { steps: 3 })
+  await page.mouse.up()
+  await expect.poll(async () => (await newest.boundingBox())!.width).toBeGreaterThan(680)
+  const text = newest.getByText('Sea', { exact: true })
+  expect(await text.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0)
+})

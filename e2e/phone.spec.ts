@@ -265,6 +265,31 @@ test('the names below the buttons of the panels are whole, also where they are l
   }
 })
 
+test('a notice that has only just come gets no tap that was meant for what it covers', async ({ page, workspace: { agent } }) => {
+  await openWindow(page, await agent.createSession({ title: 'Reads' }))
+  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Files' }).tap()
+  const pressed = page.evaluate(
+    () =>
+      new Promise<boolean>((resolve) => {
+        const observer = new MutationObserver(() => {
+          const button = document.querySelector('[data-sonner-toast] button')
+          if (!button) return
+          observer.disconnect()
+          // It is in its place, or nearly.
+          setTimeout(() => {
+            const { x, y, width, height } = button.getBoundingClientRect()
+            resolve(document.elementFromPoint(x + width / 2, y + height / 2)!.closest('[data-sonner-toast]') !== null)
+          }, 300)
+        })
+        observer.observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  await agent.show(await agent.createSession({ title: 'Asks elsewhere' }), 'permission')
+  expect(await pressed).toBe(false)
+  await page.getByRole('button', { name: 'Open session' }).tap()
+  await expect(page.getByRole('button', { name: 'Deny' })).toBeVisible()
+})
+
 test('a notice leaves a sheet its close button and what is searched there', async ({ page, workspace: { agent } }) => {
   await page.setViewportSize({ width: 390, height: 667 })
   await openWindow(page, await agent.createSession({ title: 'Reads' }))

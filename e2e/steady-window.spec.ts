@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
@@ -164,6 +164,59 @@ for (const [device, use] of Object.entries({
     })
   })
 }
+
+for (const name of ['Git', 'Files']) {
+  test(`in "${name}" a row stays under the pointer that is on its way to it, whatever files come and go`, async ({ page, workspace }) => {
+    const { agent, project } = workspace
+    for (const file of ['gone.ts', 'index.ts']) await writeFile(join(project, file), '')
+    await openWindow(page, await agent.createSession({ title: 'Quay' }))
+    await togglePanel(page, name)
+    const row = (file: string) =>
+      name === 'Git' ? page.getByRole('checkbox', { name: `tage ${file}` }) : page.getByRole('treeitem', { name: file })
+    const { x, y, width, height } = (await row('index.ts').boundingBox())!
+    await page.mouse.move(x + width / 2, y + height / 2)
+    for (const file of ['dawn.ts', 'early.ts']) await writeFile(join(project, file), '')
+    await rm(join(project, 'gone.ts'))
+    // It looks again when somebody comes back to it.
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    for (let step = 0; step < 30; step += 1) {
+      await page.mouse.move(x + width / 2 + (step % 3), y + height / 2)
+      await page.waitForTimeout(50)
+      expect((await row('index.ts').boundingBox())!.y).toBe(y)
+    }
+    await page.mouse.down()
+    await page.mouse.up()
+    if (name === 'Git') await expect.poll(() => git(project, 'diff', '--cached', '--name-only')).toBe('index.ts')
+    else await expect(row('index.ts')).toHaveAttribute('aria-selected', 'true')
+    await expect(row('early.ts')).toBeVisible()
+    await expect(row('gone.ts')).toBeHidden()
+  })
+}
+
+test('the message of a commit stays in its place while it is written, unless the commit takes the new files, too', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const make = (...names: string[]) => Promise.all(names.map((name) => writeFile(join(project, name), '')))
+  await make('a.ts', 'b.ts')
+  await openWindow(page, await agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Git')
+  const field = page.getByRole('textbox', { name: 'Commit message' })
+  const readTop = async () => (await field.boundingBox())!.y
+  await field.click()
+  const first = await readTop()
+  await make('c.ts')
+  await expect.poll(readTop).toBeGreaterThan(first)
+  const second = await readTop()
+  await page.getByRole('checkbox', { name: 'Stage a.ts' }).click()
+  await expect(field).toBeFocused()
+  await make('d.ts', 'e.ts')
+  await expect(page.getByRole('checkbox', { name: 'Stage e.ts' })).toHaveCount(1)
+  expect(await readTop()).toBe(second)
+  await page.getByRole('textbox', { name: 'Message', exact: true }).click()
+  await expect.poll(readTop).toBeGreaterThan(second)
+})
 
 test.describe('the settings on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })

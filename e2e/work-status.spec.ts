@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import { openChat } from './composer'
 import { openDevtools } from './engine'
@@ -52,6 +52,22 @@ test('what nobody has reported yet is unknown, and then follows the work', async
   await expect(session).toContainText(/Context\d/)
   await expect(session).toContainText('3 of 3')
   await expect(session).toContainText('Done')
+})
+
+test('figures that become known move no row below them', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession({ title: 'Bread', model: 'steady' }))
+  const section = (name: string) => panelOf(page).getByRole('region', { name, exact: true })
+  const readDistance = async (one: Locator, other: Locator) => (await other.boundingBox())!.y - (await one.boundingBox())!.y
+  const [context, cost] = ['Context', 'Cost'].map((label) => section('Session').getByText(label, { exact: true })) as [Locator, Locator]
+  await expect(section('Session')).toContainText('Context—')
+  const first = await readDistance(context, cost)
+  await chat.send('/show subagents')
+  await expect(section('Subagents')).toBeVisible()
+  const second = await readDistance(section('Last turn'), section('Subagents'))
+  await expect(section('Session')).toContainText('Done')
+  await expect(section('Last turn')).toContainText(/Cost\$/)
+  expect(await readDistance(context, cost)).toBe(first)
+  expect(await readDistance(section('Last turn'), section('Subagents'))).toBe(second)
 })
 
 test('in a narrow window the panel floats, closed at first, and Escape only hides it', async ({ page, workspace: { agent } }) => {

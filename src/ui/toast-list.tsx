@@ -4,6 +4,7 @@ import { toast as sonner, Toaster } from 'sonner'
 import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { buttonClassNames } from './button'
+import { readingTime } from './deliberate-press'
 import { Icon } from './icons/icon'
 import { Spinner } from './spinner'
 import type { ToastAction } from './toast'
@@ -123,7 +124,12 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
     hold(false)
   }
   const observer = new MutationObserver(() => {
-    for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) item.tabIndex = -1
+    for (const item of section.querySelectorAll<HTMLElement>('[data-sonner-toast][tabindex="0"]')) {
+      item.tabIndex = -1
+      // It comes over what somebody may be about to press.
+      item.style.pointerEvents = 'none'
+      setTimeout(() => (item.style.pointerEvents = ''), readingTime)
+    }
     for (const button of section.querySelectorAll('[data-close-button]:not(:last-child)')) button.parentElement!.append(button)
     // A finger pushes the message away also where its text could scroll, unless that is too long to show at once.
     for (const text of section.querySelectorAll<HTMLElement>('[data-description]')) {

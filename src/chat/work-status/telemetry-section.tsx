@@ -8,8 +8,8 @@ import type { ChildStoreState } from '../../sync/directories/child-store'
 import { visibleMessages } from '../../sync/messages/message-order'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionBusy, useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
-import { formatCost, formatTokensPerSecond } from './figures'
-import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusNote, WorkStatusRow, WorkStatusText } from '../../kit/panels/panel-parts'
+import { formatCost, formatTokensPerSecond, unknownFigure } from './figures'
+import { CollapsibleWorkStatusSection, useIsSectionOpen, WorkStatusRow, WorkStatusText } from '../../kit/panels/panel-parts'
 import type { SectionProps } from './section-props'
 import { computeTurnTelemetry, findLastTurn, type TurnTelemetry } from './turn-telemetry'
 
@@ -38,9 +38,20 @@ export function TelemetrySection({ sessionId, directory }: SectionProps) {
       title={t('chat.workStatus.section.telemetry')}
       summary={!isOpen && speed !== null && formatTokensPerSecond(speed)}
     >
-      {turn ? <TurnRows {...turn} /> : <WorkStatusNote>{t('chat.workStatus.telemetry.none')}</WorkStatusNote>}
+      {turn ? <TurnRows {...turn} /> : <AwaitedRows />}
     </CollapsibleWorkStatusSection>
   )
+}
+
+const usualRows = ['responseSpeed', 'speed', 'elapsed', 'llmDuration', 'toolDuration', 'steps', 'tokens', 'cacheHit', 'cost'] as const
+
+/** Those of a turn with tools, as subagents are. When the first one ends, these stay where they are. */
+function AwaitedRows() {
+  const { t } = useI18n()
+  const description = t('chat.workStatus.telemetry.none')
+  return usualRows.map((name) => (
+    <TelemetryRow key={name} label={t(`chat.workStatus.telemetry.${name}`)} description={description} value={unknownFigure} />
+  ))
 }
 
 /** Only what is known has a row. */

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
@@ -63,7 +63,7 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
 
   const { selectedPath, openPaths } = useOpenFiles(root)
   const { marks, refreshMarks } = useGitMarks(root)
-  const { shownFolders, ...tree } = useTreeRows(scope, visible, refreshMarks)
+  const { shownFolders, ...tree } = useTreeRows(scope, treeRef, visible, refreshMarks)
   // Once: the user may close them again.
   useEffect(() => {
     if (visible && selectedPath) openFoldersAround(root, selectedPath)
@@ -163,7 +163,7 @@ function useOpenFiles(root: string): { selectedPath: string | null; openPaths: R
   }, [panel, zones])
 }
 
-function useTreeRows(scope: TreeScope, visible: boolean, refreshMarks: () => void) {
+function useTreeRows(scope: TreeScope, treeRef: RefObject<HTMLElement | null>, visible: boolean, refreshMarks: () => void) {
   const folders = useFolderListings(selectFolders(scope))
   const expandedPaths = useFilesViewTabsStore((state) => state.byRoot[scope.root]?.expandedPaths ?? noPaths)
   const showHidden = useDirectoryShowHidden()
@@ -181,8 +181,8 @@ function useTreeRows(scope: TreeScope, visible: boolean, refreshMarks: () => voi
     shownFolders.current = [scope.root, ...open]
   }, [scope, rows])
   useEffect(() => {
-    if (visible) return followFolders(scope, () => shownFolders.current, refreshMarks)
-  }, [scope, visible, refreshMarks])
+    if (visible) return followFolders(scope, treeRef, () => shownFolders.current, refreshMarks)
+  }, [scope, treeRef, visible, refreshMarks])
 
   return { rows, rootFolder: folders.get(scope.root), shownFolders }
 }

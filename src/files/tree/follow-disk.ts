@@ -1,9 +1,11 @@
+import type { RefObject } from 'react'
 import { directoryStatsSchema, fileLimits } from '../../contract/files'
 import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { onGitRefreshHint, requestGitRefresh } from '../../sync/events/git-refresh'
+import { whenPointerRests } from '../../ui/moving-pointer'
 import { getFolders, listFolder, type TreeScope } from './folder-listings'
 
 /** A folder's time changes with its entries, whoever changes them: asking for it costs the server next to nothing. */
@@ -15,9 +17,15 @@ const longestRest = 10_000
 
 /**
  * Lists those of the folders again whose entries have changed: at once, whenever the agent may have changed something or the user
- * comes back, and every few seconds. `onChange`: something may have changed, in the folders or in a file. Answers how to stop.
+ * comes back, and every few seconds, but moves no row of `treeRef` from under a pointer. `onChange`: something may have changed, in the
+ * folders or in a file. Answers how to stop.
  */
-export function followFolders(scope: TreeScope, getPaths: () => string[], onChange: () => void): () => void {
+export function followFolders(
+  scope: TreeScope,
+  treeRef: RefObject<HTMLElement | null>,
+  getPaths: () => string[],
+  onChange: () => void,
+): () => void {
   const runtime = captureRuntime()
   const stopped = new AbortController()
   const { signal } = stopped
@@ -28,6 +36,12 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   let seen: ReadonlyMap<string, number | undefined> = new Map()
   /** When git was last asked. */
   let askedAt = 0
+
+  let stopWaiting = () => {}
+  const lookAtRest = () => {
+    stopWaiting()
+    stopWaiting = whenPointerRests(treeRef.current, () => void look())
+  }
 
   async function look(): Promise<void> {
     if (isLooking || document.hidden || signal.aborted || !runtime.isCurrent()) return
@@ -40,7 +54,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
       // The window tells of a lost connection by itself, and the next look tries again.
     }
     isLooking = false
-    if (!signal.aborted) timer = setTimeout(look, Math.min(longestRest, Math.max(interval, restFactor * (performance.now() - begin))))
+    if (!signal.aborted) timer = setTimeout(lookAtRest, Math.min(longestRest, Math.max(interval, restFactor * (performance.now() - begin))))
   }
 
   async function listChanged(): Promise<void> {
@@ -74,7 +88,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
     onChange()
   }
   const lookNow = () => {
-    void look()
+    lookAtRest()
     askGit()
   }
   const stopHints = onGitRefreshHint(({ directory, paths }) => {
@@ -93,6 +107,7 @@ export function followFolders(scope: TreeScope, getPaths: () => string[], onChan
   return () => {
     stopped.abort()
     stopHints()
+    stopWaiting()
     clearTimeout(timer)
   }
 }

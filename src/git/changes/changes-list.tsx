@@ -21,13 +21,23 @@ import { mergeClassNames } from '../../ui/class-names'
 import { findFirstHalf } from '../../ui/double-click'
 import { isImeComposing } from '../../ui/ime-composing'
 import { playKey } from '../../ui/keys-ahead'
+import { whenPointerRests } from '../../ui/moving-pointer'
 import { isFocusOnItsWay } from '../../ui/open-layers'
 import { recoverFocus } from '../../ui/row-focus'
 import { moveThroughRows } from '../../ui/row-keys'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
 import { ChangedFileMenu, type FileMenuTarget } from './changed-file-menu'
 import { ChangedFileRow } from './changed-file-row'
-import { buildChangesRows, findChangedLines, findNeighbour, groupChanges, type ChangesRow, type ViewedFile } from './changes-rows'
+import {
+  buildChangesRows,
+  findChangedLines,
+  findNeighbour,
+  groupChanges,
+  isStaged,
+  keepPlaces,
+  type ChangesRow,
+  type ViewedFile,
+} from './changes-rows'
 import { findPanel } from './find-panel'
 import { DirectoryRow, GroupHeaderRow } from './folder-rows'
 
@@ -45,8 +55,14 @@ type ChangesListProps = {
 const mostPlainRows = 150
 
 /** What differs from the last commit, with all that can be done to it. One row at a time has its controls in the tab order. */
-export function ChangesList({ directory, files, changedLines, messageField, onView, isVisible }: ChangesListProps) {
+export function ChangesList({ directory, files: latest, changedLines, messageField, onView, isVisible }: ChangesListProps) {
   const { t } = useI18n()
+  const scroller = useRef<HTMLDivElement>(null)
+  const files = useSteadyFiles(latest, scroller)
+  const height = useRef(0)
+  useLayoutEffect(() => {
+    height.current = steadyField(scroller.current!, messageField.current, files.some(isStaged), height.current)
+  }, [files, messageField])
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
   const rowHeight = (useDeviceInfo().hasCoarsePointer ? 44 : 28) * (useUIStore((state) => state.fontSize) / 100)
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
@@ -57,7 +73,6 @@ export function ChangesList({ directory, files, changedLines, messageField, onVi
   const toggle = useCallback((key: string) => setClosed((keys) => toggleSetMember(keys, key)), [])
 
   const [menu, setMenu] = useState<FileMenuTarget | null>(null)
-  const scroller = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
   useFocusWhenAsked('git', isVisible, () => {
     const row = frame.current?.querySelector<HTMLElement>('[data-row-main][tabindex="0"]')
@@ -205,6 +220,25 @@ export function ChangesList({ directory, files, changedLines, messageField, onVi
       <ChangedFileMenu directory={directory} target={menu} onClose={() => setMenu(null)} />
     </ScrollableOverlay>
   )
+}
+
+/** A pointer may be on its way to a row: until it rests, what others add isn't shown yet, and what they take away keeps its place. */
+function useSteadyFiles(files: readonly ChangedFile[], scroller: RefObject<HTMLElement | null>): readonly ChangedFile[] {
+  const [settled, setSettled] = useState(files)
+  useLayoutEffect(() => whenPointerRests(scroller.current, () => setSettled(files)), [files, scroller])
+  return useMemo(() => keepPlaces(settled, files), [settled, files])
+}
+
+/**
+ * The field of somebody who writes about staged files stays where it is while others come, as far as the list was `height` pixels high
+ * before. Where none is staged the commit takes all, and they have to be seen. Answers how high the list is now.
+ */
+function steadyField(list: HTMLElement, field: HTMLElement | null, hasStaged: boolean, height: number): number {
+  const isHeld = hasStaged && field !== null && document.activeElement === field
+  list.style.maxHeight = isHeld ? `${height}px` : ''
+  // The press that takes the focus away is meant for what stands there now.
+  if (isHeld) field.addEventListener('blur', () => setTimeout(() => (list.style.maxHeight = '')), { once: true })
+  return list.offsetHeight
 }
 
 /** A space presses what has the focus. */

@@ -21,6 +21,13 @@ export function groupChanges(changed: readonly ChangedFile[]): ChangesGroup[] {
   return groups.filter(({ id, files: { length } }) => length > 0 || (id === 'staged' && isStaging))
 }
 
+/** The files that were shown, as they are now, and none that has come since. Both lists are in the same order. */
+export function keepPlaces(shown: readonly ChangedFile[], files: readonly ChangedFile[]): readonly ChangedFile[] {
+  if (shown.length === files.length && shown.every(({ path }, index) => path === files[index]!.path)) return files
+  const now = new Map(files.map((file) => [file.path, file]))
+  return shown.map((file) => now.get(file.path) ?? file)
+}
+
 export function isStaged({ index }: ChangedFile): boolean {
   return index !== ' ' && index !== '?' && index !== 'U'
 }

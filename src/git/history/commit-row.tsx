@@ -118,19 +118,19 @@ function Refs({ refs: all }: { refs: readonly HistoryRef[] }) {
   return (
     <span className="flex max-w-1/2 shrink-0 gap-1">
       {refs.slice(0, mostRefs).map(({ name, kind }, position) => (
-        <bdi key={`${kind} ${name}`} title={name} className={mergeClassNames(badge, refColors[kind], position > 0 && 'hidden @2xl:block')}>
+        <bdi key={`${kind} ${name}`} title={name} className={mergeClassNames(badge, refColors[kind], position > 0 && 'hidden @4xl:block')}>
           {name}
         </bdi>
       ))}
       {refs.length > 1 && (
         <span
-          className={mergeClassNames(badge, 'shrink-0', refs.length <= mostRefs && '@2xl:hidden')}
+          className={mergeClassNames(badge, 'shrink-0', refs.length <= mostRefs && '@4xl:hidden')}
           title={refs.map(({ name }) => name).join('\n')}
         >
-          <span dir="ltr" className="@2xl:hidden">
+          <span dir="ltr" className="@4xl:hidden">
             +{refs.length - 1}
           </span>
-          <span dir="ltr" className="hidden @2xl:inline">
+          <span dir="ltr" className="hidden @4xl:inline">
             +{refs.length - mostRefs}
           </span>
         </span>

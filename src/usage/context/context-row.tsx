@@ -12,6 +12,8 @@ export function ContextRow() {
   const open = useSurfaceOpener('context')
   const { usedTokens = null, limit = null } = context ?? {}
   const percent = usedTokens !== null && limit !== null ? (usedTokens / limit) * 100 : null
+  // The bar has its place from the start, so that the rows below keep theirs.
+  const full = percent ?? 0
 
   const describe = () => {
     if (!context) return t('chat.workStatus.context.unknown')
@@ -31,9 +33,7 @@ export function ContextRow() {
         actionLabel={t('chat.workStatus.action.openContext')}
       />
       {context && usedTokens === null && <WorkStatusNote>{t('contextUsage.compacted.description')}</WorkStatusNote>}
-      {percent !== null && (
-        <WorkStatusProgressBar percent={percent} tone={percent >= 79.5 ? 'error' : percent >= 49.5 ? 'warning' : 'success'} />
-      )}
+      <WorkStatusProgressBar percent={full} tone={full >= 79.5 ? 'error' : full >= 49.5 ? 'warning' : 'success'} />
     </>
   )
 }
