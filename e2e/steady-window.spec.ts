@@ -216,6 +216,12 @@ test('the message of a commit stays in its place while it is written, unless the
   expect(await readTop()).toBe(second)
   await page.getByRole('textbox', { name: 'Message', exact: true }).click()
   await expect.poll(readTop).toBeGreaterThan(second)
+  // As high as it is by now.
+  const third = await readTop()
+  await field.click()
+  await make('f.ts')
+  await expect(page.getByRole('checkbox', { name: 'Stage f.ts' })).toHaveCount(1)
+  expect(await readTop()).toBe(third)
 })
 
 test.describe('the settings on a phone', () => {

@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
@@ -66,6 +68,24 @@ test('a branch that can’t be checked out now is not made either', async () => 
   expect((await checkOut({ newBranch: 'next', current: 'main' })).body.code).toBe('changed')
   expect((await checkOut({ newBranch: 'next' })).status).toBe(200)
   expect(git('branch', '--show-current')).toBe('next')
+})
+
+test('a switch that is stopped while git writes files leaves those of one branch only', async () => {
+  const names = Array.from({ length: 20 }, (_name, index) => `${index}.txt`)
+  const write = (text: string) => room.put(Object.fromEntries(names.map((name) => [`project/${name}`, `${text}\n`])))
+  for (const branch of ['tide', 'ebb']) {
+    git('switch', '--quiet', '--create', branch)
+    write(branch)
+    git('add', '.')
+    git('commit', '--quiet', `--message=${branch}`)
+  }
+  git('config', 'filter.slow.smudge', 'sleep 0.05; cat')
+  room.put({ 'project/.git/info/attributes': '*.txt filter=slow\n' })
+  const answer = checkOut({ branch: 'tide' })
+  await expect.poll(() => readFileSync(join(room.project, names[0]!), 'utf8')).toBe('tide\n')
+  await room.call('POST', '/api/git/stop', { directory: room.project })
+  expect((await answer).status).toBe(200)
+  expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['tide', ''])
 })
 
 test.each([

@@ -4,7 +4,7 @@ import { requireCommit } from '../history/log'
 import { requireBranch } from '../history/merging'
 import { followRemote } from '../network/remotes'
 import { findCommit, readCurrentBranch } from '../repository'
-import { gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { gitFailure, runChange, tryReplacingFiles } from '../run/change-checkout'
 import { refuseOverwriting } from '../run/overwriting'
 import { requireSeen } from '../worktrees/unseen-programs'
 import { findRemoteBranch } from '../worktrees/worktree-source'
@@ -44,7 +44,7 @@ export async function checkOut(
   const switchTo = async (tree: string, ...args: string[]) => {
     const strangeWork = await requireSeen(root, tree, digest, readVariables)
     await refuseOverwriting(root, { tree, changes: `HEAD..${tree}` })
-    await runSwitch(root, args, signal)
+    await runSwitch(checkout, args, signal)
     const branch = strangeWork && (await readCurrentBranch(root))
     if (branch && branch !== 'HEAD') await noteStrangeWork(root, branch, strangeWork)
   }
@@ -56,7 +56,7 @@ export async function checkOut(
     const name = await requireBranchName(root, request.newBranch)
     await requireBranch(checkout, request.current)
     const strangeWork = await findStrangeWork(root, 'HEAD')
-    await runSwitch(root, ['--no-track', '--create', name], signal)
+    await runSwitch(checkout, ['--no-track', '--create', name], signal)
     if (strangeWork) await noteBegunFrom(root, name, strangeWork)
     return
   }
@@ -73,8 +73,8 @@ export async function checkOut(
 }
 
 /** Git fails with a hook that runs after the switch, as that of Git LFS where this is missing. The branch is checked out all the same. */
-async function runSwitch(root: string, args: readonly string[], signal: AbortSignal): Promise<void> {
-  const result = await tryChange(root, ['switch', ...args], { signal })
+async function runSwitch(checkout: Checkout, args: readonly string[], signal: AbortSignal): Promise<void> {
+  const result = await tryReplacingFiles(checkout, ['switch', ...args], signal)
   if (!result.isFine && !/^(Switched to|Already on|HEAD is now at) /m.test(result.messages)) throw gitFailure(result, signal)
 }
 

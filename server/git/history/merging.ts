@@ -8,7 +8,7 @@ import { readCheckoutState } from '../changes/changes-state'
 import { findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
-import { gitFailure, runChange, tryChange, withoutHooks } from '../run/change-checkout'
+import { gitFailure, runChange, tryChange, tryReplacingFiles, withoutHooks } from '../run/change-checkout'
 import { refuseOverwriting, type Incoming } from '../run/overwriting'
 import { askGit, tryAskGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
@@ -115,7 +115,7 @@ const wordsForEmpty = /nothing (added )?to commit|no changes added to commit|is 
 
 async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
   const { root, ownData } = checkout
-  const result = await tryChange(root, args, { signal })
+  const result = await tryReplacingFiles(checkout, args, signal)
   const words = `${result.messages}\n${result.output}`
   // Where git's settings say so, it puts changes away by itself, and says in passing that they could not come back.
   const isInConflict = /Applying autostash resulted in conflicts/.test(words)

@@ -66,6 +66,26 @@ export async function tryChange(root: string, wanted: string[], options: RunOpti
   }
 }
 
+/** A filter may hang, and has to end some time. */
+const longestWriting = 30_000
+
+/**
+ * For a command that brings other files here: ended halfway it would leave a mixture, which looks like work of the user. So a stop waits
+ * while git holds the index, which it does until all are written. Hooks run after that.
+ */
+export async function tryReplacingFiles({ root, ownData }: Checkout, args: string[], signal: AbortSignal): Promise<RunResult> {
+  const stop = new AbortController()
+  const end = async () => {
+    for (const begin = Date.now(); existsSync(join(ownData, 'index.lock')) && Date.now() - begin < longestWriting;) await pause(100)
+    // Then it goes to the new commit.
+    await pause(200)
+    stop.abort()
+  }
+  signal.addEventListener('abort', end, { once: true })
+  if (signal.aborted) stop.abort()
+  return tryChange(root, args, { signal: stop.signal }).finally(() => signal.removeEventListener('abort', end))
+}
+
 /** Stashing fails without a word when another program holds the index. */
 function isLocked([command]: string[], { code, messages, output }: RunResult): boolean {
   return codeOf(messages) === 'locked' || (command === 'stash' && code === 1 && messages + output === '')

@@ -59,10 +59,8 @@ export function ChangesList({ directory, files: latest, changedLines, messageFie
   const { t } = useI18n()
   const scroller = useRef<HTMLDivElement>(null)
   const files = useSteadyFiles(latest, scroller)
-  const height = useRef(0)
-  useLayoutEffect(() => {
-    height.current = steadyField(scroller.current!, messageField.current, files.some(isStaged), height.current)
-  }, [files, messageField])
+  const hasStaged = files.some(isStaged)
+  useLayoutEffect(() => (hasStaged ? steadyField(scroller.current!, messageField.current) : undefined), [hasStaged, messageField])
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
   const rowHeight = (useDeviceInfo().hasCoarsePointer ? 44 : 28) * (useUIStore((state) => state.fontSize) / 100)
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
@@ -230,15 +228,26 @@ function useSteadyFiles(files: readonly ChangedFile[], scroller: RefObject<HTMLE
 }
 
 /**
- * The field of somebody who writes about staged files stays where it is while others come, as far as the list was `height` pixels high
- * before. Where none is staged the commit takes all, and they have to be seen. Answers how high the list is now.
+ * The field of somebody who writes about staged files stays where it is while others come. Where none is staged the commit takes all, and
+ * they have to be seen.
  */
-function steadyField(list: HTMLElement, field: HTMLElement | null, hasStaged: boolean, height: number): number {
-  const isHeld = hasStaged && field !== null && document.activeElement === field
-  list.style.maxHeight = isHeld ? `${height}px` : ''
-  // The press that takes the focus away is meant for what stands there now.
-  if (isHeld) field.addEventListener('blur', () => setTimeout(() => (list.style.maxHeight = '')), { once: true })
-  return list.offsetHeight
+function steadyField(list: HTMLElement, field: HTMLElement | null): () => void {
+  const leaving = new AbortController()
+  const { signal } = leaving
+  // Only then: the press that takes the focus away is meant for what stands there now.
+  const settle = () =>
+    setTimeout(() => {
+      list.style.maxHeight = ''
+      if (!signal.aborted && document.activeElement === field) list.style.maxHeight = `${list.offsetHeight}px`
+    })
+  settle()
+  for (const change of ['focus', 'blur']) field?.addEventListener(change, settle, { signal })
+  // Whoever stages files or opens folders goes on writing in the field.
+  list.addEventListener('click', settle, { signal })
+  return () => {
+    leaving.abort()
+    settle()
+  }
 }
 
 /** A space presses what has the focus. */
