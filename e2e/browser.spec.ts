@@ -204,6 +204,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // What is marked goes into the message that was being written, wherever the user is by then.
   await page.getByRole('button', { name: 'Mark something for the agent' }).click()
   await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  // At a place of the window: in a page that is made smaller Firefox finds none for a test.
+  const { x, y } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + 22, y + 22)
   await page.keyboard.type('Make these')
   // The agent changes the page meanwhile, and its server loads it again.
   await siteOf(page)
@@ -213,15 +216,12 @@ test('a page has its address, its history and the size of a device', async ({ pa
       location.reload()
     })
   await expect(siteOf(page).locator('html:not(.before) > #morvalen-marking')).toBeAttached()
-  // At a place of the window: in a page that is made smaller Firefox finds none for a test.
-  const { x, y } = (await siteOf(page).owner().boundingBox())!
-  await page.mouse.click(x + 22, y + 22)
   await page.keyboard.type(' smaller')
   await page.keyboard.press('ControlOrMeta+Enter')
   const { card, attachments } = chatOf(page)
   await expect(attachments.getByRole('img')).toBeVisible()
   await card.getByRole('button', { name: 'Page annotations' }).click()
-  await expect(page.getByText('Comment: Make these smaller')).toBeVisible()
+  await expect(page.getByText(/Comment: Make these smaller\s+Element 1: p/)).toBeVisible()
   await page.keyboard.press('Escape')
 
   // Among several tabs each one shows what it is.
