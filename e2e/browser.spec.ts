@@ -372,7 +372,7 @@ test('what is marked for a question on the side of a chat in a panel is written 
 })
 
 test('the lowest part of a page can be marked once the form above it is moved away', async ({ page, workspace }) => {
-  const site = await servePages({ '/': '<nav style="position: fixed; inset: auto 0 0; height: 40px">Buy</nav>' })
+  const site = await servePages({ '/': '<nav style="position: fixed; inset: auto 0 0; height: 40px">Buy</nav><p style="height: 3000px">' })
   await useHost(page, 'desktop')
   await openWindow(page, await workspace.agent.createSession())
   await togglePanel(page, 'Browser')
@@ -387,6 +387,14 @@ test('the lowest part of a page can be marked once the form above it is moved aw
   await page.keyboard.press('Enter')
   await page.keyboard.type(' bigger')
   const { x, y, width, height } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.wheel(0, 100)
+  // Longer than the browser takes to get there.
+  await page.waitForTimeout(500)
+  const scrolled = await siteOf(page)
+    .locator('html')
+    .evaluate(() => scrollY)
+  expect(scrolled, 'as far as without the marking').toBe(100)
   await page.mouse.click(x + width / 2, y + height - 20)
   await page.keyboard.press('ControlOrMeta+Enter')
   await chatOf(page).card.getByRole('button', { name: 'Page annotations' }).click()

@@ -182,8 +182,6 @@ export function markPage(
     hovered = null
     show()
   }
-  // The page under the sheet can still be scrolled.
-  sheet.onwheel = (event) => scrollBy({ left: event.deltaX, top: event.deltaY, behavior: 'instant' })
   comment.oninput = () => {
     keep()
     show()
