@@ -204,6 +204,9 @@ test('a page has its address, its history and the size of a device', async ({ pa
   // What is marked goes into the message that was being written, wherever the user is by then.
   await page.getByRole('button', { name: 'Mark something for the agent' }).click()
   await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  // At a place of the window: in a page that is made smaller Firefox finds none for a test.
+  const { x, y } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + 22, y + 22)
   await page.keyboard.type('Make these')
   // The agent changes the page meanwhile, and its server loads it again.
   await siteOf(page)
@@ -213,15 +216,12 @@ test('a page has its address, its history and the size of a device', async ({ pa
       location.reload()
     })
   await expect(siteOf(page).locator('html:not(.before) > #morvalen-marking')).toBeAttached()
-  // At a place of the window: in a page that is made smaller Firefox finds none for a test.
-  const { x, y } = (await siteOf(page).owner().boundingBox())!
-  await page.mouse.click(x + 22, y + 22)
   await page.keyboard.type(' smaller')
   await page.keyboard.press('ControlOrMeta+Enter')
   const { card, attachments } = chatOf(page)
   await expect(attachments.getByRole('img')).toBeVisible()
   await card.getByRole('button', { name: 'Page annotations' }).click()
-  await expect(page.getByText('Comment: Make these smaller')).toBeVisible()
+  await expect(page.getByText(/Comment: Make these smaller\s+Element 1: p/)).toBeVisible()
   await page.keyboard.press('Escape')
 
   // Among several tabs each one shows what it is.
@@ -403,7 +403,7 @@ test('what is marked for a question on the side of a chat in a panel is written 
 })
 
 test('the lowest part of a page can be marked once the form above it is moved away', async ({ page, workspace }) => {
-  const site = await servePages({ '/': '<nav style="position: fixed; inset: auto 0 0; height: 40px">Buy</nav>' })
+  const site = await servePages({ '/': '<nav style="position: fixed; inset: auto 0 0; height: 40px">Buy</nav><p style="height: 3000px">' })
   await useHost(page, 'desktop')
   await openWindow(page, await workspace.agent.createSession())
   await togglePanel(page, 'Browser')
@@ -418,6 +418,14 @@ test('the lowest part of a page can be marked once the form above it is moved aw
   await page.keyboard.press('Enter')
   await page.keyboard.type(' bigger')
   const { x, y, width, height } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.wheel(0, 100)
+  // Longer than the browser takes to get there.
+  await page.waitForTimeout(500)
+  const scrolled = await siteOf(page)
+    .locator('html')
+    .evaluate(() => scrollY)
+  expect(scrolled, 'as far as without the marking').toBe(100)
   await page.mouse.click(x + width / 2, y + height - 20)
   await page.keyboard.press('ControlOrMeta+Enter')
   await chatOf(page).card.getByRole('button', { name: 'Page annotations' }).click()

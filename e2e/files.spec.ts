@@ -322,6 +322,10 @@ test('what others write joins the unsaved text, even in the middle of a word, an
   await expect(notice).toBeHidden()
   await page.keyboard.press('ControlOrMeta+s')
   await expect.poll(() => readFile(file, 'utf8')).toBe(`日本${first}\n// theirs\nconst boats = 2\n// the last line\n`)
+  // What was saved is no question any more.
+  await page.keyboard.press('ControlOrMeta+z')
+  await page.keyboard.press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe(`日本${first}\nconst boats = 2\n// the last line\n`)
 })
 
 test('the mark of a changed line stays with it while the text above is not saved', async ({ page, workspace }) => {

@@ -14,7 +14,8 @@ export function markPage(
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
   type Point = { x: number; y: number }
-  type Mark = { kind: 'element'; element: Element } | { kind: 'region'; from: Point; to: Point } | { kind: 'stroke'; points: Point[] }
+  type MarkedElement = { kind: 'element'; element?: Element; selector: string }
+  type Mark = MarkedElement | { kind: 'region'; from: Point; to: Point } | { kind: 'stroke'; points: Point[] }
   const longestValue = 200
 
   const host = document.createElement('div')
@@ -57,26 +58,28 @@ export function markPage(
   const row = make('div', 'row', form)
   const comment = make('textarea', '', form)
   comment.placeholder = comment.ariaLabel = labels.placeholder
-  /** Pages that are being built load again at any time. What was written outlives that. */
-  const keepComment = (written: string) => {
+  let marks: Mark[] = []
+  const store = (kept: string) => {
     try {
-      if (written) sessionStorage.setItem(hostId, written)
+      if (kept) sessionStorage.setItem(hostId, kept)
       else sessionStorage.removeItem(hostId)
     } catch {
       // Some pages have no storage.
     }
   }
+  /** Pages that are being built load again at any time. What was marked and written outlives that. */
+  const keep = () => store(JSON.stringify({ written: comment.value, marks }, (name, value) => (name === 'element' ? undefined : value)))
   // The page itself could have put words there, which the agent would take for the user's.
-  if (!isResumed) keepComment('')
+  if (!isResumed) store('')
   try {
-    comment.value = sessionStorage.getItem(hostId) ?? ''
+    const kept = JSON.parse(sessionStorage.getItem(hostId) ?? 'null')
+    if (kept) [comment.value, marks] = [kept.written, kept.marks]
   } catch {
     // As above.
   }
 
   type Tool = 'element' | 'region' | 'draw'
   let tool: Tool = 'element'
-  const marks: Mark[] = []
   let current: Mark | null = null
   let hovered: Element | null = null
   const buttons = (['element', 'region', 'draw'] as const).map((name) => {
@@ -105,34 +108,38 @@ export function markPage(
   // Marks belong to places of the page, which may be scrolled.
   const onPage = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX + scrollX, y: clientY + scrollY })
   const inWindow = ({ x, y }: Point): Point => ({ x: Math.round(x - scrollX), y: Math.round(y - scrollY) })
-  const boxOf = (mark: Exclude<Mark, { kind: 'stroke' }>) => {
-    if (mark.kind === 'element') {
-      const { x, y, width, height } = mark.element.getBoundingClientRect()
-      return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) }
-    }
+  /** The page may have made it anew. Where several fit by now, nobody knows which one was meant. */
+  const elementOf = (mark: MarkedElement) => {
+    if (mark.element?.isConnected) return mark.element
+    const found = document.querySelectorAll(mark.selector)
+    return found.length === 1 ? (mark.element = found[0]) : undefined
+  }
+  const boxOfElement = (element: Element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return { x: Math.round(x), y: Math.round(y), width: Math.round(width), height: Math.round(height) }
+  }
+  const boxOf = (mark: { from: Point; to: Point }) => {
     const [from, to] = [inWindow(mark.from), inWindow(mark.to)]
     return { x: Math.min(from.x, to.x), y: Math.min(from.y, to.y), width: Math.abs(to.x - from.x), height: Math.abs(to.y - from.y) }
   }
-  const draw = (mark: Mark, className = '') => {
-    const shape = document.createElementNS('http://www.w3.org/2000/svg', mark.kind === 'stroke' ? 'polyline' : 'rect')
-    const attributes =
-      mark.kind === 'stroke'
-        ? {
-            points: mark.points
-              .map(inWindow)
-              .map(({ x, y }) => `${x},${y}`)
-              .join(' '),
-          }
-        : boxOf(mark)
+  const shapeOf = (mark: Mark) => {
+    if (mark.kind === 'region') return boxOf(mark)
+    if (mark.kind === 'stroke') return { points: mark.points.map(inWindow).flatMap(({ x, y }) => [x, y]) }
+    const element = elementOf(mark)
+    return element && boxOfElement(element)
+  }
+  const draw = (attributes: ReturnType<typeof shapeOf>, className = '') => {
+    if (!attributes) return
+    const shape = document.createElementNS('http://www.w3.org/2000/svg', 'points' in attributes ? 'polyline' : 'rect')
     for (const [name, value] of Object.entries(attributes)) shape.setAttribute(name, String(value))
     shape.setAttribute('class', className)
     drawing.append(shape)
   }
   const show = () => {
     drawing.replaceChildren()
-    for (const mark of marks) draw(mark)
-    if (current) draw(current)
-    if (hovered) draw({ kind: 'element', element: hovered }, 'hint')
+    for (const mark of marks) draw(shapeOf(mark))
+    if (current) draw(shapeOf(current))
+    if (hovered) draw(boxOfElement(hovered), 'hint')
     for (const { name, button } of buttons) button.ariaPressed = String(name === tool)
     const isAbove = form.classList.contains('above')
     move.textContent = isAbove ? '↓' : '↑'
@@ -158,15 +165,16 @@ export function markPage(
   }
   sheet.onpointerup = (event) => {
     const element = tool === 'element' ? findBelow(event) : null
-    const marked = element ? marks.findIndex((mark) => mark.kind === 'element' && mark.element === element) : -1
+    const marked = element ? marks.findIndex((mark) => mark.kind === 'element' && elementOf(mark) === element) : -1
     if (marked >= 0) marks.splice(marked, 1)
-    else if (element) marks.push({ kind: 'element', element })
+    else if (element) marks.push({ kind: 'element', element, selector: tools.selectorOf(element) })
     const isSmall =
       current?.kind === 'region'
         ? boxOf(current).width < 4 && boxOf(current).height < 4
         : current?.kind === 'stroke' && current.points.length < 2
     if (current && !isSmall) marks.push(current)
     current = null
+    keep()
     show()
     comment.focus()
   }
@@ -174,10 +182,8 @@ export function markPage(
     hovered = null
     show()
   }
-  // The page under the sheet can still be scrolled.
-  sheet.onwheel = (event) => scrollBy({ left: event.deltaX, top: event.deltaY, behavior: 'instant' })
   comment.oninput = () => {
-    keepComment(comment.value)
+    keep()
     show()
   }
 
@@ -206,14 +212,14 @@ export function markPage(
           computed.getPropertyValue(name).slice(0, longestValue),
         ]),
       ),
-      bounds: boxOf({ kind: 'element', element }),
+      bounds: boxOfElement(element),
     }
   }
 
   return new Promise((resolve) => {
     const leave = (answer: unknown) => {
       host.remove()
-      keepComment('')
+      store('')
       removeEventListener('scroll', show, true)
       removeEventListener('keydown', pressKey, true)
       resolve(answer)
@@ -235,7 +241,7 @@ export function markPage(
         viewport: { width: innerWidth, height: innerHeight },
         devicePixelRatio,
         comment: comment.value.trim(),
-        elements: marks.flatMap((mark) => (mark.kind === 'element' && mark.element.isConnected ? describe(mark.element) : [])),
+        elements: marks.flatMap((mark) => (mark.kind === 'element' ? (elementOf(mark) ?? []) : [])).map(describe),
         regions: marks.flatMap((mark) => (mark.kind === 'region' ? boxOf(mark) : [])),
         strokes: marks.flatMap((mark) => (mark.kind === 'stroke' ? [mark.points.map(inWindow)] : [])),
       })

@@ -20,9 +20,18 @@ export function setFileDraft(path: string, { text, base, form, version, sent }: 
   replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, sent, changedAt: Date.now() })
 }
 
+/** By file. */
+const saves = new Map<string, number>()
+
+/** How often unsaved text of the file has got to the disk. */
+export function countSaves(path: string): number {
+  return saves.get(keyOf(path)) ?? 0
+}
+
 /** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */
 export function settleSavedDraft({ runtimeKey, path, text }: FileDraft, version: FileVersion | undefined): void {
   const key = keyOf(path, runtimeKey)
+  saves.set(key, (saves.get(key) ?? 0) + 1)
   const typed = useFileDraftsStore.getState().drafts.get(key)
   if (typed) replace(key, typed.text === text ? null : { ...typed, base: text, version, sent: undefined })
 }

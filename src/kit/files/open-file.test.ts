@@ -68,19 +68,34 @@ test('whoever takes a decision back has to decide again, and their older text is
   file.type('mine\n')
   disk.put(path, 'theirs\n')
   await file.check()
-  const { before, after, version } = file.decisionOn(file.findClashes()[0]!)!
+  const decision = file.decisionOn(file.findClashes()[0]!)!
   file.type('theirs\n')
-  file.settle({ before, after, version })
+  file.settle(decision)
   expect(stateOf()).toEqual(['text', 'theirs\n', null, 'saved'])
   disk.put(path, 'theirs\nmore\n')
   await file.check()
 
   file.type('mine\nmore\n')
-  file.settle({ before: after, after: before, version })
+  file.settle({ ...decision, before: decision.after, after: decision.before })
   expect([await file.save(), disk.read(path), stateOf()]).toEqual([false, 'theirs\nmore\n', ['text', 'mine\nmore\n', 'changed', 'unsaved']])
   file.type('one\nmore\n')
   await file.check()
   expect(stateOf()).toEqual(['text', 'theirs\nmore\n', null, 'saved'])
+})
+
+test('a decision that was saved is taken back like any other change', async () => {
+  file.type('mine\n')
+  disk.put(path, 'theirs\n')
+  await file.check()
+  const decision = file.decisionOn(file.findClashes()[0]!)!
+  file.type('mine\ntheirs\n')
+  file.settle(decision)
+  expect([await file.save(), disk.read(path)]).toEqual([true, 'mine\ntheirs\n'])
+
+  file.type('mine\n')
+  file.settle({ ...decision, before: decision.after, after: decision.before })
+  expect(stateOf()).toEqual(['text', 'mine\n', null, 'unsaved'])
+  expect([await file.save(), disk.read(path)]).toEqual([true, 'mine\n'])
 })
 
 test('a file that was only touched is no change, and text that is as it was is not unsaved', async () => {

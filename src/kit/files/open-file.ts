@@ -9,7 +9,7 @@ import { keepIfSame } from '../../sync/same-content'
 import { isWorkspacePathMovePending } from './tabs/workspace-path-moves'
 import { storedFileDrafts } from './draft-records'
 import { type FileDraft, useFileDraftsStore } from './drafts-store'
-import { dropFileDraft, getFileDraft, setFileDraft } from './file-drafts'
+import { countSaves, dropFileDraft, getFileDraft, setFileDraft } from './file-drafts'
 import { accessTo, getFilesApi } from './files-api'
 import { type DiskText, isSameVersion, mergeDraft } from './merge-draft'
 import { type Clash, mergeTexts, settleClash } from './merge-texts'
@@ -44,6 +44,7 @@ export type Decision = {
   before: string
   after: string
   /** The file that the text was made from until then. */ version: FileVersion | undefined
+  /** How often the file had been saved by then. */ saves: number
 }
 
 export type OpenFile = {
@@ -229,10 +230,12 @@ export function createOpenFile(directory: string, path: string): OpenFile {
 
   function decisionOn(clash: Clash): Decision | null {
     const { base, version } = getFileDraft(path) ?? {}
-    return base === undefined ? null : { before: base, after: settleClash(base, clash), version }
+    return base === undefined ? null : { before: base, after: settleClash(base, clash), version, saves: countSaves(path) }
   }
 
-  function settle({ before, after, version }: Decision): void {
+  function settle({ before, after, version, saves }: Decision): void {
+    // Since then the disk has what was decided: to take it back is a change like any other.
+    if (saves !== countSaves(path)) return
     const draft = getFileDraft(path)
     // Others may have written since, when it is taken back. And a save must not take their lines for seen.
     if (draft?.base !== undefined) setFileDraft(path, { ...draft, base: mergeTexts(before, after, draft.base).text, version })

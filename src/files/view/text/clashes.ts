@@ -83,8 +83,8 @@ function decisions(file: OpenFile): Extension {
     invertedEffects.of(({ effects }) =>
       effects.flatMap((effect) => {
         if (!effect.is(setDecision)) return []
-        const { before, after, version } = effect.value
-        return setDecision.of({ before: after, after: before, version })
+        const { before, after } = effect.value
+        return setDecision.of({ ...effect.value, before: after, after: before })
       }),
     ),
     EditorView.updateListener.of(({ transactions }) => {
