@@ -385,10 +385,13 @@ test('tabs are made and changed by keyboard, and the panel closes with the last 
 test('a program that rings out of sight marks its tab, and an emptied scrollback stays empty', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')
+  // First of all, since the row of tabs comes with the second one: a terminal that loses a row to it keeps that in its scrollback.
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.press('Alt+Shift+T')
   await page.keyboard.type("printf '\\033]2;long build\\007'; seq 200; until [ -e go ]; do sleep 0.1; done; printf '\\007'; cat\n")
   const scrollbar = panel(page).getByRole('scrollbar').locator('visible=true')
   await expect(scrollbar).toBeVisible()
-  await page.keyboard.press('Alt+Shift+T')
+  await page.keyboard.press('Alt+Shift+ArrowLeft')
   const tab = panel(page).getByRole('tab', { name: 'long build' })
   await expect(tab).toHaveAttribute('title', 'long build')
   await page.keyboard.type('touch go\n')
@@ -396,7 +399,7 @@ test('a program that rings out of sight marks its tab, and an emptied scrollback
   await page.keyboard.press('ControlOrMeta+j')
   await expect(page.getByRole('button', { name: 'Terminal, 1 notice' })).toBeVisible()
   await page.keyboard.press('ControlOrMeta+j')
-  await page.keyboard.press('Alt+Shift+ArrowLeft')
+  await page.keyboard.press('Alt+Shift+ArrowRight')
   await expect(tab).toHaveAttribute('title', 'long build')
   await expect(scrollbar).toBeVisible()
   await page.keyboard.press('Alt+Shift+K')
