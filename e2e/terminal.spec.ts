@@ -31,6 +31,25 @@ async function readRow(page: Page, row: number): Promise<string> {
   return page.evaluate(() => navigator.clipboard.readText())
 }
 
+/** Lets a test take the connection of the terminals away and give it back. To be called before the window opens. */
+async function holdConnection(page: Page) {
+  let opening = Promise.resolve()
+  let open = () => {}
+  let cut = () => {}
+  await page.routeWebSocket(/terminal/, async (socket) => {
+    await opening
+    socket.connectToServer()
+    cut = () => void socket.close()
+  })
+  const lost = panel(page).getByText('The connection is lost').locator('visible=true')
+  const loseConnection = async () => {
+    opening = new Promise((resolve) => (open = resolve))
+    cut()
+    await expect(lost).toBeVisible()
+  }
+  return { lost, loseConnection, letOpen: () => open() }
+}
+
 test.beforeEach(({ context }) => allowClipboard(context))
 
 test('a terminal takes every key from the one that opens it, and keeps program and screen over a reload', async ({ page, workspace }) => {
@@ -435,20 +454,7 @@ test('a command that begins before the connection is back runs whole in a new sh
 }) => {
   expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to (fetch|load)/, /50\d/)
   const { agent, project } = workspace
-  let opening = Promise.resolve()
-  let letOpen = () => {}
-  let cut = () => {}
-  await page.routeWebSocket(/terminal/, async (socket) => {
-    await opening
-    socket.connectToServer()
-    cut = () => void socket.close()
-  })
-  const lost = panel(page).getByText('The connection is lost').locator('visible=true')
-  const loseConnection = async () => {
-    opening = new Promise((resolve) => (letOpen = resolve))
-    cut()
-    await expect(lost).toBeVisible()
-  }
+  const { lost, loseConnection, letOpen } = await holdConnection(page)
   await openWindow(page, await agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.type('touch ready\n')
@@ -762,19 +768,20 @@ test.describe('on a phone', () => {
   })
 })
 
-test('whoever reads older output comes back to it from another project and another panel, whatever was printed since', async ({
+test('whoever reads older output finds it again after another project, another panel and a lost connection, whatever was printed since', async ({
   page,
   workspace,
 }) => {
   const { agent, project } = workspace
   const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const { loseConnection, letOpen } = await holdConnection(page)
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   await page.keyboard.press('ControlOrMeta+j')
   const bar = panel(page).getByRole('scrollbar', { includeHidden: true }).locator('visible=true')
   const expectRows = (count: number) => expect.poll(async () => Number(await bar.getAttribute('aria-valuemax'))).toBeGreaterThan(count)
   const go = join(project, 'go')
-  await page.keyboard.type('seq 300; for turn in 1 2; do while [ ! -e go ]; do sleep 0.1; done; rm go; seq 300; done\n')
+  await page.keyboard.type('seq 300; for turn in 1 2 3; do while [ ! -e go ]; do sleep 0.1; done; rm go; seq 300; done\n')
   await expectRows(200)
   await screen(page).hover()
   await page.mouse.wheel(0, -2_000)
@@ -796,5 +803,12 @@ test('whoever reads older output comes back to it from another project and anoth
   await expect.poll(() => existsSync(go)).toBe(false)
   await togglePanel(page, 'Terminal')
   await expectRows(800)
+  await expect(bar).toHaveAttribute('aria-valuenow', read)
+
+  await loseConnection()
+  await writeFile(go, '')
+  await expect.poll(() => existsSync(go)).toBe(false)
+  letOpen()
+  await expectRows(1_100)
   await expect(bar).toHaveAttribute('aria-valuenow', read)
 })
