@@ -580,8 +580,10 @@ test('Enter begins a line on the keyboard of the screen, and sends on one beside
 
 test('the message field has room for each line while it is typed, up to six', async ({ page, workspace: { agent } }) => {
   await openWindow(page, await agent.createSession())
-  const { field } = chatOf(page)
+  const { card, field } = chatOf(page)
   await field.tap()
+  // The composer grows a moment after the tap, and a test can have typed two lines by then.
+  await expect(card.getByRole('button', { name: /^Model:/ })).toBeVisible()
   const measure = () =>
     field.evaluate((text) => {
       const { scrollTop, scrollHeight, clientHeight } = text
@@ -727,15 +729,18 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await expect(model).toBeHidden()
 })
 
-test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
-  const { field } = await openChat(page, await agent.createSession())
-  const close = page.getByRole('button', { name: 'Close the search' })
-  // The chat listens for it a moment after it shows.
+/** The chat listens for the keys a moment after it shows. */
+async function searchChat(page: Page): Promise<void> {
   await expect(async () => {
     await page.keyboard.press('ControlOrMeta+f')
-    await expect(close).toBeVisible({ timeout: 1_000 })
+    await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused({ timeout: 1_000 })
   }).toPass()
-  await close.tap()
+}
+
+test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await searchChat(page)
+  await page.getByRole('button', { name: 'Close the search' }).tap()
   await expect(field).not.toBeFocused()
 
   const panels = page.getByRole('navigation', { name: 'Panels' })
@@ -786,8 +791,7 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
 
   // Also beside the search of a chat, where the composer rests again for who reads.
   await openChat(page, await agent.createSession())
-  await page.keyboard.press('ControlOrMeta+f')
-  await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused()
+  await searchChat(page)
   await field.tap()
   await card.getByRole('button', { name: /^Model:/ }).tap()
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
