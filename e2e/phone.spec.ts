@@ -778,12 +778,17 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
 })
 
 test('whoever chooses a model in the middle of their first sentence writes on', async ({ page, workspace: { agent } }) => {
+  let arrive = () => {}
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route('**/assets/late.*.js', (route) => arrival.then(() => route.continue()))
   await openWindow(page)
   const { card, field, ready } = chatOf(page)
   await ready()
   await field.tap()
   await page.keyboard.type('Paint the')
+  // On a slow line the list comes later than the tap, and with it what brings the keyboard back.
   await card.getByRole('button', { name: /^Model:/ }).tap()
+  arrive()
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
   await expect(field).toBeFocused()
   await page.keyboard.type(' fence')
