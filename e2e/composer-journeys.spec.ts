@@ -840,6 +840,7 @@ test('a picture that was deleted or sent comes into no later message that only n
   for (const key of ['ControlOrMeta+Home', 'Shift+ArrowRight', 'ControlOrMeta+c']) await page.keyboard.press(key)
   await send(3)
   await pressOnMessage(chat.prompts.first(), 'Copy message')
+  await expect(page.getByText('Copied', { exact: true })).toBeAttached()
   await chat.field.press('ControlOrMeta+v')
   await expect(chat.field).toHaveText('The first [image.png]')
   await expect(chat.attachments).toHaveCount(0)

@@ -605,8 +605,10 @@ test('Enter begins a line on the keyboard of the screen, and sends on one beside
 
 test('the message field has room for each line while it is typed, up to six', async ({ page, workspace: { agent } }) => {
   await openWindow(page, await agent.createSession())
-  const { field } = chatOf(page)
+  const { card, field } = chatOf(page)
   await field.tap()
+  // The composer grows a moment after the tap, and a test can have typed two lines by then.
+  await expect(card.getByRole('button', { name: /^Model:/ })).toBeVisible()
   const measure = () =>
     field.evaluate((text) => {
       const { scrollTop, scrollHeight, clientHeight } = text
@@ -752,15 +754,18 @@ test('the composer is one row for who reads, and grows for who writes, without m
   await expect(model).toBeHidden()
 })
 
-test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
-  const { field } = await openChat(page, await agent.createSession())
-  const close = page.getByRole('button', { name: 'Close the search' })
-  // The chat listens for it a moment after it shows.
+/** The chat listens for the keys a moment after it shows. */
+async function searchChat(page: Page): Promise<void> {
   await expect(async () => {
     await page.keyboard.press('ControlOrMeta+f')
-    await expect(close).toBeVisible({ timeout: 1_000 })
+    await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused({ timeout: 1_000 })
   }).toPass()
-  await close.tap()
+}
+
+test('a tap brings no keyboard over what it leads to', async ({ page, workspace: { agent } }) => {
+  const { field } = await openChat(page, await agent.createSession())
+  await searchChat(page)
+  await page.getByRole('button', { name: 'Close the search' }).tap()
   await expect(field).not.toBeFocused()
 
   const panels = page.getByRole('navigation', { name: 'Panels' })
@@ -798,12 +803,17 @@ test('a tap brings no keyboard over what it leads to', async ({ page, workspace:
 })
 
 test('whoever chooses a model in the middle of their first sentence writes on', async ({ page, workspace: { agent } }) => {
+  let arrive = () => {}
+  const arrival = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route('**/assets/late.*.js', (route) => arrival.then(() => route.continue()))
   await openWindow(page)
   const { card, field, ready } = chatOf(page)
   await ready()
   await field.tap()
   await page.keyboard.type('Paint the')
+  // On a slow line the list comes later than the tap, and with it what brings the keyboard back.
   await card.getByRole('button', { name: /^Model:/ }).tap()
+  arrive()
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()
   await expect(field).toBeFocused()
   await page.keyboard.type(' fence')
@@ -811,8 +821,7 @@ test('whoever chooses a model in the middle of their first sentence writes on', 
 
   // Also beside the search of a chat, where the composer rests again for who reads.
   await openChat(page, await agent.createSession())
-  await page.keyboard.press('ControlOrMeta+f')
-  await expect(page.getByRole('textbox', { name: 'Search this session' })).toBeFocused()
+  await searchChat(page)
   await field.tap()
   await card.getByRole('button', { name: /^Model:/ }).tap()
   await page.getByRole('dialog').getByRole('button', { name: 'Close' }).tap()

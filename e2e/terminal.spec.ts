@@ -31,6 +31,25 @@ async function readRow(page: Page, row: number): Promise<string> {
   return page.evaluate(() => navigator.clipboard.readText())
 }
 
+/** Lets a test take the connection of the terminals away and give it back. To be called before the window opens. */
+async function holdConnection(page: Page) {
+  let opening = Promise.resolve()
+  let open = () => {}
+  let cut = () => {}
+  await page.routeWebSocket(/terminal/, async (socket) => {
+    await opening
+    socket.connectToServer()
+    cut = () => void socket.close()
+  })
+  const lost = panel(page).getByText('The connection is lost').locator('visible=true')
+  const loseConnection = async () => {
+    opening = new Promise((resolve) => (open = resolve))
+    cut()
+    await expect(lost).toBeVisible()
+  }
+  return { lost, loseConnection, letOpen: () => open() }
+}
+
 test.beforeEach(({ context }) => allowClipboard(context))
 
 test('a terminal takes every key from the one that opens it, and keeps program and screen over a reload', async ({ page, workspace }) => {
@@ -385,10 +404,13 @@ test('tabs are made and changed by keyboard, and the panel closes with the last 
 test('a program that rings out of sight marks its tab, and an emptied scrollback stays empty', async ({ page, workspace }) => {
   await openWindow(page, await workspace.agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')
+  // First of all, since the row of tabs comes with the second one: a terminal that loses a row to it keeps that in its scrollback.
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  await page.keyboard.press('Alt+Shift+T')
   await page.keyboard.type("printf '\\033]2;long build\\007'; seq 200; until [ -e go ]; do sleep 0.1; done; printf '\\007'; cat\n")
   const scrollbar = panel(page).getByRole('scrollbar').locator('visible=true')
   await expect(scrollbar).toBeVisible()
-  await page.keyboard.press('Alt+Shift+T')
+  await page.keyboard.press('Alt+Shift+ArrowLeft')
   const tab = panel(page).getByRole('tab', { name: 'long build' })
   await expect(tab).toHaveAttribute('title', 'long build')
   await page.keyboard.type('touch go\n')
@@ -396,7 +418,7 @@ test('a program that rings out of sight marks its tab, and an emptied scrollback
   await page.keyboard.press('ControlOrMeta+j')
   await expect(page.getByRole('button', { name: 'Terminal, 1 notice' })).toBeVisible()
   await page.keyboard.press('ControlOrMeta+j')
-  await page.keyboard.press('Alt+Shift+ArrowLeft')
+  await page.keyboard.press('Alt+Shift+ArrowRight')
   await expect(tab).toHaveAttribute('title', 'long build')
   await expect(scrollbar).toBeVisible()
   await page.keyboard.press('Alt+Shift+K')
@@ -432,20 +454,7 @@ test('a command that begins before the connection is back runs whole in a new sh
 }) => {
   expectedErrors.push(/ERR_CONNECTION_REFUSED/, /WebSocket/, /Failed to (fetch|load)/, /50\d/)
   const { agent, project } = workspace
-  let opening = Promise.resolve()
-  let letOpen = () => {}
-  let cut = () => {}
-  await page.routeWebSocket(/terminal/, async (socket) => {
-    await opening
-    socket.connectToServer()
-    cut = () => void socket.close()
-  })
-  const lost = panel(page).getByText('The connection is lost').locator('visible=true')
-  const loseConnection = async () => {
-    opening = new Promise((resolve) => (letOpen = resolve))
-    cut()
-    await expect(lost).toBeVisible()
-  }
+  const { lost, loseConnection, letOpen } = await holdConnection(page)
   await openWindow(page, await agent.createSession())
   await page.keyboard.press('ControlOrMeta+j')
   await page.keyboard.type('touch ready\n')
@@ -759,19 +768,20 @@ test.describe('on a phone', () => {
   })
 })
 
-test('whoever reads older output comes back to it from another project and another panel, whatever was printed since', async ({
+test('whoever reads older output finds it again after another project, another panel and a lost connection, whatever was printed since', async ({
   page,
   workspace,
 }) => {
   const { agent, project } = workspace
   const lighthouse = await addProject(workspace, 'lighthouse')
   await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  const { loseConnection, letOpen } = await holdConnection(page)
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   await page.keyboard.press('ControlOrMeta+j')
   const bar = panel(page).getByRole('scrollbar', { includeHidden: true }).locator('visible=true')
   const expectRows = (count: number) => expect.poll(async () => Number(await bar.getAttribute('aria-valuemax'))).toBeGreaterThan(count)
   const go = join(project, 'go')
-  await page.keyboard.type('seq 300; for turn in 1 2; do while [ ! -e go ]; do sleep 0.1; done; rm go; seq 300; done\n')
+  await page.keyboard.type('seq 300; for turn in 1 2 3; do while [ ! -e go ]; do sleep 0.1; done; rm go; seq 300; done\n')
   await expectRows(200)
   await screen(page).hover()
   await page.mouse.wheel(0, -2_000)
@@ -793,5 +803,12 @@ test('whoever reads older output comes back to it from another project and anoth
   await expect.poll(() => existsSync(go)).toBe(false)
   await togglePanel(page, 'Terminal')
   await expectRows(800)
+  await expect(bar).toHaveAttribute('aria-valuenow', read)
+
+  await loseConnection()
+  await writeFile(go, '')
+  await expect.poll(() => existsSync(go)).toBe(false)
+  letOpen()
+  await expectRows(1_100)
   await expect(bar).toHaveAttribute('aria-valuenow', read)
 })

@@ -60,15 +60,15 @@ export function useTerminal(
       // Old output rang long ago.
       if (signals.hasRung && message.t === 'output' && !isVisible && !hasRung) changeTab(directory, tabId, { hasRung: true })
     }
-    // Out of sight the screen rests. It gets everything when it is seen again.
     const before = shown.current
+    const isWhole = message.t === 'snapshot' && isVisible
+    // A screen that has the terminal's older output, as after a lost connection, still stands where that is read.
+    const place = isWhole && (before === null ? places.get(message.s) : screen?.readPlace())
+    // Out of sight the screen rests. It gets everything when it is seen again.
     shown.current = showMessage(message, isVisible ? screen : null, before)
-    if (message.t === 'snapshot' && isVisible) {
-      const place = places.get(message.s)
-      places.delete(message.s)
-      // A screen that has missed nothing is still there.
-      if (place && shown.current !== before) screen?.returnTo(place)
-    }
+    if (isWhole) places.delete(message.s)
+    // One that has missed nothing was not written anew.
+    if (place && shown.current !== before) screen?.returnTo(place)
     if (message.t === 'unknown') {
       early.current = ''
       return changeTab(directory, tabId, { status: 'lost' })

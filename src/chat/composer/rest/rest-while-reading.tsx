@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import { sheetRoot } from '../../../ui/dialogs/sheet-root'
 import { followOverlays, isPageCovered } from '../../../ui/dialogs/overlay-stack'
+import { getFocusedAtPress } from '../../../ui/finger-at-work'
 import { keepFocus } from '../../../ui/keep-focus'
 import { isTextEntryTarget } from '../../../ui/text-entry'
 import type { Composer } from '../composer-types'
@@ -36,8 +37,9 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRe
   let isPressed = false
   /** A sheet or menu was open. Whoever has chosen an agent there may choose a model next, until they turn to something else. */
   let isChoosing = false
-  /** The text had the focus when a finger went for one of the buttons around it. */
-  let wasWriting = false
+  const isInText = (focused: Element | null) => card.contains(focused) && isTextEntryTarget(focused)
+  /** The text had the focus when a finger went for one of the buttons around it, which may have been before this was fetched. */
+  let wasWriting = isInText(getFocusedAtPress())
   /** Whoever has spoken reads what came of it, until they turn to something else. */
   let hasSpoken = false
   /** How far, when the text was last written in. At first the caret stands at its end. */
@@ -108,7 +110,7 @@ function restWhileReading(card: HTMLElement, { editor, target }: Composer, mayRe
     isPressed = type === 'pointerdown'
     if (!isPressed || isPageCovered()) return
     const isOurs = card.contains(target as Node)
-    wasWriting = isOurs && card.contains(document.activeElement) && isTextEntryTarget(document.activeElement)
+    wasWriting = isOurs && isInText(document.activeElement)
     if (!isOurs) isChoosing = hasSpoken = false
   }
   /** Whoever has chosen a model in the middle of a sentence writes on. */
