@@ -164,6 +164,18 @@ test('attempts that fail or are called off leave nothing behind, and everything 
   await expect.poll(() => git(project, 'branch', '--format=%(refname:short)'), { timeout: 60_000 }).toBe('main')
 })
 
+test('attempts that begin in a folded project show there', async ({ page }) => {
+  const chat = await openChat(page)
+  await chooseModels(page, chat, ['Swift'])
+  await chat.field.fill('What is flour?')
+  const list = page.getByRole('navigation', { name: 'Projects and their sessions' })
+  const project = list.getByRole('button', { name: /^harbor/ })
+  await project.click()
+  await expect(project).toHaveAttribute('aria-expanded', 'false')
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  await expect(list.getByRole('button', { name: /^What is flour/ })).toBeVisible({ timeout: 40_000 })
+})
+
 test('what attempts ask stands on their cards alone, and a double click that starts them selects nothing there', async ({ page }) => {
   const chat = await openChat(page)
   await chooseModels(page, chat, ['Swift'])

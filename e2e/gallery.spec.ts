@@ -157,6 +157,24 @@ test('a toast takes the place of the one with its id, and its action is reached 
   await expect(toasts.filter({ hasText: 'Restored' })).toBeVisible()
 })
 
+test('buttons leave the text of a toast its room, and stand side by side', async ({ page, openGallery }) => {
+  await openGallery({ page: 'notices' })
+  const toasts = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')
+  for (const [name, text] of [
+    ['Long button', 'This answer can’t be read aloud'],
+    ['Two buttons', 'Archived 2 sessions'],
+  ] as const) {
+    await page.getByRole('button', { name }).click()
+    const toast = toasts.filter({ hasText: text })
+    expect((await toast.getByText(text).boundingBox())!.height).toBeLessThan(30)
+    // All at once, as the toast may still be moving.
+    const places = await toast
+      .locator('[data-button]')
+      .evaluateAll((buttons) => buttons.map((button) => button.getBoundingClientRect().top))
+    expect(new Set(places).size).toBe(1)
+  }
+})
+
 test('a toast stays while it has the focus, and gives it back', async ({ page, openGallery }) => {
   await page.clock.install()
   await openGallery({ page: 'notices' })

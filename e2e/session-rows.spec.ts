@@ -312,6 +312,17 @@ test('what ended unseen is found behind newer sessions and behind a page', async
   await expect(mark(newer.at(-1)!, 'Unread answer')).toBeHidden()
 })
 
+test('worktrees whose long names differ at the end are told apart where a session can move', async ({ page, workspace }) => {
+  await createSessions(workspace, 'Mover')
+  const name = 'what-is-flour-and-how-is-it-made/demonstration-swift'
+  await git(workspace.project, 'worktree', 'add', '-b', name, join(workspace.home, 'swift'))
+  await openSettled(page)
+  await row(page, 'Mover').click({ button: 'right' })
+  await item(page, 'Move to worktree').click()
+  const isWhole = (element: Element) => element.scrollWidth <= element.clientWidth
+  expect(await item(page, name).getByText(name).evaluate(isWhole)).toBe(true)
+})
+
 test('a session moves into a new worktree, which warns before it goes, and comes back from the archive', async ({ page, workspace }) => {
   const [id] = await createSessions(workspace, 'Mover')
   await writeFile(join(workspace.project, 'half.txt'), 'Not committed')

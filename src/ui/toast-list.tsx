@@ -12,10 +12,11 @@ import { useToastPlace } from './toast-place'
 
 const classNames = {
   toast:
-    'group flex w-(--width) items-start gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup ' +
+    'group flex w-(--width) flex-wrap items-start justify-end gap-2 rounded-lg bg-popover px-3 py-2.5 font-sans text-ui text-popover-foreground shadow-popup ' +
     // Those behind are as high as the one in front: a longer text would stick out.
     'data-[expanded=false]:data-[front=false]:*:opacity-0',
-  content: 'flex min-w-0 grow flex-col gap-0.5',
+  // A long button goes below the text rather than squeeze it. Two of them always do, or one would stay above.
+  content: 'flex min-w-0 grow basis-2/5 flex-col gap-0.5 group-has-data-cancel:basis-5/6',
   description: 'max-h-48 overflow-y-auto text-meta whitespace-pre-line text-muted-foreground',
   icon: 'relative mt-0.5 grid size-4 shrink-0 place-items-center',
   actionButton: buttonClassNames(

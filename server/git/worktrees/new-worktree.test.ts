@@ -117,6 +117,40 @@ test('the commits of a worktree are its own until another branch has them', asyn
   expect([...counts, await countOwn()]).toEqual([0, 1, 1, 0])
 })
 
+test('commits of which other branches have copies are no longer a worktree’s own, but similar ones and merges are', async () => {
+  const { path } = (await create({ branchName: 'idea' })).body
+  const commit = (folder: string, name: string, text = name, ...options: string[]) => {
+    writeFileSync(join(folder, name), text)
+    room.git(folder, 'add', '.')
+    room.git(folder, 'commit', `--message=${name}`, ...options)
+  }
+  const counts: number[] = []
+  const count = async () => {
+    counts.push((await room.call<{ ownCommits: number }>('GET', '/api/git/worktrees/state', { directory: path })).body.ownCommits)
+  }
+  commit(path, 'first')
+  git('switch', '--create=release')
+  commit(room.project, 'first', '  first', '--date=2001-01-01T00:00')
+  await count()
+  git('switch', 'main')
+  commit(room.project, 'meanwhile')
+  git('cherry-pick', 'idea')
+  await count()
+  commit(path, 'second')
+  await count()
+  // The branch that it came from need not be checked out anywhere.
+  git('switch', 'release')
+  git('cherry-pick', 'idea')
+  git('switch', 'main')
+  git('config', 'branch.idea.createdFromBranch', 'release')
+  await count()
+  expect(counts).toEqual([1, 0, 1, 0])
+  room.git(path, 'merge', '--no-commit', 'main')
+  commit(path, 'by hand')
+  await count()
+  expect(counts.at(-1)).toBeGreaterThan(0)
+})
+
 test('the branch that a worktree was begun from is kept, until another one is chosen', async () => {
   git('branch', 'release')
   const { path } = (await create({ branchName: 'idea', startRef: 'release' })).body

@@ -1,8 +1,10 @@
 import { join } from 'node:path'
+import { readCreatedFrom } from '../branches/created-from'
 import { stateOfChanges } from '../changes/changes-state'
 import { readIgnoredFiles, readStatus } from '../changes/status'
 import { findCheckout } from '../checkout'
-import { readCurrentBranch } from '../repository'
+import { listMissing, readAuthors } from '../history/missing-commits'
+import { listWorktrees, readCurrentBranch } from '../repository'
 import { submodulePaths } from '../run/file-programs'
 import { tryAskGit } from '../run/run-git'
 
@@ -20,8 +22,25 @@ export async function readWorktreeState(path: string): Promise<string | null> {
 export async function countOwnCommits(root: string): Promise<number | null> {
   const branch = await readCurrentBranch(root)
   const others = [...(branch === 'HEAD' ? [] : [`--exclude=${branch}`]), '--branches', '--remotes', '--tags']
-  const { isFine, output } = await tryAskGit(root, ['rev-list', '--count', 'HEAD', '--not', ...others])
-  return isFine ? Number(output) : null
+  const { isFine, output } = await tryAskGit(root, ['log', '--format=%H,%P,%ae %at', 'HEAD', '--not', ...others])
+  if (!isFine) return null
+  const own = output.split('\n').filter(Boolean)
+  return own.length === 0 || branch === 'HEAD' ? own.length : countWithoutCopies(root, branch, own)
+}
+
+/** Copies may have gone to the branch that this one came from, or to that of the main checkout. */
+async function countWithoutCopies(root: string, branch: string, own: string[]): Promise<number> {
+  let left = own.map((line) => line.split(',') as [hash: string, parents: string, author: string])
+  for (const target of new Set([await readCreatedFrom(root, branch), (await listWorktrees(root))[0]?.branch])) {
+    if (!target || target === branch) continue
+    const reading = Promise.all([listMissing(root, branch, target), readAuthors(root, `HEAD..refs/heads/${target}`)])
+    const [missing, authors] = await reading.catch(() => [[], []])
+    const hashes = new Set(missing.map(({ hash }) => hash))
+    const copied = new Set(authors)
+    // Git takes changes for equal that differ in their indentation, and skips merges, which may hold changes of their own.
+    left = left.filter(([hash, parents, author]) => hashes.has(hash) || !copied.has(author) || parents.includes(' '))
+  }
+  return left.length
 }
 
 /** A worktree has copies of its own of the submodules, which go with it. One that isn't there has none. */

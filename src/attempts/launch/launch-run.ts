@@ -4,6 +4,7 @@ import { startWork, type WorkPlace } from '../../chat/outbox/start-work'
 import type { ComposerContent } from '../../chat/composer/content/composer-content'
 import { createSessionId } from '../../lib/message-id'
 import { randomId } from '../../lib/random-id'
+import { tellSessionStarted } from '../../sessions/drafts/started-sessions'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import type { ParallelDraft } from '../composer/parallel-draft'
@@ -91,6 +92,8 @@ export function startLane({ run, lane, content, place, agent, worktree }: NewLan
     index,
     ...(ownWorktree && { hasOwnWorktree: true }),
   }
+  // A session that begins out of sight leaves its project folded, and the attempts would be hidden there.
+  tellSessionStarted(place)
   startWork({
     place: { ...place, sessionId, title: titleOfLane(lane, run.title ?? run.groupSlug), metadata: { multirun: membership }, ownWorktree },
     choice: { providerID, modelID, variant, agent },

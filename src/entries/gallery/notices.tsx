@@ -36,6 +36,11 @@ function Toasts() {
         ['Warning', () => toast.warning('The agent has used most of its context')],
         ['Info', () => toast.info('A new version is ready', { duration: Infinity, action: { label: 'Restart', onClick: () => {} } })],
         ['Message', () => toast.message('Deleted “Rename the region setting”', { action: undo })],
+        [
+          'Long button',
+          () => toast.warning('This answer can’t be read aloud', { action: { ...undo, label: 'Set up dictation and reading aloud' } }),
+        ],
+        ['Two buttons', () => toast.success('Archived 2 sessions', { action: undo, cancel: { ...undo, label: 'Manage worktrees' } })],
         ['Loading', () => toast.loading('Pushing', { id: 'push', description: 'Two commits', action: undo })],
         ['Done', () => toast.success('Pushed', { id: 'push' })],
       ].map(([name, show]) => (

@@ -1,15 +1,17 @@
 import type { SessionRecord } from '../../runtime/opencode/records'
 import type { NewSessionDraft } from '../session-ui-store'
 
-const listeners = new Set<(session: SessionRecord) => void>()
+type Started = Pick<SessionRecord, 'directory'>
+
+const listeners = new Set<(session: Started) => void>()
 
 /** For views that must show a session as soon as the user has started it here. */
-export function onSessionStarted(listener: (session: SessionRecord) => void): () => void {
+export function onSessionStarted(listener: (session: Started) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)
 }
 
-export function tellSessionStarted(session: SessionRecord): void {
+export function tellSessionStarted(session: Started): void {
   for (const listener of listeners) listener(session)
 }
 

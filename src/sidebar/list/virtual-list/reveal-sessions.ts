@@ -10,7 +10,7 @@ import { unfold } from '../../project-view-store'
 import { revealRow } from './row-frames'
 
 /** What the user has just started must not hide in something that they folded away before. */
-function unfoldAround({ directory }: SessionRecord): void {
+function unfoldAround({ directory }: Pick<SessionRecord, 'directory'>): void {
   if (isInChatDirectory(directory)) return unfold({ activity: 'chats' })
   const { availableWorktreesByProject } = useSessionUiStore.getState()
   const owner = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory)

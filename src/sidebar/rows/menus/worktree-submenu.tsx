@@ -63,7 +63,7 @@ function MoveSubmenu({ session: root, directory, projectId = null, worktree }: W
             onSelect={() => void startSessionTreeMove({ kind: 'existing', root, destination: metadata })}
           >
             <Icon name={isPrimary ? 'git-repository' : 'git-branch'} />
-            <bdi className="max-w-64 grow truncate">
+            <bdi className="max-w-64 grow wrap-anywhere">
               {isPrimary ? t('sessions.sidebar.session.moveToWorktree.projectFolder') : worktreeDisplayName(metadata)}
             </bdi>
             {isCurrent && <Icon name="check" aria-label={t('sessions.sidebar.session.moveToWorktree.current')} />}
