@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type Chat, openChat, pressOnMessage, readPromptTexts } from './composer'
+import { type Chat, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
 import { expect, git, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -35,6 +35,30 @@ test('beside two models in a narrower window it still says where they work', asy
   await page.setViewportSize({ width: 1024, height: 768 })
   const bar = await chooseModels(page, await openChat(page), ['Swift'])
   await expect(bar.getByText('Own worktrees')).toBeInViewport({ ratio: 1 })
+})
+
+test('a file that was never committed goes along to models in worktrees of their own, which say that nothing else does', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'today.md'), 'New today\n')
+  const chat = await openChat(page)
+  await chat.field.pressSequentially('Improve @today')
+  await page.getByRole('option', { name: 'today.md' }).click()
+  const changes = page.getByRole('img', { name: 'Uncommitted changes' })
+  await changes.hover()
+  await expect(page.getByText('The agent will work on top of them')).toBeVisible()
+  await chooseModels(page, chat, ['Swift'])
+  await changes.hover()
+  await expect(page.getByText('What is not committed yet is not there')).toBeVisible()
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+
+  const sessions = async () => (await agent.client.session.list({})).data
+  await expect.poll(async () => (await sessions()).length, { timeout: 40_000 }).toBe(2)
+  const data = Buffer.from('New today\n').toString('base64')
+  for (const { id } of await sessions()) {
+    await expect.poll(() => readPrompts(agent, id)).toMatchObject([{ files: [{ name: 'today.md', data }] }])
+  }
 })
 
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({

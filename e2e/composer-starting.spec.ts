@@ -112,6 +112,24 @@ test('whoever presses twice for a new worktree can go on writing', async ({ page
   finish()
 })
 
+test('a file that was chosen before its message got a new worktree goes along, though it was never committed', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  await writeFile(join(project, 'today.md'), 'New today\n')
+  const chat = await openChat(page)
+  await chat.field.pressSequentially('Improve @today')
+  await page.getByRole('option', { name: 'today.md' }).click()
+  await page.getByRole('button', { name: 'New worktree' }).hover()
+  await expect(page.getByText('What is not committed yet is not there')).toBeVisible()
+  await page.getByRole('button', { name: 'New worktree' }).click()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toHaveText(/^\w+-\w+$/)
+  await chat.field.press('Enter')
+  const data = Buffer.from('New today\n').toString('base64')
+  const session = await shownSession(page)
+  await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'today.md', data }] }])
+})
+
 test('a menu of agents that is open when a new worktree is ready stays open', async ({ page }) => {
   const chat = await openChat(page)
   const finish = await holdFiles(page, '**/api/git/worktrees?*')

@@ -66,6 +66,20 @@ const selections = [
   { name: 'a few items', text: '1. One\n2. Two\n3. Three', from: 'Two', to: 'Three', copied: '2. Two\n3. Three' },
   { name: 'steps within steps', text: '1. One\n2. Two\n   1. a\n   2. b\n3. Three', from: 'b', to: 'Three', copied: '2. 2. b\n3. Three' },
   {
+    name: 'items with boxes',
+    text: '- [x] Flour is **there**\n- [ ] Salt\n  - [ ] is missing\n- [ ] Milk',
+    from: 'there',
+    to: 'missing',
+    copied: '- [x] **there**\n- [ ] Salt\n  - [ ] is missing',
+  },
+  {
+    name: 'code below a box',
+    text: '- [x] Run\n\n  ```ts\n  bake()\n  ```\n- [ ] Eat',
+    from: 'bake',
+    to: 'Eat',
+    copied: '- ```ts\n  bake()\n  ```\n- [ ] Eat',
+  },
+  {
     name: 'cells in a list',
     text: '- List\n\n  | A | B |\n  | - | - |\n  | 1 | 2 |',
     from: '1',

@@ -104,7 +104,7 @@ function restoreContext(range: Range, root: Element): Node {
   const contents = range.cloneContents()
   let selected: Node = contents
   let around = elementAt(range.commonAncestorContainer)
-  keepNumbers(range, contents, around)
+  keepMarks(range, contents, around)
   if (around?.closest(`${blocks}, ${lines}`)?.matches(lines)) return selected
   while (around && around !== root && !around.matches(lines)) {
     const copy = around.cloneNode(false) as Element
@@ -116,13 +116,16 @@ function restoreContext(range: Range, root: Element): Node {
   return selected
 }
 
-/** The selection may begin within lists, which then begin with what is selected of them. */
-function keepNumbers(range: Range, contents: DocumentFragment, around: Element | null): void {
+/** The selection may begin within lists, which then begin with what is selected of them, and in an item's words, behind its box. */
+function keepMarks(range: Range, contents: DocumentFragment, around: Element | null): void {
   const path: Element[] = []
   for (let element = elementAt(range.startContainer); element && element !== around; element = element.parentElement) path.unshift(element)
+  const line = path.findLast((element) => element.matches(`${blocks}, ${lines}`))
+  const box = line?.querySelector(':scope > input[type="checkbox"]')
   let copy = contents.firstElementChild
   for (const element of path) {
     if (element.localName === 'ol') copy?.setAttribute('start', String(firstNumber(element, range)))
+    if (element === line && box && !range.intersectsNode(box)) copy?.prepend(box.cloneNode())
     copy = copy?.firstElementChild ?? null
   }
 }

@@ -37,7 +37,7 @@ type Choice = { label: string; isOn: boolean; toggle: () => void }
 export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, provider, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useWrapsLines()
+  const wrapsLines = useWrapsLines(files)
   const total = useMemo(
     () =>
       files.reduce(

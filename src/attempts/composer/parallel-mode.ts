@@ -9,6 +9,7 @@ import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
 import { translateNow } from '../../i18n/translate-now'
 import { normalizePath } from '../../lib/paths'
+import { identityOfDraftKey } from '../../sessions/drafts/composer-drafts'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useUIStore } from '../../shell/ui-store'
 import { toast } from '../../ui/toast'
@@ -61,7 +62,9 @@ function showModes(): void {
       held.map(([key, { draft }]) => {
         const count = countAttempts(draft)
         const describeGap = (text: string) => describeLaunchGap(keepText(draft, text))
-        return [key, { label: translateNow('chat.parallel.runAria', { count }), describeGap, Bar: ParallelBar, send: launch }]
+        const makesWorktrees = draft.isolate && spaceIdOfDirectory(identityOfDraftKey(key).directory) === null
+        const label = translateNow('chat.parallel.runAria', { count })
+        return [key, { label, describeGap, makesWorktrees, Bar: ParallelBar, send: launch }]
       }),
     ),
   )

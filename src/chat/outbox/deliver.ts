@@ -3,6 +3,7 @@ import { useConfigStore } from '../../config/config-store'
 import { getModelDisplayName } from '../../config/models/model-labels'
 import { hiddenMark, longestQueue } from '../../contract/message-queue'
 import type { MultirunMetadata } from '../../contract/sessions'
+import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
@@ -166,7 +167,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
   const placed = await awaitFolder(entry.message)
   const command = await unlessOwnCommand(entry.message.command, placed.target.contextTarget.directory)
   const own = isFilled
-    ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target)
+    ? await prepareMessage(command ? { ...placed.content, text: command.argument } : placed.content, placed.target, placed.chosenIn)
     : null
   let fingerprint: string | undefined
   const wish = { ...wantsQueued, isAccompanied: own !== null, precedes: content.precedes }
@@ -215,11 +216,16 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
 }
 
 /** The files that a message names are those of its new worktree, once that is there, and not of the checkout that it was written in. */
-async function awaitFolder(message: OutgoingMessage): Promise<Pick<OutgoingMessage, 'target' | 'content'>> {
+async function awaitFolder(message: OutgoingMessage): Promise<Pick<OutgoingMessage, 'target' | 'content'> & { chosenIn?: string }> {
   const { draft, target } = message
   const directory = draft && draft.target !== 'chat' ? await awaitProjectFolder(draft, target.runtimeKey) : null
   if (!directory) return message
-  return readdress(message, { ...target, mentionDirectory: directory, contextTarget: { ...target.contextTarget, directory } })
+  // Where the composer has followed into the worktree already, the files may have been chosen before that.
+  const chosenIn = target.mentionDirectory === directory ? findProjectForPath(directory)?.path : target.mentionDirectory
+  return {
+    ...readdress(message, { ...target, mentionDirectory: directory, contextTarget: { ...target.contextTarget, directory } }),
+    chosenIn,
+  }
 }
 
 // ---- into the queue, which goes out when the agent has ended its turn

@@ -1,4 +1,4 @@
-import { normalizePath, parentDirectory, pathBaseName, toFileUrl } from '../../lib/paths'
+import { normalizePath, parentDirectory, pathBaseName, relativePath, resolvePath, toFileUrl } from '../../lib/paths'
 import { runtimeFetch } from '../../runtime/request'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -18,25 +18,54 @@ export function toMentionedAttachment(path: string): AttachedFile {
 export async function convertMentionedDocuments(attachments: readonly AttachedFile[], directory: string): Promise<AttachedFile[]> {
   const converted: AttachedFile[] = []
   for (const attachment of attachments) {
-    const { filename, serverPath: path, source } = attachment
+    const { filename, source } = attachment
     if (source !== 'server' || !isOfficeDocumentName(filename)) {
       converted.push(attachment)
       continue
     }
     try {
-      const response = await runtimeFetch('/api/fs/raw', { query: { path, directory } })
-      if (!response.ok) throw await readRefusal(response)
-      const records = await createAttachmentRecords(
-        new File([await response.blob()], filename),
-        converted.map((file) => file.filename),
-      )
-      if (!records) throw new Error('The document has no readable content')
-      converted.push(...records)
+      converted.push(...(await readContent(attachment, directory, converted)))
     } catch (error) {
       throw new UnattachedFileError(filename, error)
     }
   }
   return converted
+}
+
+async function readContent(
+  { filename, serverPath: path }: AttachedFile,
+  directory: string,
+  beside: readonly AttachedFile[],
+): Promise<AttachedFile[]> {
+  const response = await runtimeFetch('/api/fs/raw', { query: { path, directory } })
+  if (!response.ok) throw await readRefusal(response)
+  const records = await createAttachmentRecords(
+    new File([await response.blob()], filename),
+    beside.map((file) => file.filename),
+  )
+  if (!records) throw new Error('The document has no readable content')
+  return records
+}
+
+/**
+ * A new worktree has only what was committed. Whatever else the user chose goes along as it stands where they chose it, and without that
+ * place: the agent is not to write there.
+ */
+export async function bringMissing(
+  attachments: readonly AttachedFile[],
+  guessed: ReadonlySet<AttachedFile>,
+  folder: string,
+  chosenIn = folder,
+): Promise<AttachedFile[]> {
+  if (chosenIn === folder) return [...attachments]
+  const { missing } = await dropMissingServerAttachments(attachments)
+  const found: AttachedFile[] = []
+  for (const file of attachments) {
+    const original = { ...file, serverPath: resolvePath(chosenIn, relativePath(file.serverPath, folder)) }
+    const isWanted = missing.includes(file) && !guessed.has(file)
+    found.push(...((isWanted && (await readContent(original, chosenIn, found).catch(() => null))) || [file]))
+  }
+  return found
 }
 
 /** Null for an attachment that brings its content along. */

@@ -16,14 +16,17 @@ import { showUnattachedFile } from './send-failure'
 import { btwSyntheticTexts } from '../side/side-texts'
 import type { ComposerTarget } from '../composer/composer-types'
 import type { ComposerContent } from '../composer/content/composer-content'
-import { convertMentionedDocuments, dropMissingServerAttachments, leadsAway, toMentionedAttachment } from './file-mentions'
+import { bringMissing, convertMentionedDocuments, dropMissingServerAttachments, leadsAway, toMentionedAttachment } from './file-mentions'
 import type { PreparedMessage } from './merge-queued'
 import type { MessageGoal } from './send-types'
 
 const nothingNamed: PromptNotation = { skills: [], files: [] }
 
-/** Turns what the user wrote into what the agent gets. Rejects with `UnattachedFileError`, and after a change of server. */
-export async function prepareMessage(content: ComposerContent, target: ComposerTarget): Promise<PreparedMessage> {
+/**
+ * Turns what the user wrote into what the agent gets. Rejects with `UnattachedFileError`, and after a change of server. `chosenIn`: the
+ * folder in which the user chose the files, if that is another one.
+ */
+export async function prepareMessage(content: ComposerContent, target: ComposerTarget, chosenIn?: string): Promise<PreparedMessage> {
   if (content.inputMode === 'shell') return { text: content.text.trim(), attachments: [], context: [] }
   const { directory, mentionDirectory, runtimeKey } = target
   const isSide = target.side?.isActive ?? false
@@ -47,7 +50,9 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
     withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) =>
       Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) }))),
     ),
-    keepExisting([...given, ...mentioned], guessed).then((found) => convertMentionedDocuments(found, mentionDirectory)),
+    bringMissing([...given, ...mentioned], guessed, mentionDirectory, chosenIn)
+      .then((found) => keepExisting(found, guessed))
+      .then((found) => convertMentionedDocuments(found, mentionDirectory)),
   ])
   assertRuntimeUnchanged(runtimeKey)
   const notes = btwSyntheticTexts({ isBtwActive: isSide, isPromotedBtwSession: target.isPromotedSide })

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
@@ -11,6 +11,7 @@ import { isFingerAtWork } from '../../ui/finger-at-work'
 import { Icon } from '../../ui/icons/icon'
 import { useKeysAhead } from '../../ui/keys-ahead'
 import { lateModule, useLateModule } from '../../ui/late-module'
+import { lateView } from '../../ui/late-view'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popups/popover'
 import { Select, SelectContent, SelectGroup, SelectItem, SelectLabel, SelectSeparator, SelectTrigger } from '../../ui/popups/select'
 import { useShortcutSuspension } from '../../ui/shortcut-suspension'
@@ -21,6 +22,7 @@ import { ChosenProjectLabel } from './project-label'
 import type { DraftTargetView } from './use-draft-target'
 
 const lateProjectList = lateModule(() => import('./project-list'))
+const ChangesHint = lateView(() => import('./changes-hint').then((module) => module.ChangesHint))
 
 // The branch gives way: a long one leaves the project its name.
 const triggerLook = 'min-w-0 px-2 font-normal'
@@ -35,12 +37,27 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
       {view.branchLabel !== null && <BranchPicker view={view} />}
       {isAtRoot && !view.isLocked && (
         // Where room is scarce, the names need it more: the list of branches has this, too.
-        <Button variant="ghost" size="sm" className="px-2 font-normal @max-[22rem]/target:hidden" onClick={startWorktree}>
-          <Icon name="add" className="size-3.5" />
-          {t('chat.chatInput.worktreeNew')}
-        </Button>
+        <WithChangesHint isForWorktree disabled={!view.hasUncommittedChanges}>
+          <Button variant="ghost" size="sm" className="px-2 font-normal @max-[22rem]/target:hidden" onClick={startWorktree}>
+            <Icon name="add" className="size-3.5" />
+            {t('chat.chatInput.worktreeNew')}
+          </Button>
+        </WithChangesHint>
       )}
     </>
+  )
+}
+
+type WithChangesHintProps = { isForWorktree?: boolean; disabled: boolean; children: ReactNode }
+
+function WithChangesHint({ isForWorktree = false, disabled, children }: WithChangesHintProps) {
+  return (
+    <Tooltip disabled={disabled}>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent side="top" sideOffset={4} className="whitespace-pre-line">
+        <ChangesHint isForWorktree={isForWorktree} />
+      </TooltipContent>
+    </Tooltip>
   )
 }
 
@@ -133,29 +150,24 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
       }}
       onValueChange={(value, { reason }) => reason === 'item-press' && chooseDirectory(value, project?.id)}
     >
-      <Tooltip disabled={!hasUncommittedChanges || isOpen}>
-        <TooltipTrigger asChild>
-          <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
-            <Button variant="ghost" size="sm" className={`shrink ${triggerLook} disabled:opacity-100`}>
-              {isLocked ? (
-                <Spinner className="size-3.5" />
-              ) : hasUncommittedChanges ? (
-                // Git tells of them late: in a place of its own it would push the next button aside.
-                <span role="img" aria-label={t('chat.draftDirtyNotice.indicatorAria')}>
-                  <Icon name="alert" className="size-3.5 text-warning" />
-                </span>
-              ) : (
-                <Icon name={isIsolated ? 'box-3' : 'git-branch'} className="size-3.5" />
-              )}
-              <bdi className="truncate">{branchLabel}</bdi>
-              <Icon name="arrow-down-s" className="size-3.5" />
-            </Button>
-          </SelectTrigger>
-        </TooltipTrigger>
-        <TooltipContent side="top" sideOffset={4} className="whitespace-pre-line">
-          {t('chat.draftDirtyNotice.tooltip')}
-        </TooltipContent>
-      </Tooltip>
+      <WithChangesHint disabled={!hasUncommittedChanges || isOpen}>
+        <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
+          <Button variant="ghost" size="sm" className={`shrink ${triggerLook} disabled:opacity-100`}>
+            {isLocked ? (
+              <Spinner className="size-3.5" />
+            ) : hasUncommittedChanges ? (
+              // Git tells of them late: in a place of its own it would push the next button aside.
+              <span role="img" aria-label={t('chat.draftDirtyNotice.indicatorAria')}>
+                <Icon name="alert" className="size-3.5 text-warning" />
+              </span>
+            ) : (
+              <Icon name={isIsolated ? 'box-3' : 'git-branch'} className="size-3.5" />
+            )}
+            <bdi className="truncate">{branchLabel}</bdi>
+            <Icon name="arrow-down-s" className="size-3.5" />
+          </Button>
+        </SelectTrigger>
+      </WithChangesHint>
       <SelectContent constrainToMain className="max-w-80 min-w-56" finalFocus={focusReturn.finalFocus}>
         {rootOption && (
           <SelectGroup>

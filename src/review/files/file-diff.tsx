@@ -161,7 +161,7 @@ export function PatchDiff({
 }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useWrapsLines()
+  const wrapsLines = useWrapsLines([file])
   const isLong = patch.length > mostLetters
   // To look for lines that resemble each other takes too long there.
   const pairsLines = !hidesWhitespace && !isLong

@@ -10,6 +10,8 @@ export type SendMode = {
   label: string
   /** What is missing for that beside these words; null: nothing. */
   describeGap(text: string): string | null
+  /** The agents work apart from the folder of the draft. */
+  makesWorktrees: boolean
   /** Above the text. */
   Bar: ComponentType<{ composer: Composer }>
   /** Takes the message out of the composer, or leaves it there and says why. */

@@ -3,8 +3,7 @@ import { EditorView, highlightActiveLine, highlightActiveLineGutter, keymap, typ
 import { useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useStore } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
-import { fileExtension } from '../../../lib/file-kinds'
-import { getLanguageForPath } from '../../../lib/languages'
+import { isProse } from '../../../lib/is-prose'
 import { normalizePath, pathBaseName } from '../../../lib/paths'
 import { shortcutActionRegistry } from '../../../shell/shortcuts/action-registry'
 import { getShortcutBinding, type ShortcutActionId } from '../../../shell/shortcuts/actions'
@@ -67,12 +66,9 @@ export function TextEditor({ path, directory, file, readOnly, visible, aid, onAi
   const hasVimKeys = useUIStore((state) => state.fileEditorKeymap === 'vim')
   const language = useFileLanguage(path, text)
   const isSmall = text.length <= longestColoredText
-  // Prose has a line for each paragraph, and on phones hardly a line of code fits.
+  // On phones hardly a line of code fits.
   const isPhone = useUIStore((state) => state.isMobile)
-  // The name of a letter can end with anything: "Letter to Mr. Smith". Those of programs have no spaces.
-  const isLetter = getLanguageForPath(path) === null && pathBaseName(path).includes(' ')
-  const isProse = isLetter || ['md', 'markdown', 'txt'].includes(fileExtension(path))
-  const wrapsLines = isSmall && (isPhone || isProse)
+  const wrapsLines = isSmall && (isPhone || isProse(path))
   const quoting = useMemo(() => {
     const quote = (quoted: EditorView) => quoteSelectedLines(quoted, path, directory)
     const tell = ({ startState, state, view: changed }: ViewUpdate) => {
