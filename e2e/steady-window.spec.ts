@@ -216,9 +216,11 @@ test('the message of a commit stays in its place while it is written, unless the
   expect(await readTop()).toBe(second)
   await page.getByRole('textbox', { name: 'Message', exact: true }).click()
   await expect.poll(readTop).toBeGreaterThan(second)
-  // As high as it is by now.
-  const third = await readTop()
+  // As high as it is by now, also where files were staged before the panel opened.
+  await page.reload()
+  await expect(page.getByRole('checkbox', { name: 'Stage e.ts' })).toHaveCount(1)
   await field.click()
+  const third = await readTop()
   await make('f.ts')
   await expect(page.getByRole('checkbox', { name: 'Stage f.ts' })).toHaveCount(1)
   expect(await readTop()).toBe(third)

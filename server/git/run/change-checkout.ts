@@ -76,9 +76,12 @@ const longestWriting = 30_000
 export async function tryReplacingFiles({ root, ownData }: Checkout, args: string[], signal: AbortSignal): Promise<RunResult> {
   const stop = new AbortController()
   const end = async () => {
-    for (const begin = Date.now(); existsSync(join(ownData, 'index.lock')) && Date.now() - begin < longestWriting;) await pause(100)
-    // Then it goes to the new commit.
-    await pause(200)
+    const begin = Date.now()
+    // It may be about to take it, and goes to the new commit after that.
+    for (let free = 0; free < 5 && Date.now() - begin < longestWriting; free += 1) {
+      if (existsSync(join(ownData, 'index.lock'))) free = 0
+      await pause(100)
+    }
     stop.abort()
   }
   signal.addEventListener('abort', end, { once: true })

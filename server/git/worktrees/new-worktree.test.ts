@@ -5,6 +5,7 @@ import type { CreatedWorktree, GitBranches, ProjectRepository, WorktreeBootstrap
 import type { WorktreeProblem } from '../../../src/contract/git-worktrees'
 import type { TestRoom } from '../../files/test-room'
 import { requireCheckout } from '../checkout'
+import { pause } from '../../../src/lib/pause'
 import { serveGitRoom } from '../test-repositories'
 import { Worktrees } from './worktrees'
 
@@ -136,6 +137,11 @@ test('commits of which other branches have copies are no longer a worktree’s o
   commit(room.project, 'meanwhile')
   git('cherry-pick', 'idea')
   await count()
+  // Git knows full seconds.
+  await pause(1_000)
+  commit(path, 'first', '  first', '--amend')
+  await count()
+  room.git(path, 'reset', '--hard', 'HEAD@{1}')
   commit(path, 'second')
   await count()
   // The branch that it came from need not be checked out anywhere.
@@ -144,7 +150,7 @@ test('commits of which other branches have copies are no longer a worktree’s o
   git('switch', 'main')
   git('config', 'branch.idea.createdFromBranch', 'release')
   await count()
-  expect(counts).toEqual([1, 0, 1, 0])
+  expect(counts).toEqual([1, 0, 1, 1, 0])
   room.git(path, 'merge', '--no-commit', 'main')
   commit(path, 'by hand')
   await count()

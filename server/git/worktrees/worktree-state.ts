@@ -3,7 +3,7 @@ import { readCreatedFrom } from '../branches/created-from'
 import { stateOfChanges } from '../changes/changes-state'
 import { readIgnoredFiles, readStatus } from '../changes/status'
 import { findCheckout } from '../checkout'
-import { listMissing, readAuthors } from '../history/missing-commits'
+import { listMissing } from '../history/missing-commits'
 import { listWorktrees, readCurrentBranch } from '../repository'
 import { submodulePaths } from '../run/file-programs'
 import { tryAskGit } from '../run/run-git'
@@ -22,7 +22,7 @@ export async function readWorktreeState(path: string): Promise<string | null> {
 export async function countOwnCommits(root: string): Promise<number | null> {
   const branch = await readCurrentBranch(root)
   const others = [...(branch === 'HEAD' ? [] : [`--exclude=${branch}`]), '--branches', '--remotes', '--tags']
-  const { isFine, output } = await tryAskGit(root, ['log', '--format=%H,%P,%ae %at', 'HEAD', '--not', ...others])
+  const { isFine, output } = await tryAskGit(root, ['log', '--format=%H,%ct,%ae %at,%P', 'HEAD', '--not', ...others])
   if (!isFine) return null
   const own = output.split('\n').filter(Boolean)
   return own.length === 0 || branch === 'HEAD' ? own.length : countWithoutCopies(root, branch, own)
@@ -30,15 +30,18 @@ export async function countOwnCommits(root: string): Promise<number | null> {
 
 /** Copies may have gone to the branch that this one came from, or to that of the main checkout. */
 async function countWithoutCopies(root: string, branch: string, own: string[]): Promise<number> {
-  let left = own.map((line) => line.split(',') as [hash: string, parents: string, author: string])
+  let left = own.map((line) => line.split(',') as [hash: string, madeAt: string, author: string, parents: string])
   for (const target of new Set([await readCreatedFrom(root, branch), (await listWorktrees(root))[0]?.branch])) {
     if (!target || target === branch) continue
-    const reading = Promise.all([listMissing(root, branch, target), readAuthors(root, `HEAD..refs/heads/${target}`)])
-    const [missing, authors] = await reading.catch(() => [[], []])
-    const hashes = new Set(missing.map(({ hash }) => hash))
-    const copied = new Set(authors)
-    // Git takes changes for equal that differ in their indentation, and skips merges, which may hold changes of their own.
-    left = left.filter(([hash, parents, author]) => hashes.has(hash) || !copied.has(author) || parents.includes(' '))
+    const { output } = await tryAskGit(root, ['log', '--reverse', '--format=%ae %at,%ct', `HEAD..refs/heads/${target}`])
+    const copiedAt = new Map(output.split('\n').map((line) => line.split(',') as [author: string, madeAt: string]))
+    // Git takes changes for equal that differ in their indentation, as after an amendment, and skips merges, which may hold some of their own.
+    const mayBeThere = ([, madeAt, author, parents]: (typeof left)[number]) =>
+      !parents.includes(' ') && Number(copiedAt.get(author)) >= Number(madeAt)
+    if (!left.some(mayBeThere)) continue
+    const missing = await listMissing(root, branch, target).catch(() => null)
+    const hashes = new Set(missing?.map(({ hash }) => hash))
+    if (missing) left = left.filter((commit) => hashes.has(commit[0]) || !mayBeThere(commit))
   }
   return left.length
 }

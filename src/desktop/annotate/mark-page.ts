@@ -14,7 +14,7 @@ export function markPage(
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
   type Point = { x: number; y: number }
-  type MarkedElement = { kind: 'element'; element?: Element; selector: string }
+  type MarkedElement = { kind: 'element'; element?: Element; selector: string; words: string }
   type Mark = MarkedElement | { kind: 'region'; from: Point; to: Point } | { kind: 'stroke'; points: Point[] }
   const longestValue = 200
 
@@ -108,11 +108,13 @@ export function markPage(
   // Marks belong to places of the page, which may be scrolled.
   const onPage = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX + scrollX, y: clientY + scrollY })
   const inWindow = ({ x, y }: Point): Point => ({ x: Math.round(x - scrollX), y: Math.round(y - scrollY) })
-  /** The page may have made it anew. Where several fit by now, nobody knows which one was meant. */
+  const wordsOf = ({ textContent }: Element) => (textContent ?? '').slice(0, longestValue)
+  /** The page may have made it anew. Where several fit by now, or another stands in its place, nobody knows which one was meant. */
   const elementOf = (mark: MarkedElement) => {
     if (mark.element?.isConnected) return mark.element
-    const found = document.querySelectorAll(mark.selector)
-    return found.length === 1 ? (mark.element = found[0]) : undefined
+    const [found, ...others] = document.querySelectorAll(mark.selector)
+    const isSame = found && others.length === 0 && (!mark.selector.includes(':nth-of-type') || wordsOf(found) === mark.words)
+    return isSame ? (mark.element = found) : undefined
   }
   const boxOfElement = (element: Element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
@@ -167,7 +169,7 @@ export function markPage(
     const element = tool === 'element' ? findBelow(event) : null
     const marked = element ? marks.findIndex((mark) => mark.kind === 'element' && elementOf(mark) === element) : -1
     if (marked >= 0) marks.splice(marked, 1)
-    else if (element) marks.push({ kind: 'element', element, selector: tools.selectorOf(element) })
+    else if (element) marks.push({ kind: 'element', element, selector: tools.selectorOf(element), words: wordsOf(element) })
     const isSmall =
       current?.kind === 'region'
         ? boxOf(current).width < 4 && boxOf(current).height < 4

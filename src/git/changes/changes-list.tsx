@@ -60,7 +60,7 @@ export function ChangesList({ directory, files: latest, changedLines, messageFie
   const scroller = useRef<HTMLDivElement>(null)
   const files = useSteadyFiles(latest, scroller)
   const hasStaged = files.some(isStaged)
-  useLayoutEffect(() => (hasStaged ? steadyField(scroller.current!, messageField.current) : undefined), [hasStaged, messageField])
+  useLayoutEffect(() => (hasStaged ? steadyField(scroller.current!, messageField) : undefined), [hasStaged, messageField])
   const isTree = useUIStore((state) => state.gitChangesViewMode === 'tree')
   const rowHeight = (useDeviceInfo().hasCoarsePointer ? 44 : 28) * (useUIStore((state) => state.fontSize) / 100)
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set())
@@ -231,17 +231,17 @@ function useSteadyFiles(files: readonly ChangedFile[], scroller: RefObject<HTMLE
  * The field of somebody who writes about staged files stays where it is while others come. Where none is staged the commit takes all, and
  * they have to be seen.
  */
-function steadyField(list: HTMLElement, field: HTMLElement | null): () => void {
+function steadyField(list: HTMLElement, field: RefObject<HTMLElement | null>): () => void {
   const leaving = new AbortController()
   const { signal } = leaving
   // Only then: the press that takes the focus away is meant for what stands there now.
   const settle = () =>
     setTimeout(() => {
       list.style.maxHeight = ''
-      if (!signal.aborted && document.activeElement === field) list.style.maxHeight = `${list.offsetHeight}px`
+      if (!signal.aborted && document.activeElement === field.current) list.style.maxHeight = `${list.offsetHeight}px`
     })
   settle()
-  for (const change of ['focus', 'blur']) field?.addEventListener(change, settle, { signal })
+  for (const change of ['focusin', 'focusout']) document.addEventListener(change, settle, { signal })
   // Whoever stages files or opens folders goes on writing in the field.
   list.addEventListener('click', settle, { signal })
   return () => {

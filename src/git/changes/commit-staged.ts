@@ -74,9 +74,9 @@ export async function endMessageOfCommit(directory: string): Promise<string | nu
   return made
 }
 
-/** Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change. What was stopped may have been the hook that runs after it. */
+/** Where only the answer was lost the commit may still be made. Browsers then ask again by themselves, and hear of a change. */
 export function mayBeMade(error: unknown): boolean {
-  return !(error instanceof ServerCallError) || error.code === 'changed' || error.code === 'stopped'
+  return !(error instanceof ServerCallError) || error.code === 'changed'
 }
 
 /** What the history has of it. */
