@@ -193,6 +193,42 @@ for (const name of ['Git', 'Files']) {
   })
 }
 
+test('a dragged file goes into the folder below the pointer, though others come meanwhile, and a mouse that trembles hides none', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const makeFolder = async (name: string) => {
+    await mkdir(join(project, name))
+    await writeFile(join(project, name, '.keep'), '')
+  }
+  await makeFolder('lamps')
+  await writeFile(join(project, 'dropped.ts'), '')
+  await openWindow(page, await agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Files')
+  const row = (name: string) => page.getByRole('treeitem', { name })
+  const { x, y } = (await row('lamps').boundingBox())!
+  await row('dropped.ts').hover()
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + 10, { steps: 5 })
+  await makeFolder('docks')
+  for (let step = 0; step < 50; step += 1) {
+    await page.mouse.move(x + 60 + 3 * (step % 2), y + 10)
+    await page.waitForTimeout(50)
+  }
+  await page.mouse.up()
+  await expect(page.getByRole('dialog', { name: 'Move “dropped.ts”?' })).toContainText('to lamps')
+  await page.keyboard.press('Escape')
+
+  await writeFile(join(project, 'late.ts'), '')
+  const tremble = async (step: number): Promise<void> => {
+    await page.mouse.move(x + 60 + (step % 2), y + 10)
+    if (step < 200 && (await row('late.ts').isHidden())) return tremble(step + 1)
+  }
+  await tremble(0)
+  await expect(row('late.ts')).toBeVisible({ timeout: 1 })
+})
+
 test('the message of a commit stays in its place while it is written, unless the commit takes the new files, too', async ({
   page,
   workspace,

@@ -19,12 +19,15 @@ export function whenPointerRests(area: Element | null, act: () => void): () => v
   return () => clearTimeout(timer)
 }
 
-for (const type of ['pointermove', 'pointerdown'] as const) {
+// While something is dragged the pointer itself tells of no move.
+for (const type of ['pointermove', 'pointerdown', 'dragover'] as const) {
   globalThis.window?.addEventListener(
     type,
     (event) => {
       // A finger leaves nothing behind that could slip.
-      if (event.pointerType === 'touch') return
+      if ('pointerType' in event && event.pointerType === 'touch') return
+      // Nobody aims by single pixels: the mouse lies there, and trembles.
+      if (type === 'pointermove' && Math.hypot(event.movementX, event.movementY) < 2) return
       movedAt = performance.now()
       movedOver = event.composedPath()
     },
