@@ -173,8 +173,9 @@ for (const name of ['Git', 'Files']) {
     await togglePanel(page, name)
     const row = (file: string) =>
       name === 'Git' ? page.getByRole('checkbox', { name: `tage ${file}` }) : page.getByRole('treeitem', { name: file })
+    // The panel may still be on its way into the window.
+    await row('index.ts').hover()
     const { x, y, width, height } = (await row('index.ts').boundingBox())!
-    await page.mouse.move(x + width / 2, y + height / 2)
     for (const file of ['dawn.ts', 'early.ts']) await writeFile(join(project, file), '')
     await rm(join(project, 'gone.ts'))
     // It looks again when somebody comes back to it.
@@ -207,8 +208,8 @@ test('a dragged file goes into the folder below the pointer, though others come 
   await openWindow(page, await agent.createSession({ title: 'Quay' }))
   await togglePanel(page, 'Files')
   const row = (name: string) => page.getByRole('treeitem', { name })
-  const { x, y } = (await row('lamps').boundingBox())!
   await row('dropped.ts').hover()
+  const { x, y } = (await row('lamps').boundingBox())!
   await page.mouse.down()
   await page.mouse.move(x + 60, y + 10, { steps: 5 })
   await makeFolder('docks')
