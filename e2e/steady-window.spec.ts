@@ -194,6 +194,27 @@ for (const name of ['Git', 'Files']) {
   })
 }
 
+test('what was staged and committed is not called a change again while the pointer goes on in the list', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  for (const file of ['done.ts', 'next.ts']) await writeFile(join(project, file), '')
+  await openWindow(page, await agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Git')
+  const stage = (file: string) => page.getByRole('checkbox', { name: `Stage ${file}`, exact: true })
+  await stage('done.ts').click()
+  await expect.poll(() => git(project, 'diff', '--cached', '--name-only')).toBe('done.ts')
+  await git(project, 'commit', '--message=Finished')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const { x, y } = (await stage('next.ts').boundingBox())!
+  const isKnown = () => page.getByRole('button', { name: /Finished/ }).isVisible()
+  for (let step = 0, left = 10; left > 0; step += 1) {
+    await page.mouse.move(x + 3 * (step % 2), y)
+    await page.waitForTimeout(50)
+    await expect(stage('done.ts')).toBeHidden({ timeout: 1 })
+    if (await isKnown()) left -= 1
+  }
+  await expect(page.getByRole('checkbox', { name: 'tage done.ts' })).toBeHidden()
+})
+
 test('a dragged file goes into the folder below the pointer, though others come meanwhile, and a mouse that trembles hides none', async ({
   page,
   workspace,
