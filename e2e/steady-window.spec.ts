@@ -173,8 +173,9 @@ for (const name of ['Git', 'Files']) {
     await togglePanel(page, name)
     const row = (file: string) =>
       name === 'Git' ? page.getByRole('checkbox', { name: `tage ${file}` }) : page.getByRole('treeitem', { name: file })
+    // The panel may still be on its way into the window.
+    await row('index.ts').hover()
     const { x, y, width, height } = (await row('index.ts').boundingBox())!
-    await page.mouse.move(x + width / 2, y + height / 2)
     for (const file of ['dawn.ts', 'early.ts']) await writeFile(join(project, file), '')
     await rm(join(project, 'gone.ts'))
     // It looks again when somebody comes back to it.
@@ -192,6 +193,63 @@ for (const name of ['Git', 'Files']) {
     await expect(row('gone.ts')).toBeHidden()
   })
 }
+
+test('what was staged and committed is not called a change again while the pointer goes on in the list', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  for (const file of ['done.ts', 'next.ts']) await writeFile(join(project, file), '')
+  await openWindow(page, await agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Git')
+  const stage = (file: string) => page.getByRole('checkbox', { name: `Stage ${file}`, exact: true })
+  await stage('done.ts').click()
+  await expect.poll(() => git(project, 'diff', '--cached', '--name-only')).toBe('done.ts')
+  await git(project, 'commit', '--message=Finished')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const { x, y } = (await stage('next.ts').boundingBox())!
+  const isKnown = () => page.getByRole('button', { name: /Finished/ }).isVisible()
+  for (let step = 0, left = 10; left > 0; step += 1) {
+    await page.mouse.move(x + 3 * (step % 2), y)
+    await page.waitForTimeout(50)
+    await expect(stage('done.ts')).toBeHidden({ timeout: 1 })
+    if (await isKnown()) left -= 1
+  }
+  await expect(page.getByRole('checkbox', { name: 'tage done.ts' })).toBeHidden()
+})
+
+test('a dragged file goes into the folder below the pointer, though others come meanwhile, and a mouse that trembles hides none', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  const makeFolder = async (name: string) => {
+    await mkdir(join(project, name))
+    await writeFile(join(project, name, '.keep'), '')
+  }
+  await makeFolder('lamps')
+  await writeFile(join(project, 'dropped.ts'), '')
+  await openWindow(page, await agent.createSession({ title: 'Quay' }))
+  await togglePanel(page, 'Files')
+  const row = (name: string) => page.getByRole('treeitem', { name })
+  await row('dropped.ts').hover()
+  const { x, y } = (await row('lamps').boundingBox())!
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + 10, { steps: 5 })
+  await makeFolder('docks')
+  for (let step = 0; step < 50; step += 1) {
+    await page.mouse.move(x + 60 + 3 * (step % 2), y + 10)
+    await page.waitForTimeout(50)
+  }
+  await page.mouse.up()
+  await expect(page.getByRole('dialog', { name: 'Move “dropped.ts”?' })).toContainText('to lamps')
+  await page.keyboard.press('Escape')
+
+  await writeFile(join(project, 'late.ts'), '')
+  const tremble = async (step: number): Promise<void> => {
+    await page.mouse.move(x + 60 + (step % 2), y + 10)
+    if (step < 200 && (await row('late.ts').isHidden())) return tremble(step + 1)
+  }
+  await tremble(0)
+  await expect(row('late.ts')).toBeVisible({ timeout: 1 })
+})
 
 test('the message of a commit stays in its place while it is written, unless the commit takes the new files, too', async ({
   page,

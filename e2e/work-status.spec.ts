@@ -63,11 +63,11 @@ test('figures that become known move no row below them', async ({ page, workspac
   const first = await readDistance(context, cost)
   await chat.send('/show subagents')
   await expect(section('Subagents')).toBeVisible()
-  const second = await readDistance(section('Last turn'), section('Subagents'))
+  const second = await readDistance(cost, section('Subagents'))
   await expect(section('Session')).toContainText('Done')
   await expect(section('Last turn')).toContainText(/Cost\$/)
   expect(await readDistance(context, cost)).toBe(first)
-  expect(await readDistance(section('Last turn'), section('Subagents'))).toBe(second)
+  expect(await readDistance(cost, section('Subagents'))).toBe(second)
 })
 
 test('in a narrow window the panel floats, closed at first, and Escape only hides it', async ({ page, workspace: { agent } }) => {

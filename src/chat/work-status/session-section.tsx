@@ -104,9 +104,10 @@ function CostRow({ sessionId }: SectionProps) {
         value={formatCost(total)}
         tooltip={total > 0 ? undefined : t('chat.workStatus.cost.unknown')}
       />
-      {total > own && (
+      {/* It has its line from the first subagent on, so that their rows below keep their places. */}
+      {family.length > 1 && (
         <WorkStatusNote>
-          {t('chat.workStatus.cost.breakdown', { session: formatCost(own), subagents: formatCost(total - own) })}
+          {total > own ? t('chat.workStatus.cost.breakdown', { session: formatCost(own), subagents: formatCost(total - own) }) : '\u00a0'}
         </WorkStatusNote>
       )}
     </>

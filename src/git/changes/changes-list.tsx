@@ -222,9 +222,10 @@ export function ChangesList({ directory, files: latest, changedLines, messageFie
 
 /** A pointer may be on its way to a row: until it rests, what others add isn't shown yet, and what they take away keeps its place. */
 function useSteadyFiles(files: readonly ChangedFile[], scroller: RefObject<HTMLElement | null>): readonly ChangedFile[] {
-  const [settled, setSettled] = useState(files)
-  useLayoutEffect(() => whenPointerRests(scroller.current, () => setSettled(files)), [files, scroller])
-  return useMemo(() => keepPlaces(settled, files), [settled, files])
+  const [{ latest, shown }, setShown] = useState({ latest: files, shown: files })
+  if (latest !== files) setShown({ latest: files, shown: keepPlaces(shown, files) })
+  useLayoutEffect(() => whenPointerRests(scroller.current, () => setShown({ latest: files, shown: files })), [files, scroller])
+  return shown
 }
 
 /**

@@ -25,7 +25,8 @@ export function groupChanges(changed: readonly ChangedFile[]): ChangesGroup[] {
 export function keepPlaces(shown: readonly ChangedFile[], files: readonly ChangedFile[]): readonly ChangedFile[] {
   if (shown.length === files.length && shown.every(({ path }, index) => path === files[index]!.path)) return files
   const now = new Map(files.map((file) => [file.path, file]))
-  return shown.map((file) => now.get(file.path) ?? file)
+  const renamed = new Set(files.map(({ from }) => from))
+  return shown.flatMap((file) => now.get(file.path) ?? (renamed.has(file.path) ? [] : file))
 }
 
 export function isStaged({ index }: ChangedFile): boolean {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChangedFile, GitStatus, LineCounts } from '../../contract/git'
-import { buildChangesRows, filesToCommit, findChangedLines, groupChanges } from './changes-rows'
+import { buildChangesRows, filesToCommit, findChangedLines, groupChanges, keepPlaces } from './changes-rows'
 import { moveFiles } from './moved-files'
 
 const file = (letters: string, path = 'a'): ChangedFile => ({ path, index: letters[0]!, working_dir: letters[1]! })
@@ -44,6 +44,12 @@ test.each([
 ])('a commit takes %s', (_, changed, isAmending, expected) => {
   const { files, areStaged } = filesToCommit(status(...changed), isAmending)
   expect(files.map(({ path }) => path).join(' ') + (areStaged ? ' staged' : '')).toBe(expected)
+})
+
+test('a file that is gone keeps its row for a while, but not beside the new name that it was staged under', () => {
+  const renamed = { ...file('R ', 'new'), from: 'old' }
+  const shown = [file(' M', 'gone'), file('??', 'new'), file(' D', 'old')]
+  expect(keepPlaces(shown, [file('??', 'come'), renamed])).toEqual([shown[0], renamed])
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import type { CellSpan, ScrollbarState, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
+import type { CellSpan, ReadPlace, SurfaceTheme, TerminalSnapshot } from '../core/terminal-records'
 import { VtTerminal } from '../core/vt-terminal'
 import { type CellMetrics, fontText, type Grid, gridFor, measureCell, normalizeFontSize, surfacePadding } from './cell-metrics'
 import { CursorBlink } from './cursor-blink'
@@ -139,11 +139,11 @@ export class TerminalCanvas implements Surface {
   }
 
   /** Where older output is read. Null: the newest is shown. */
-  readPlace(): ScrollbarState | null {
+  readPlace(): ReadPlace | null {
     return this.signal.aborted ? null : this.core.readPlace()
   }
 
-  returnTo(place: ScrollbarState): void {
+  returnTo(place: ReadPlace): void {
     this.core.returnTo(place)
     this.refresh()
   }

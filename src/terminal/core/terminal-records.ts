@@ -22,6 +22,9 @@ export type CellSpan = {
 /** Rows in all, the first one shown, and how many are shown. */
 export type ScrollbarState = { total: number; offset: number; len: number }
 
+/** Where older output is read, with the text of the first row there. */
+export type ReadPlace = Pick<ScrollbarState, 'total' | 'offset'> & { text: string | undefined }
+
 export type MouseInput = {
   action: 'press' | 'release' | 'motion'
   /** 1 left, 2 right, 3 middle, 4 wheel up, 5 wheel down, 6 wheel left, 7 wheel right, 8 back, 9 forward. */

@@ -23,6 +23,22 @@ test('old output shown again looks the same, whatever came before', async () => 
   expect([cursorVisible, rowData[1]!.cells[0]!.foreground]).toEqual([true, testTheme.foreground])
 })
 
+test.each([
+  ['and no more', (old: string) => old, '20'],
+  ['and newer output', (old: string) => `${old}newer\r\n`.repeat(3), '20'],
+  ['without the oldest', (old: string) => old.slice(old.indexOf('10')), '20'],
+  ['after it was cleared away', (old: string) => `${old}\x1b[H\x1b[2J\x1b[3J${old.replaceAll('\r\n', '!\r\n')}`, '37!'],
+])('who has read older output finds it again when it is written anew %s, else the newest', async (_, writeAnew, first) => {
+  const { terminal, lines } = await createTestTerminal()
+  const old = Array.from({ length: 60 }, (_row, index) => `${index}\r\n`).join('')
+  terminal.write(old)
+  terminal.scroll(-17)
+  const place = terminal.readPlace()!
+  terminal.resetAndWrite(writeAnew(old))
+  terminal.returnTo(place)
+  expect(lines()[0]).toBe(first)
+})
+
 test('hostile output neither types nor copies nor hangs nor silences the terminal', async () => {
   const { terminal, sent, lines } = await createTestTerminal()
   // The title, the clipboard and settings would come back as typing.

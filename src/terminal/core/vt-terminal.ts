@@ -9,7 +9,7 @@ import { LastOutput } from './last-output'
 import { encodeMouse } from './mouse-encoder'
 import { encodePaste } from './paste-encoder'
 import { RowCache } from './row-cache'
-import type { CellPoint, CellSpan, MouseInput, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
+import type { CellPoint, CellSpan, MouseInput, ReadPlace, ScrollbarState, SurfaceTheme, TerminalSnapshot } from './terminal-records'
 import { TextSelection } from './text-selection'
 import {
   keepClearedRows,
@@ -142,14 +142,23 @@ export class VtTerminal {
   }
 
   /** Where somebody reads older output. Null: the newest rows are shown. */
-  readPlace(): ScrollbarState | null {
-    return this.isViewportActive() ? null : this.scrollbarState()
+  readPlace(): ReadPlace | null {
+    const { total, offset } = this.scrollbarState()
+    return this.isViewportActive() ? null : { total, offset, text: this.textOfRow(offset) }
   }
 
-  /** Shows what was read there, once that is written anew. Newer output stands below it, and the oldest may be gone. */
-  returnTo({ total, offset }: ScrollbarState): void {
+  /**
+   * Shows what was read there, once that is written anew. Newer output stands below it, and the oldest may be gone. If that was read,
+   * or the program has cleared it away, the newest rows stay in sight.
+   */
+  returnTo({ total, offset, text }: ReadPlace): void {
     const now = this.scrollbarState()
-    this.scroll(offset + Math.min(0, now.total - total) - now.offset)
+    const row = offset + Math.min(0, now.total - total)
+    if (this.textOfRow(row) === text) this.scroll(row - now.offset)
+  }
+
+  private textOfRow(row: number): string | undefined {
+    return this.emulator.buffer.active.getLine(row)?.translateToString(true)
   }
 
   /** Whether the newest rows are shown. */

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { TerminalMessage } from '../../contract/terminal'
 import { requestGitRefresh } from '../../sync/events/git-refresh'
-import type { ScrollbarState } from '../core/terminal-records'
+import type { ReadPlace } from '../core/terminal-records'
 import { usualSize } from '../sessions/terminal-calls'
 import { terminalSocket, useTerminalConnection } from '../sessions/terminal-connection'
 import { changeTab, endOf, type TerminalTab } from '../sessions/terminal-store'
@@ -15,7 +15,7 @@ type Size = { cols: number; rows: number }
 const silence = 1_000
 
 /** Where older output was read in terminals that are out of sight, by their id. */
-const places = new Map<string, ScrollbarState>()
+const places = new Map<string, ReadPlace>()
 
 /** Connects a view with the terminal of its tab. While nobody sees it, only what the program signals counts. */
 export function useTerminal(
