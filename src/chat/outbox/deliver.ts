@@ -16,6 +16,7 @@ import { whenPageStays } from '../../sessions/page-leave'
 import { isQueueRefusal } from '../../sessions/queue/message-queue-api'
 import { getQueueForTarget } from '../../sessions/queue/message-queue-store'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend, listOpenRequests } from '../../sessions/sending/open-requests'
+import { getWorktreeBootstrapState } from '../../sessions/worktrees/worktree-bootstrap'
 import { say } from '../../ui/say'
 import { toast } from '../../ui/toast'
 import { hasContent } from '../composer/content/composer-content'
@@ -220,8 +221,10 @@ async function awaitFolder(message: OutgoingMessage): Promise<Pick<OutgoingMessa
   const { draft, target } = message
   const directory = draft && draft.target !== 'chat' ? await awaitProjectFolder(draft, target.runtimeKey) : null
   if (!directory) return message
-  // Where the composer has followed into the worktree already, the files may have been chosen before that.
-  const chosenIn = target.mentionDirectory === directory ? findProjectForPath(directory)?.path : target.mentionDirectory
+  // Where the composer has followed into a worktree that this window has made, the files may have been chosen before that.
+  const hasFollowed = target.mentionDirectory === directory
+  const madeFor = getWorktreeBootstrapState(directory) && findProjectForPath(directory)?.path
+  const chosenIn = hasFollowed ? madeFor : target.mentionDirectory
   return {
     ...readdress(message, { ...target, mentionDirectory: directory, contextTarget: { ...target.contextTarget, directory } }),
     chosenIn,

@@ -44,16 +44,20 @@ export async function commitStaged(directory: string): Promise<string | null> {
     tellRestoreFailure({ restoreFailure })
     return commit
   } catch (error) {
+    // Perhaps in a hook that runs after it.
+    const isStopped = error instanceof ServerCallError && error.code === 'stopped'
     changeCommitWork(key, {
       running: null,
       failure: { ...describeCommitFailure(error), files: files.map(({ path }) => path) },
-      ...(!mayBeMade(error) && { sent: null }),
+      ...(!mayBeMade(error) && !isStopped && { sent: null }),
     })
     const made = await endMessageOfCommit(directory)
     if (made) {
       changeCommitWork(key, { success: translateNow('gitView.commit.done', { branch: status.current }) })
-      return made
+      // Nothing is to follow it.
+      return isStopped ? null : made
     }
+    if (isStopped) changeCommitWork(key, { sent: null })
     // A hook may take long enough for its user to go elsewhere.
     if (error instanceof ServerCallError && !isGitViewShown(directory)) {
       toast.failure(nameElsewhere(directory, translateNow('gitView.commit.notDone', { branch: status.current })), error)

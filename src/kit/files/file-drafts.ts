@@ -79,7 +79,7 @@ onWorkspacePathMoved(({ runtimeKey, from, to }) => {
     replace(key, null)
     replace(keyOf(path, runtimeKey), { ...draft, path })
   }
-  for (const [key, count] of saves) {
+  for (const [key, count] of [...saves]) {
     const [server, path] = JSON.parse(key) as [string, string]
     const place = server === runtimeKey && remapMovedPath(path, from, to)
     if (!place) continue

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { beginWorkspacePathMove } from './tabs/workspace-path-moves'
-import { dropFileDraft, getFileDraft, setFileDraft } from './file-drafts'
+import { getRuntimeKey } from '../../runtime/endpoint'
+import { countSaves, dropFileDraft, getFileDraft, setFileDraft, settleSavedDraft } from './file-drafts'
 import { getFilesApi } from './files-api'
 import { saveFileDraft } from './save-draft'
 import { createTestDisk } from './test-disk'
@@ -92,4 +93,11 @@ test('a save during a rename reaches the new path, with the text', async () => {
   move.commit('/p/b.txt')
   expect(await saving).toMatchObject({ status: 'saved' })
   expect([disk.read('/p/b.txt'), disk.read(path), getFileDraft('/p/b.txt')]).toEqual(['\uFEFFmine', undefined, undefined])
+})
+
+test('how often a file was saved is known under its new name, which may be another spelling', () => {
+  settleSavedDraft({ runtimeKey: getRuntimeKey(), path: 'C:/p/Readme.md', text: '', form: readText('').form, changedAt: 0 }, undefined)
+  beginWorkspacePathMove('C:/p/Readme.md').commit('C:/p/README.md')
+  beginWorkspacePathMove('C:/p').commit('C:/q')
+  expect([countSaves('C:/p/README.md'), countSaves('C:/q/readme.md')]).toEqual([0, 1])
 })
