@@ -1,12 +1,14 @@
 import type { Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
+import { hasPodman, openTestEngine } from '../server/spaces/test-engine'
 import { findBarriers } from './barriers'
+import { openChat } from './composer'
 import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
 import { togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
 // Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
 test.use({ serviceWorkers: 'block' })
@@ -268,4 +270,56 @@ test('the desktop application leads to what a program in a space serves', async 
   await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])
   site.stop()
+})
+
+const inContainers = test.extend<{ engine: ReturnType<typeof openTestEngine> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  engine: async ({}, provide, info) => {
+    info.skip(!hasPodman, 'that takes Podman, runc and root on Linux')
+    const engine = openTestEngine()
+    await provide(engine)
+    engine.close()
+  },
+  workspace: async ({ engine }, provide) => {
+    const workspace = await startWorkspace(engine.variables)
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+inContainers('a chat in a real space is told from one in the project', async ({ page, workspace }) => {
+  const { address, project, agent } = workspace
+  await switchOn(workspace)
+  const readSpaces = async (init?: RequestInit) => (await fetch(`${address}/api/spaces`, init)).json()
+  const { id }: SpaceEntry = await readSpaces({
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({
+      projectDirectory: project,
+      placeId: 'docker',
+      name: 'Lighthouse',
+      start: 'clean',
+      network: { mode: 'allowlist', domains: ['example.org'] },
+      setupCommands: [],
+      grants: [],
+    }),
+  })
+  await expect.poll(readSpaces, { timeout: 60_000 }).toMatchObject([{ state: 'running' }])
+  const begin = async (title: string, directory: string) => {
+    const session = await agent.createSession({ title, directory })
+    await agent.show(session, 'edit')
+    await agent.idle(session)
+    return session
+  }
+  await begin('Isolated', `/spaces/${id}`)
+  const chat = await openChat(page, await begin('At home', project))
+
+  // Other models work in worktrees, which a space doesn't have.
+  const more = chat.prompts.getByRole('button', { name: 'More actions' })
+  await expect(more).toBeAttached()
+  await page.getByRole('navigation', { name: 'Projects and their sessions' }).getByText('Isolated').click()
+  const strip = chat.card.getByText('Isolated in “Lighthouse”')
+  await expect(strip).toBeVisible()
+  await expect(chat.prompts).toHaveText(/Show edit/)
+  await expect(more).toHaveCount(0)
 })
