@@ -287,7 +287,7 @@ const inContainers = test.extend<{ engine: ReturnType<typeof openTestEngine> }>(
   },
 })
 
-inContainers('a chat in a real space is told from one in the project', async ({ page, workspace }) => {
+inContainers('a chat in a real space is told from one in the project', async ({ page, engine, workspace }) => {
   const { address, project, agent } = workspace
   await switchOn(workspace)
   const readSpaces = async (init?: RequestInit) => (await fetch(`${address}/api/spaces`, init)).json()
@@ -322,4 +322,12 @@ inContainers('a chat in a real space is told from one in the project', async ({ 
   await expect(strip).toBeVisible()
   await expect(chat.prompts).toHaveText(/Show edit/)
   await expect(more).toHaveCount(0)
+
+  // Whoever allows a domain has to read all of its name, also on a phone.
+  const domain = 'a-registry-of-packages.with-a-long-name.example.com'
+  await engine.run('exec', `morvalen-${id}`, 'sh', '-c', `curl --silent https://${domain} || true`)
+  const question = chat.card.getByText(domain)
+  await page.setViewportSize({ width: 390, height: 800 })
+  await expect(question).toBeVisible({ timeout: 30_000 })
+  expect(await question.evaluate(({ clientHeight, scrollHeight }) => scrollHeight - clientHeight)).toBeLessThan(2)
 })
