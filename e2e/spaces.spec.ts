@@ -272,6 +272,23 @@ test('the desktop application leads to what a program in a space serves', async 
   site.stop()
 })
 
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('a new chat in a space is in sight at once', async ({ page, workspace, expectedErrors }) => {
+    expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+    await switchOn(workspace)
+    await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
+    await openWindow(page)
+    await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+    const sessions = page.getByRole('dialog', { name: 'Sessions' })
+    // The first one begins a chat outside of all projects.
+    await sessions.getByRole('button', { name: 'New chat' }).nth(1).tap()
+    await expect(sessions).toBeHidden()
+    await expect(page.getByRole('button', { name: 'Lighthouse' })).toBeVisible()
+  })
+})
+
 const inContainers = test.extend<{ engine: ReturnType<typeof openTestEngine> }>({
   // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
   engine: async ({}, provide, info) => {
