@@ -248,7 +248,9 @@ test('spaces are offered once they are switched on', async ({ page }) => {
   await page.keyboard.press('Escape')
   await page.getByRole('combobox', { name: 'Branch' }).click()
   await page.getByRole('option', { name: 'New isolated space' }).click()
-  await expect(page.getByRole('dialog', { name: 'New isolated space' })).toContainText('harbor')
+  const form = page.getByRole('dialog', { name: 'New isolated space' })
+  await expect(form).toContainText('harbor')
+  await expect(form.getByText('The last commit')).toContainText('main')
 })
 
 test('the desktop application leads to what a program in a space serves', async ({ page, workspace, expectedErrors }) => {
