@@ -6,7 +6,7 @@ import { findBarriers } from './barriers'
 import { openChat } from './composer'
 import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
-import { togglePanel } from './panels-and-settings'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
 import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
@@ -341,6 +341,14 @@ inContainers('a chat in a real space is told from one in the project', async ({ 
   await expect(strip).toBeVisible()
   await expect(chat.prompts).toHaveText(/Show edit/)
   await expect(more).toHaveCount(0)
+
+  await togglePanel(page, 'Git')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('button', { name: /Commit all 2 files/ })).toBeVisible()
+  await expect(panel.getByText('Lighthouse')).toBeVisible()
+  // By now it would be there. A space begins without the remotes of its project.
+  await expect(panel.getByRole('button', { name: 'Publish' })).toHaveCount(0)
+  await togglePanel(page, 'Git')
 
   // Whoever allows a domain has to read all of its name, also on a phone.
   const domain = 'a-registry-of-packages.with-a-long-name.example.com'
