@@ -306,8 +306,9 @@ const inContainers = test.extend<{ engine: ReturnType<typeof openTestEngine> }>(
   },
 })
 
-inContainers('a chat in a real space is told from one in the project', async ({ page, engine, workspace }) => {
+inContainers('a chat in a real space is told from one in the project', async ({ page, engine, workspace, expectedErrors }) => {
   const { address, project, agent } = workspace
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /The server does not answer/)
   await switchOn(workspace)
   const readSpaces = async (init?: RequestInit) => (await fetch(`${address}/api/spaces`, init)).json()
   const { id }: SpaceEntry = await readSpaces({
@@ -346,6 +347,20 @@ inContainers('a chat in a real space is told from one in the project', async ({ 
   const panel = panelOf(page)
   await expect(panel.getByRole('button', { name: /Commit all 2 files/ })).toBeVisible()
   await expect(panel.getByText('Lighthouse')).toBeVisible()
+
+  // What was pressed while the network was gone can be pressed again.
+  await chat.card.getByRole('button', { name: 'Bring changes over…' }).click()
+  const apply = page.getByRole('dialog', { name: 'Bring changes over' })
+  const confirm = apply.getByRole('button', { name: 'Bring over' })
+  await expect(confirm).toBeEnabled()
+  await page.context().setOffline(true)
+  await confirm.click()
+  await expect(apply.getByRole('alert')).toHaveText(/The server does not answer/)
+  await page.context().setOffline(false)
+  await apply.getByRole('button', { name: 'Try again' }).click()
+  await expect(confirm).toBeEnabled()
+  await expect(apply.getByRole('alert')).toHaveCount(0)
+  await page.keyboard.press('Escape')
   // By now it would be there. A space begins without the remotes of its project.
   await expect(panel.getByRole('button', { name: 'Publish' })).toHaveCount(0)
   await togglePanel(page, 'Git')
