@@ -87,7 +87,11 @@ test('a panel that comes late takes no focus from who has gone on writing', asyn
 test('beside an open panel a new session still names its branch', async ({ page, workspace }) => {
   await addProject(workspace, 'harbor-lighthouse')
   await openWindow(page)
-  await page.getByRole('main').getByRole('button', { name: /harbor/ }).first().click()
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /harbor/ })
+    .first()
+    .click()
   await page.getByRole('option', { name: 'harbor-lighthouse' }).click()
   await togglePanel(page, 'Files')
   const branch = page.getByRole('combobox', { name: 'Branch' }).getByText('main')
