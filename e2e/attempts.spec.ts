@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { type Chat, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
 import { expect, git, test } from './workspace'
 
@@ -306,4 +307,17 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await page.getByRole('textbox', { name: 'Rename' }).fill('Decimals')
   await cardOf(page, 'Swift #2').getByRole('button', { name: 'Open chat' }).click()
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeVisible()
+})
+
+test('where there is no git, it says that other models work in the same folder', async ({ page, workspace }) => {
+  const { agent, home, saveSettings } = workspace
+  const papers = join(home, 'papers')
+  await mkdir(papers)
+  await saveSettings({ projects: [{ id: projectIdForPath(papers), path: papers }] })
+  const session = await agent.createSession({ directory: papers })
+  await agent.prompt(session, 'Sort these papers')
+  const chat = await openChat(page, session)
+  await pressOnMessage(chat.prompts.first(), 'More actions')
+  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
+  await expect(page.getByRole('dialog', { name: 'Ask other models' })).toHaveAccessibleDescription(/no git repository/)
 })

@@ -3,7 +3,8 @@ import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
-import { expect, git, openWindow, test } from './workspace'
+import { panelOf, togglePanel } from './panels-and-settings'
+import { addProject, expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
 
@@ -81,6 +82,21 @@ test('a panel that comes late takes no focus from who has gone on writing', asyn
   await expect(page.getByRole('heading', { name: 'No changes' })).toBeVisible()
   await page.keyboard.type(' the boat')
   await expect(chat.field).toHaveText('Paint the boat')
+})
+
+test('beside an open panel a new session still names its branch', async ({ page, workspace }) => {
+  await addProject(workspace, 'harbor-lighthouse')
+  await openWindow(page)
+  await page
+    .getByRole('main')
+    .getByRole('button', { name: /harbor/ })
+    .first()
+    .click()
+  await page.getByRole('option', { name: 'harbor-lighthouse' }).click()
+  await togglePanel(page, 'Files')
+  const branch = page.getByRole('combobox', { name: 'Branch' }).getByText('main')
+  await expect(panelOf(page)).toBeVisible()
+  expect(await branch.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBe(0)
 })
 
 test('a first prompt for a project that was moved comes back with the reason', async ({ page, workspace, expectedErrors }) => {

@@ -1,12 +1,14 @@
 import type { Page } from '@playwright/test'
 import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
+import { hasPodman, openTestEngine } from '../server/spaces/test-engine'
 import { findBarriers } from './barriers'
+import { openChat } from './composer'
 import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
-import { togglePanel } from './panels-and-settings'
+import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
 // Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
 test.use({ serviceWorkers: 'block' })
@@ -246,7 +248,9 @@ test('spaces are offered once they are switched on', async ({ page }) => {
   await page.keyboard.press('Escape')
   await page.getByRole('combobox', { name: 'Branch' }).click()
   await page.getByRole('option', { name: 'New isolated space' }).click()
-  await expect(page.getByRole('dialog', { name: 'New isolated space' })).toContainText('harbor')
+  const form = page.getByRole('dialog', { name: 'New isolated space' })
+  await expect(form).toContainText('harbor')
+  await expect(form.getByText('The last commit')).toContainText('main')
 })
 
 test('the desktop application leads to what a program in a space serves', async ({ page, workspace, expectedErrors }) => {
@@ -268,4 +272,104 @@ test('the desktop application leads to what a program in a space serves', async 
   await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])
   site.stop()
+})
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
+
+  test('a new chat in a space is in sight at once', async ({ page, workspace, expectedErrors }) => {
+    expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+    await switchOn(workspace)
+    await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
+    await openWindow(page)
+    await page.getByRole('button', { name: 'Sessions sidebar' }).tap()
+    const sessions = page.getByRole('dialog', { name: 'Sessions' })
+    // The first one begins a chat outside of all projects.
+    await sessions.getByRole('button', { name: 'New chat' }).nth(1).tap()
+    await expect(sessions).toBeHidden()
+    await expect(page.getByRole('button', { name: 'Lighthouse' })).toBeVisible()
+  })
+})
+
+const inContainers = test.extend<{ engine: ReturnType<typeof openTestEngine> }>({
+  // oxlint-disable-next-line no-empty-pattern -- Playwright reads from the pattern which fixtures are needed
+  engine: async ({}, provide, info) => {
+    info.skip(!hasPodman, 'that takes Podman, runc and root on Linux')
+    const engine = openTestEngine()
+    await provide(engine)
+    engine.close()
+  },
+  workspace: async ({ engine }, provide) => {
+    const workspace = await startWorkspace(engine.variables)
+    await provide(workspace)
+    await workspace.stop()
+  },
+})
+
+inContainers('a chat in a real space is told from one in the project', async ({ page, engine, workspace, expectedErrors }) => {
+  const { address, project, agent } = workspace
+  expectedErrors.push(/ERR_INTERNET_DISCONNECTED/, /The server does not answer/)
+  await switchOn(workspace)
+  const readSpaces = async (init?: RequestInit) => (await fetch(`${address}/api/spaces`, init)).json()
+  const { id }: SpaceEntry = await readSpaces({
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({
+      projectDirectory: project,
+      placeId: 'docker',
+      name: 'Lighthouse',
+      start: 'clean',
+      network: { mode: 'allowlist', domains: ['example.org'] },
+      setupCommands: [],
+      grants: [],
+    }),
+  })
+  await expect.poll(readSpaces, { timeout: 60_000 }).toMatchObject([{ state: 'running' }])
+  const begin = async (title: string, directory: string) => {
+    const session = await agent.createSession({ title, directory })
+    await agent.show(session, 'edit')
+    await agent.idle(session)
+    return session
+  }
+  await begin('Isolated', `/spaces/${id}`)
+  const chat = await openChat(page, await begin('At home', project))
+
+  // Other models work in worktrees, which a space doesn't have.
+  const more = chat.prompts.getByRole('button', { name: 'More actions' })
+  await expect(more).toBeAttached()
+  await page.getByRole('navigation', { name: 'Projects and their sessions' }).getByText('Isolated').click()
+  const strip = chat.card.getByText('Isolated in “Lighthouse”')
+  await expect(strip).toBeVisible()
+  await expect(chat.prompts).toHaveText(/Show edit/)
+  await expect(more).toHaveCount(0)
+
+  await togglePanel(page, 'Git')
+  const panel = panelOf(page)
+  await expect(panel.getByRole('button', { name: /Commit all 2 files/ })).toBeVisible()
+  await expect(panel.getByText('Lighthouse')).toBeVisible()
+
+  // What was pressed while the network was gone can be pressed again.
+  await chat.card.getByRole('button', { name: 'Bring changes over…' }).click()
+  const apply = page.getByRole('dialog', { name: 'Bring changes over' })
+  const confirm = apply.getByRole('button', { name: 'Bring over' })
+  await expect(confirm).toBeEnabled()
+  await page.context().setOffline(true)
+  await confirm.click()
+  await expect(apply.getByRole('alert')).toHaveText(/The server does not answer/)
+  await page.context().setOffline(false)
+  await apply.getByRole('button', { name: 'Try again' }).click()
+  await expect(confirm).toBeEnabled()
+  await expect(apply.getByRole('alert')).toHaveCount(0)
+  await page.keyboard.press('Escape')
+  // By now it would be there. A space begins without the remotes of its project.
+  await expect(panel.getByRole('button', { name: 'Publish' })).toHaveCount(0)
+  await togglePanel(page, 'Git')
+
+  // Whoever allows a domain has to read all of its name, also on a phone.
+  const domain = 'a-registry-of-packages.with-a-long-name.example.com'
+  await engine.run('exec', `morvalen-${id}`, 'sh', '-c', `curl --silent https://${domain} || true`)
+  const question = chat.card.getByText(domain)
+  await page.setViewportSize({ width: 390, height: 800 })
+  await expect(question).toBeVisible({ timeout: 30_000 })
+  expect(await question.evaluate(({ clientHeight, scrollHeight }) => scrollHeight - clientHeight)).toBeLessThan(2)
 })

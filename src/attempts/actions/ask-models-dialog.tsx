@@ -1,5 +1,7 @@
 import { useState } from 'react'
+import { useGitStore } from '../../git/state/git-store'
 import { useI18n } from '../../i18n/i18n-provider'
+import { normalizePath } from '../../lib/paths'
 import { noteAttention } from '../../sessions/attention'
 import { describeFailure } from '../../sessions/describe-failure'
 import { useUIStore } from '../../shell/ui-store'
@@ -20,12 +22,13 @@ export function AskModelsDialog() {
   const { t } = useI18n()
   const { asked } = useAskedChat()
   const shown = useLastShown(asked)
+  const isNoRepository = useGitStore(({ directories }) => directories.get(normalizePath(shown?.session.directory))?.isGitRepo === false)
   return (
     <Dialog open={asked !== null} onOpenChange={(isOpen) => !isOpen && close()}>
       <DialogContent className="max-w-lg">
         <DialogHeader>
           <DialogTitle>{t('multirun.ask.title')}</DialogTitle>
-          <DialogDescription>{t('multirun.ask.description')}</DialogDescription>
+          <DialogDescription>{t(isNoRepository ? 'chat.parallel.settings.noRepository' : 'multirun.ask.description')}</DialogDescription>
         </DialogHeader>
         {shown && <ModelForm key={shown.promptId} {...shown} />}
       </DialogContent>

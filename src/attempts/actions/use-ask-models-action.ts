@@ -1,3 +1,4 @@
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { MessageRecord } from '../../runtime/opencode/records'
@@ -15,6 +16,8 @@ export function useAskModelsAction({ id, role, sessionID }: MessageRecord): Mess
   const session = useGlobalSessions(({ entityById }) => entityById.get(sessionID))
   const isInRun = useMultiRunIndex().runKeyBySessionId.has(sessionID)
   if (role !== 'user' || !session || session.parentID || isInRun || readMorvalenMetadata(session).kind) return null
+  // A space has no worktrees: they would write over each other's work.
+  if (spaceIdOfDirectory(session.directory) !== null) return null
   // Of a long chat only the latest part may be there.
   const isWhole = getMessageLoader()?.getSnapshot({ directory: session.directory, sessionID }).complete === true
   const isFirst = isWhole && readSessionMessages(sessionID).find((message) => message.role === 'user')?.id === id

@@ -24,8 +24,8 @@ import type { DraftTargetView } from './use-draft-target'
 const lateProjectList = lateModule(() => import('./project-list'))
 const ChangesHint = lateView(() => import('./changes-hint').then((module) => module.ChangesHint))
 
-// The branch gives way: a long one leaves the project its name.
-const triggerLook = 'min-w-0 px-2 font-normal'
+// The branch gives way: a long one leaves the project its name. But it never gives way as a whole.
+const triggerLook = 'min-w-24 shrink-[9999] px-2 font-normal'
 
 /** For a pointer and a keyboard. */
 export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
@@ -107,7 +107,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   return (
     <Popover open={isOpen && list !== null} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" disabled={isLocked} className={`max-w-1/2 ${triggerLook}`}>
+        <Button variant="ghost" size="sm" disabled={isLocked} className={`${triggerLook} max-w-1/2 min-w-0 shrink`}>
           <ChosenProjectLabel project={project} />
           <Icon name="arrow-down-s" className="size-3.5" />
         </Button>

@@ -57,7 +57,7 @@ export async function commitStaged(directory: string): Promise<string | null> {
       // Nothing is to follow it.
       return isStopped ? null : made
     }
-    if (isStopped) changeCommitWork(key, { sent: null })
+    if (isStopped && !getCommitWork(key).running) changeCommitWork(key, { sent: null })
     // A hook may take long enough for its user to go elsewhere.
     if (error instanceof ServerCallError && !isGitViewShown(directory)) {
       toast.failure(nameElsewhere(directory, translateNow('gitView.commit.notDone', { branch: status.current })), error)

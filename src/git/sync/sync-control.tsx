@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { hasUncommittedChanges, type GitStatus } from '../../contract/git'
 import type { GitRemote } from '../../contract/git-network'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
 import { byCount } from '../../i18n/plural-forms'
@@ -43,6 +44,8 @@ function Branch({ directory, status }: { directory: string; status: GitStatus })
   const to = plan?.targets?.to
   const sent = useGitStore((state) => to && state.directories.get(directory)?.branches?.branches[`remotes/${placeOf(to)}`]?.commit)
   if (!remotes || !plan) return null
+  // A space begins without the remotes of its project, which publishes what was brought over.
+  if (remotes.length === 0 && spaceIdOfDirectory(directory) !== null) return null
   // Another place may have been chosen than the one that was counted from.
   const ahead = sent === status.commit ? 0 : plan.ahead
   return <Control {...{ directory, status, remotes }} plan={{ ...plan, ahead }} />

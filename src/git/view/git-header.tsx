@@ -3,6 +3,7 @@ import type { GitRemote } from '../../contract/git-network'
 import { originOf } from '../../contract/source-control'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { useSessionSpace } from '../../sessions/spaces/session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 import { useKnownHosts } from '../../accounts/accounts-store'
 import { useRepositoryBinding } from '../../accounts/repository-bindings'
@@ -47,9 +48,19 @@ export const GitHeader = memo(function GitHeader({ directory, onOpen }: { direct
   const { t } = useI18n()
   const canIntegrate = useCanIntegrate(directory)
   const isMobile = useUIStore((state) => state.isMobile)
+  const space = useSessionSpace(directory)
   const branch = useGitStore((state) => currentBranchOf(state.directories.get(normalizePath(directory))))
   return (
-    <PanelToolbar canWrap className="@container">
+    <PanelToolbar canWrap className={mergeClassNames('@container', space && 'py-0.5')}>
+      {/* Whoever commits here does so in the space, and not in the project. */}
+      {space && (
+        <span className="flex min-w-0 items-center gap-1 ps-2 text-meta text-muted-foreground @max-xl:basis-full @max-xl:pt-1 @xl:max-w-1/3">
+          <Icon name="box-3" className="size-3.5" />
+          <bdi className="truncate" title={space.name}>
+            {space.name}
+          </bdi>
+        </span>
+      )}
       <span
         className={mergeClassNames('flex min-w-0 flex-1', isMobile ? '@max-[20rem]:basis-full' : 'pointer-coarse:@max-[23rem]:basis-full')}
       >

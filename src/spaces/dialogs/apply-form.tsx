@@ -20,6 +20,7 @@ import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import { DialogFooter, DialogHeader, DialogTitle } from '../../ui/dialogs/dialog'
 import { Input } from '../../ui/input'
+import { TryAgainButton } from '../../ui/load-failure'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
 import { MissingFolder } from '../page/missing-folder'
@@ -161,6 +162,10 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       setBusy(false)
     }
   }
+  const readAgain = () => {
+    setError(null)
+    again()
+  }
   const takeBack = async () => {
     if (!(await isAgreed())) return
     setBusy(true)
@@ -184,7 +189,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
       {failure && (
         <p role="alert" className="flex items-center gap-3 text-error">
           <span className="min-w-0 grow">{failure}</span>
-          {allowedSpaceActions(space).includes('start') && <StartButton spaceId={id} />}
+          {allowedSpaceActions(space).includes('start') ? <StartButton spaceId={id} /> : <TryAgainButton size="xs" onClick={readAgain} />}
         </p>
       )}
       <UnsavedFilesNotice directory={space.directory} />
@@ -267,7 +272,7 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
           </label>
         </fieldset>
       )}
-      {error && (
+      {error && !failure && (
         <p role="alert" className="text-error">
           {error}
         </p>

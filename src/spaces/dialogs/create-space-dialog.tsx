@@ -5,6 +5,7 @@ import { useI18n } from '../../i18n/i18n-provider'
 import { formatFileSize } from '../../i18n/file-size'
 import { byCount } from '../../i18n/plural-forms'
 import { useConfigStore } from '../../config/config-store'
+import { useDirectoryBranch } from '../../git/state/use-branches'
 import { randomId } from '../../lib/random-id'
 import { getRuntimeApis } from '../../runtime/apis'
 import { callServer } from '../../runtime/call-server'
@@ -47,6 +48,7 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
   const uncommitted = files && files.length
   const { missing, hasLargeFiles } = useGaps(project.path, files)
   const hasNoCommit = useHasNoCommit(project.path)
+  const branch = useDirectoryBranch(project.path)
   const keyProviders = useKeyProviders(project.path)
   const { providers } = keyProviders
   const currentProvider = useConfigStore((state) => state.currentProviderId)
@@ -143,7 +145,14 @@ export function CreateSpaceDialog({ project, projectName, number, onClose }: Cre
             </Part>
           )}
           <Part label={t('spaces.create.start.label')} info={t('spaces.create.start.ignored')}>
-            <Choice group="start" label={t('spaces.create.start.clean')} isChosen={start === 'clean'} onChoose={() => setStart('clean')} />
+            <Choice
+              group="start"
+              label={t('spaces.create.start.clean')}
+              // It is the project's own, also for whoever comes from one of its worktrees.
+              info={branch ?? undefined}
+              isChosen={start === 'clean'}
+              onChoose={() => setStart('clean')}
+            />
             {uncommitted !== 0 && (
               <Choice
                 group="start"

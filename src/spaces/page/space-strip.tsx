@@ -106,8 +106,8 @@ function WantedDomain({ spaceId, domains: [domain = '', ...more] }: { spaceId: s
       await refreshSpaces()
     })
   return (
-    <StripRow role="status" icon="lock" className="text-meta">
-      <span className="line-clamp-2 min-w-0 grow wrap-anywhere">
+    <StripRow role="status" icon="lock" className="py-1 text-meta">
+      <span className="min-w-0 grow wrap-anywhere">
         {t('spaces.wanted.text', { domain })} {more.length > 0 && t('spaces.wanted.more', { count: more.length })}
       </span>
       <StripButton disabled={isBusy} onClick={() => answer('domains/decline')}>

@@ -141,6 +141,9 @@ export function startChatInSpace(spaceId: string): void {
   const entry = useSpacesStore.getState().journey?.get(spaceId)
   if (!entry) return
   const project = useProjectsStore.getState().projects.find(({ path }) => path === entry.projectDirectory)
-  useUIStore.getState().closeMainSurfaces()
+  const { closeMainSurfaces, setSessionSwitcherOpen } = useUIStore.getState()
+  closeMainSurfaces()
+  // On a phone the list lies over the chat.
+  setSessionSwitcherOpen(false)
   openNewSessionDraft({ selectedProjectId: project?.id ?? null, directoryOverride: entry.directory, preserveDirectoryOverride: true })
 }
