@@ -325,6 +325,10 @@ test('whoever has only looked elsewhere by mouse goes on with a commit message, 
   await page.keyboard.type('!')
   await expect(page.getByPlaceholder('Your answer')).toBeHidden()
   await expect(chat.field).toHaveText('Hello there!')
+  // The chat that a key leads to may be on screen already.
+  await message.click()
+  await page.keyboard.press('Control+1')
+  await expect(chat.field).toBeFocused()
 })
 
 test('whoever leaves the settings by the Back of the browser goes on with the message', async ({ page, workspace }) => {

@@ -3,7 +3,6 @@ import { isVSCodeWebView } from '../../runtime/platform'
 import { findPinnedSession, focusChatInput } from '../../sessions/chat-scope'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { ShortcutHandler } from '../../shell/shortcuts/action-registry'
 import { shortcutDigitOfEvent } from '../../shell/shortcuts/event-keys'
 import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
@@ -17,13 +16,15 @@ function unlessUsed(handler: ShortcutHandler): ShortcutHandler {
   return (event) => !event.defaultPrevented && handler(event)
 }
 
-/** Whoever leaves a file or another text for a chat writes there. In the list of sessions the focus stays where it was. */
-function goingToChat(handler: ShortcutHandler): ShortcutHandler {
-  return (event) => {
-    const before = useSessionUiStore.getState().currentSessionId
-    const answer = handler(event)
-    if (isTextEntryTarget(event.target) && useSessionUiStore.getState().currentSessionId !== before) focusChatInput()
-    return answer
+/**
+ * `go` answers whether it led to a chat, which may have been on screen already. Whoever leaves a file or another text for it writes
+ * there. In the list of sessions the focus stays where it was.
+ */
+function goingToChat(go: (event: KeyboardEvent) => boolean) {
+  return (event: KeyboardEvent): boolean => {
+    const hasGone = go(event)
+    if (hasGone && isTextEntryTarget(event.target)) focusChatInput()
+    return hasGone
   }
 }
 
@@ -40,14 +41,14 @@ export function useHeaderShortcuts(session: SessionRecord | undefined, startRena
     const pressedIn = findPinnedSession(target)
     return pressedIn ? useGlobalSessions.getState().entityById.get(pressedIn) : session
   }
-  const step = (delta: 1 | -1) => goingToChat(unlessUsed(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta)))
+  const step = (delta: 1 | -1) => unlessUsed(goingToChat(() => (hasTabs && stepSessionTab(delta)) || stepSessionHistory(delta)))
   useShortcutActions({
     open_session_list: unlessUsed(openSessionList),
     switch_session_previous: step(-1),
     switch_session_next: step(1),
     // Used also at the first and last session: some browsers leave the page with these keys.
-    session_history_back: goingToChat(unlessUsed(() => void stepSessionHistory(-1))),
-    session_history_forward: goingToChat(unlessUsed(() => void stepSessionHistory(1))),
+    session_history_back: unlessUsed((event) => void goingToChat(() => stepSessionHistory(-1))(event)),
+    session_history_forward: unlessUsed((event) => void goingToChat(() => stepSessionHistory(1))(event)),
     rename_current_session: unlessUsed((event) => {
       const meant = findMeant(event)
       return meant !== undefined && startRename(meant)
