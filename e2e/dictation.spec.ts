@@ -70,6 +70,7 @@ test('nothing is lost when the connection breaks, the server starts anew and the
   isCut = false
   await heard(45)
   await workspace.restart()
+  await heard(48)
 
   const { answer } = service
   service.answer = refuse
