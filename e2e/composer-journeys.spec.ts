@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type Chat, chatOf, openBusyChat, openChat, pressOnMessage, readPrompts, readPromptTexts, shownSession } from './composer'
 import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
+import { togglePanel } from './panels-and-settings'
 import { switchTo } from './requests'
 import { addProject, expect, git, openWindow, test } from './workspace'
 
@@ -350,6 +351,30 @@ test('a message is taken back only after a question when its files have changed 
   await question.getByRole('button', { name: 'Cancel' }).click()
   await expect(question).toBeHidden()
   expect(await readFile(file, 'utf8')).toBe('mine alone')
+})
+
+test('an undo asks before it takes back what somebody has written here beside an agent that is still at work', async ({
+  page,
+  workspace: { agent, project },
+}) => {
+  const file = join(project, 'notes.txt')
+  await writeFile(file, 'old')
+  const chat = await openChat(page, await agent.createSession())
+  await chat.send('/show permission ')
+  await expect(page.getByRole('button', { name: /Allow once/ })).toBeVisible()
+  await togglePanel(page, 'Files')
+  await page.getByRole('treeitem', { name: 'notes.txt' }).dblclick()
+  await page.getByRole('textbox', { name: 'notes.txt' }).fill('mine')
+  const question = page.getByRole('dialog', { name: 'Files have changed since' })
+  for (const answer of ['Cancel', 'Take back anyway']) {
+    await pressOnMessage(chat.prompts, 'Revert to this message')
+    await expect(question).toContainText('notes.txt')
+    expect(await readFile(file, 'utf8')).toBe('mine')
+    await question.getByRole('button', { name: answer }).click()
+    await expect(question).toBeHidden()
+  }
+  await expect(chat.prompts).toHaveCount(0)
+  expect(await readFile(file, 'utf8')).toBe('old')
 })
 
 test('an undo asks before it takes back what another session has changed meanwhile', async ({ page, workspace: { agent, project } }) => {

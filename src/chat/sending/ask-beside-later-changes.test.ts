@@ -4,6 +4,9 @@ import type { OpenCodeEvent } from '../../runtime/opencode/events'
 import type { PartRecord, SessionRecord } from '../../runtime/opencode/records'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { tellFollowers, tellStreamFollowers } from '../../sync/events/event-followers'
+import { settleSavedDraft } from '../../kit/files/file-drafts'
+import { readText } from '../../kit/files/text-form'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { answer, call } from '../messages/test-messages'
 import { askBesideLaterChanges } from './ask-beside-later-changes'
@@ -65,7 +68,7 @@ test.each([
   disk.set('/shop/a.ts', first).set('/shop/b.ts', second)
   const isAllowed = await askBesideLaterChanges({ directory: '/shop', messages, reverted: readRevertedFiles(sessionID) })
   expect(isAllowed).toBe(asked === null)
-  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked ? [expect.stringContaining(`changed ${asked} after`)] : [])
+  expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(asked ? [expect.stringContaining(`changed ${asked}.`)] : [])
 })
 
 test.each([
@@ -98,7 +101,7 @@ const others = { id: 'ses_2', title: '', directory: '/shop', time: { created: 0,
 
 test.each([
   ['what another session has changed meanwhile', {}, 1_000, ['while b.ts changed']],
-  ['that, too, after a question about later changes', {}, 5_000, ['changed a.ts after', 'while b.ts changed']],
+  ['that, too, after a question about later changes', {}, 5_000, ['changed a.ts.', 'while b.ts changed']],
   ['nothing that a fork has only copied', { time: { created: 600, updated: 900 } }, 1_000, []],
   ['nothing that a subagent of a subagent has done', { parentID: 'ses_3' }, 1_000, []],
 ])('before a prompt is taken back the user is asked about %s', async (_name, fields, time, asked) => {
@@ -131,3 +134,19 @@ test.each([
   expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(Array(questions).fill(expect.stringContaining('while b.ts changed')))
   useGlobalSessions.getState().removeSessions(['ses_2'])
 })
+
+test.each([
+  ['in a file that the agent has changed, too', 'b.ts', 1_500, 1],
+  ['before that', 'b.ts', 500, 0],
+  ['in a file that stays as it is', 'c.ts', 1_500, 0],
+])(
+  'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
+  async (_name, file, mtimeMs, questions) => {
+    const runtimeKey = getRuntimeKey()
+    settleSavedDraft({ runtimeKey, path: `/shop/${file}`, text: '', form: readText('').form, changedAt: 0 }, { mtimeMs, size: 0 })
+    const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } })
+    disk.clear()
+    await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID) })
+    expect(ask).toHaveBeenCalledTimes(questions)
+  },
+)

@@ -1,4 +1,5 @@
 import { findFilesChangedByOthers } from '../../kit/diffs/files-of-others'
+import { listFilesSavedSince } from '../../kit/files/file-drafts'
 import { whenFilesAreSaved } from '../../kit/files/save-draft'
 import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
@@ -42,6 +43,11 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   // What was being typed is saved when its editor is left, as by the click that led here.
   await whenFilesAreSaved()
   const revertedPaths = reverted.files.map(({ path }) => path)
+  // OpenCode notes every file that changes while the agent is at work, after each of its steps.
+  const isAtWork = messages.some((message) => message.role === 'assistant' && !message.time.completed)
+  const savedMeanwhile = listFilesSavedSince(directory, messages[0]?.time.created ?? Infinity).filter(
+    (path) => (isAtWork || changedAt.has(path)) && !revertedPaths.includes(path),
+  )
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
   const revertedTimes = reverted.files.flatMap(({ path, isGone }) => (isGone ? [] : (times.get(path) ?? [])))
@@ -52,7 +58,8 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
     const noted = reverted.isNoted ? reverted.writtenAt.get(path) : undefined
     changedAt.set(path, isGone ? -Infinity : (noted ?? untilThen))
   }
-  const later = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
+  const writtenLater = [...times].filter(([path, time]) => time > changedAt.get(path)!).map(([path]) => path)
+  const later = [...new Set([...writtenLater, ...savedMeanwhile])]
   // After a revert from elsewhere a pull or a checkout may have written all of its files at once: then none seems to be later.
   if (later.length > 0 || (!reverted.isNoted && reverted.files.length > 0)) {
     const known = await learnMore?.()

@@ -20,18 +20,27 @@ export function setFileDraft(path: string, { text, base, form, version, sent }: 
   replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, sent, changedAt: Date.now() })
 }
 
-/** By file. */
-const saves = new Map<string, number>()
+/** `savedAt`: by the clock of the server. */
+type Saves = { runtimeKey: string; path: string; count: number; savedAt: number }
+const saves = new Map<string, Saves>()
 
 /** How often unsaved text of the file has got to the disk. */
 export function countSaves(path: string): number {
-  return saves.get(keyOf(path)) ?? 0
+  return saves.get(keyOf(path))?.count ?? 0
+}
+
+/** The files below a folder into which somebody has written here. */
+export function listFilesSavedSince(folder: string, time: number): string[] {
+  const runtimeKey = getRuntimeKey()
+  return [...saves.values()].flatMap(({ path, savedAt, ...file }) =>
+    file.runtimeKey === runtimeKey && savedAt >= time && isPathWithin(path, folder) ? path : [],
+  )
 }
 
 /** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */
 export function settleSavedDraft({ runtimeKey, path, text }: FileDraft, version: FileVersion | undefined): void {
   const key = keyOf(path, runtimeKey)
-  saves.set(key, (saves.get(key) ?? 0) + 1)
+  saves.set(key, { runtimeKey, path, count: (saves.get(key)?.count ?? 0) + 1, savedAt: version?.mtimeMs ?? Date.now() })
   const typed = useFileDraftsStore.getState().drafts.get(key)
   if (typed) replace(key, typed.text === text ? null : { ...typed, base: text, version, sent: undefined })
 }
@@ -79,11 +88,10 @@ onWorkspacePathMoved(({ runtimeKey, from, to }) => {
     replace(key, null)
     replace(keyOf(path, runtimeKey), { ...draft, path })
   }
-  for (const [key, count] of [...saves]) {
-    const [server, path] = JSON.parse(key) as [string, string]
-    const place = server === runtimeKey && remapMovedPath(path, from, to)
-    if (!place) continue
+  for (const [key, file] of [...saves]) {
+    const path = file.runtimeKey === runtimeKey && remapMovedPath(file.path, from, to)
+    if (!path) continue
     saves.delete(key)
-    saves.set(keyOf(place, runtimeKey), count)
+    saves.set(keyOf(path, runtimeKey), { ...file, path })
   }
 })

@@ -74,7 +74,7 @@ export const composer = {
   'chat.chatInput.toast.forkNothingToFork': 'There is nothing to fork yet.',
   'chat.revert.changed.title': 'Files have changed since',
   'chat.revert.changed.message':
-    'Somebody has changed {files} after the agent did. What was written there goes back together with the agent’s changes. You can restore it until you send the next message.',
+    'Somebody besides the agent has changed {files}. What was written there goes back together with the agent’s changes. You can restore it until you send the next message.',
   'chat.revert.changed.lost':
     'Somebody has changed {files} since the agent’s changes were taken back. They come back now, and what was written there meanwhile is lost.',
   'chat.revert.changed.guessTitle': 'Files may have changed since',
