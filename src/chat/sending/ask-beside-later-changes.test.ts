@@ -139,14 +139,17 @@ test.each([
   ['in a file that the agent has changed, too', 'b.ts', 1_500, 1],
   ['before that', 'b.ts', 500, 0],
   ['in a file that stays as it is', 'c.ts', 1_500, 0],
+  ['in another file before the step that is under way', 'c.ts', 2_500, 0],
+  ['in another file during that', 'c.ts', 3_500, 1],
 ])(
   'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
   async (_name, file, mtimeMs, questions) => {
     const runtimeKey = getRuntimeKey()
     settleSavedDraft({ runtimeKey, path: `/shop/${file}`, text: '', form: readText('').form, changedAt: 0 }, { mtimeMs, size: 0 })
     const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } })
+    const { info: step } = answer([], { time: { created: 3_000 } })
     disk.clear()
-    await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID) })
+    await askBesideLaterChanges({ directory: '/shop', messages: [info, step], reverted: readRevertedFiles(sessionID) })
     expect(ask).toHaveBeenCalledTimes(questions)
   },
 )

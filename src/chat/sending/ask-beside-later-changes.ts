@@ -44,10 +44,11 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   await whenFilesAreSaved()
   const revertedPaths = reverted.files.map(({ path }) => path)
   // OpenCode notes every file that changes while the agent is at work, after each of its steps.
-  const isAtWork = messages.some((message) => message.role === 'assistant' && !message.time.completed)
-  const savedMeanwhile = listFilesSavedSince(directory, messages[0]?.time.created ?? Infinity).filter(
-    (path) => (isAtWork || changedAt.has(path)) && !revertedPaths.includes(path),
-  )
+  const step = messages.findLast((message) => message.role === 'assistant' && !message.time.completed)
+  const savedMeanwhile = [
+    ...listFilesSavedSince(directory, messages[0]?.time.created ?? Infinity).filter((path) => changedAt.has(path)),
+    ...listFilesSavedSince(directory, step?.time.created ?? Infinity),
+  ].filter((path) => !revertedPaths.includes(path))
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
   const revertedTimes = reverted.files.flatMap(({ path, isGone }) => (isGone ? [] : (times.get(path) ?? [])))
