@@ -410,6 +410,43 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toHaveCount(0)
 })
 
+test('what somebody has scrolled back to in a running turn stays there, also when the turn ends', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  // The run waits before each of its two commands.
+  const permissions = [{ action: 'shell', resource: '*', effect: 'ask' }]
+  await writeFile(join(project, 'opencode.json'), JSON.stringify({ permissions }))
+  const session = await agent.createSession()
+  for (const prompt of ['First', 'Second']) {
+    await agent.prompt(session, prompt)
+    await agent.idle(session)
+  }
+  await openWindow(page, session)
+  await agent.show(session, 'day')
+  await expect(page.getByRole('dialog', { name: 'Permission needed' })).toBeVisible()
+  const sentence = page.getByText('Scaled recipes show amounts')
+  await sentence.hover()
+  await page.mouse.wheel(0, -60)
+  await sentence.click({ clickCount: 3 })
+  await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
+  const { y } = (await sentence.boundingBox())!
+
+  const listRequests = () => agent.client.permission.list({ sessionID: session })
+  const allow = async () => {
+    const [request] = await listRequests()
+    await agent.client.permission.reply({ sessionID: session, requestID: request!.id, decision: 'once' })
+  }
+  await allow()
+  await expect(page.getByText('so one change is enough')).toBeAttached()
+  await expect.poll(async () => (await listRequests()).length).toBe(1)
+  expect((await sentence.boundingBox())!.y).toBeCloseTo(y, 0)
+  await allow()
+  await expect(page.getByText('Scaled amounts are rounded')).toBeAttached()
+  await agent.idle(session)
+  await page.waitForTimeout(300)
+  expect((await sentence.boundingBox())!.y).toBeCloseTo(y, 0)
+  expect(await page.evaluate(() => getSelection()!.toString())).toContain('Scaled recipes show amounts')
+})
+
 test('words that were selected and scrolled away take no keys from the message, until they are in sight again', async ({
   page,
   workspace: { agent },

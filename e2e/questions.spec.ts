@@ -162,6 +162,7 @@ test('forms wait their turn, a web search is allowed by one press, and a message
   await expect.poll(() => chat.field.evaluate((field: HTMLTextAreaElement) => field.value ?? field.textContent)).toBe('No times')
   await expect(times).toBeChecked()
   await chat.send('No, list the files instead')
+  await expect(chat.queue).toContainText('Waits for your answer above')
   await chat.queue.getByRole('button', { name: 'Send now' }).click()
   await expect(questions).toBeHidden()
   const answered = page.getByRole('blockquote')

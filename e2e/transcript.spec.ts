@@ -621,13 +621,16 @@ test('folding away a turn’s work moves no text that is being read, also when t
   await untilAtRest(page)
   await wheel(page, -60)
   const place = await watchPlace(await firstInView(page))
-  const lastActivity = page.getByRole('button', { name: /^Activity/, expanded: false }).last()
+  const lastActivity = page.getByRole('button', { name: /^Activity/ }).last()
   const lastRow = page.locator('[data-live-activity-content]').last().getByRole('button').last()
   await lastRow.evaluate((row) => row.focus({ preventScroll: true }))
   const [form] = await agent.client.session.form.list({ sessionID: session })
   await agent.client.session.form.cancel({ sessionID: session, formID: form!.id })
   await expect(transcript(page).getByText('No answer, then.')).toBeAttached()
-  await expect(lastActivity).toBeVisible()
+  // What is in sight of somebody who has scrolled back is for them to fold away.
+  await expect(lastActivity).toHaveAttribute('aria-expanded', 'true')
+  await lastActivity.dispatchEvent('click')
+  await expect(lastActivity).toHaveAttribute('aria-expanded', 'false')
   await untilAtRest(page)
   expect(await place()).toBeLessThan(1)
   // From here the Tab key goes on to what is next to the work.

@@ -27,6 +27,7 @@ import { ingestQueuedMessage } from '../composer/content/ingest-queued'
 import { awaitText } from '../composer/submit/awaited-text'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
+import { useHasRequests } from '../requests/waiting-requests'
 import { describeTakeFailure } from '../sending/send-failure'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList } from '../../kit/panels/strip-parts'
@@ -45,6 +46,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
+  const isAsked = useHasRequests(target.sessionId, target.directory)
   // The server's queue waits for its subagents, too.
   const hasSubagentAtWork = useSessionStatusStore(({ activeSessionIds }) => {
     return !isWorking && [...activeSessionIds].some((id) => listAncestors(id).has(target.sessionId))
@@ -136,7 +138,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   if (rows.length === 0) return null
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
-  const next = isStill ? 'space' : isWorking ? 'working' : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
+  const atWork = isAsked ? 'asking' : 'working'
+  const next = isStill ? 'space' : isWorking ? atWork : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
   const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
   // What names none goes to that of the session.
   const agent = messages[0]!.sendConfig.agent ?? readSessionChoice(target.sessionId)?.agent ?? ''

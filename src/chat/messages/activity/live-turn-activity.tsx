@@ -3,6 +3,7 @@ import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/recor
 import { useUIStore } from '../../../shell/ui-store'
 import { TurnMessageWindow } from '../../transcript/list/turn-message-window'
 import { fullTurnWindow, useTurnWindowRanges, windowAround } from '../../transcript/list/turn-window-ranges'
+import type { TranscriptScroller } from '../../transcript/scroll/transcript-scroller'
 import type { RenderMessage } from '../../transcript/turns/turn-types'
 import { isPagePart, ToolRow } from '../assistant/tool-row'
 import { MessageColumnWrapper } from '../message-column'
@@ -12,9 +13,10 @@ import { ActivityScope } from './activity-scope'
 import { summarizeTurnActivity } from './activity-summary'
 import { ActivityDivider, CollapsibleLiveActivity } from './collapsible-live-activity'
 import { useLiveTailShift } from './use-live-tail-shift'
-import { useTailHold } from './use-tail-hold'
+import { useHeldRows, useTailReader } from './use-tail-reader'
 
 type LiveTurnActivityProps = {
+  scroller: TranscriptScroller
   turnId: string
   assistantMessages: readonly MessageWithParts[]
   /** A later turn has an answer, so this one is over even without a final one. */
@@ -28,7 +30,7 @@ type LiveTurnActivityProps = {
 
 /** A turn's work as one group: its last rows while it runs, one line once it has its answer. */
 export function LiveTurnActivity(props: LiveTurnActivityProps) {
-  const { turnId, assistantMessages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
+  const { scroller, turnId, assistantMessages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
   const regionId = useId()
   const contentId = useId()
   const contentRef = useRef<HTMLDivElement>(null)
@@ -41,12 +43,17 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const [isNew] = useState(!isSettled && assistantMessages.length === 1)
   const summary = useMemo(() => (isSettled ? summarizeTurnActivity(assistantMessages) : null), [isSettled, assistantMessages])
 
-  // A turn that ends while the reader has one of its rows open stays unfolded.
-  const { heldRows, noteClick } = useTailHold(!isUnfolded)
-  const staysOpen = isSettled && heldRows !== null
-  const unfold = useEffectEvent(onToggle)
-  useEffect(() => void (staysOpen && unfold()), [staysOpen])
-  const expanded = isUnfolded || staysOpen
+  /** While somebody reads among the rows no more than these have left at the top, and the end of the turn folds none away. */
+  const [heldRows, holdRows] = useHeldRows(turnId)
+  // Where rows have left it can't count as unfolded: they would come back above what is read, and push that away.
+  const isWhole = isSettled && !isUnfolded && heldRows === 0
+  const unfold = useEffectEvent(() => {
+    holdRows(null)
+    onToggle()
+  })
+  useEffect(() => void (isWhole && unfold()), [isWhole])
+  const expanded = isUnfolded || isWhole
+  const isOpen = expanded || heldRows !== null
 
   // What the user folds away shows all its rows until it has closed.
   const [wasExpanded, setWasExpanded] = useState(false)
@@ -60,11 +67,15 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
   const finalFolds = final?.parts.slice(0, countFoldedParts(final.parts)).some((part) => isActivityRow(part, showsThoughts))
   const foldedCount = final ? shown.length : countFolded(shown, pages, isSettled)
-  useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !expanded)
+  useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !isOpen)
+  const noteClick = useTailReader(scroller, contentRef, !isSettled && !expanded, (isRead) => {
+    holdRows(isRead ? (heldRows ?? hiddenRows) : null)
+  })
 
   const toggle = () => {
     if (!expanded) ranges?.setRange(turnId, windowAround(0, activity.length))
     else if (!isSettled) ranges?.setRange(turnId, fullTurnWindow)
+    holdRows(null)
     onToggle()
   }
 
@@ -78,19 +89,20 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
         />
       )}
       <ActivityScope
-        {...{ skippedRows, expanded, contentId, animateCollapse }}
+        {...{ skippedRows, contentId, animateCollapse }}
+        expanded={isOpen}
         firstMessageId={shown[0]?.info.id}
         finalMessageId={final?.info.id}
         pageIds={pages.map(({ id }) => id).join('\n')}
       >
-        <CollapsibleLiveActivity id={regionId} expanded={expanded || !isSettled} closesByItself={!wasExpanded}>
+        <CollapsibleLiveActivity id={regionId} expanded={isOpen || !isSettled} closesByItself={!wasExpanded}>
           <div className="overflow-y-clip">
-            <div ref={contentRef} onClickCapture={(event) => noteClick(event, hiddenRows)}>
+            <div ref={contentRef} onClickCapture={noteClick}>
               <TurnMessageWindow turnId={turnId} messages={shown.slice(0, foldedCount)} renderMessage={renderMessage} />
             </div>
           </div>
           {/* An answer that begins with work of its own has the line below that. */}
-          {final && !finalFolds && activity.length > 0 && (expanded || !animateCollapse) && (
+          {final && !finalFolds && activity.length > 0 && (isOpen || !animateCollapse) && (
             <MessageColumnWrapper>
               <ActivityDivider />
             </MessageColumnWrapper>

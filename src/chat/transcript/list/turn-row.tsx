@@ -74,6 +74,7 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
       {isGrouped ? (
         <LiveTurnActivity
           {...{ turnId, assistantMessages }}
+          scroller={context.scroller}
           hasLaterAssistant={hasLaterAssistant}
           isOver={!sessionIsWorking}
           expanded={isExpanded}

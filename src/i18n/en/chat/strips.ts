@@ -10,6 +10,7 @@ export const strips = {
   'chat.queuedMessage.title': 'Queued messages',
   'chat.queuedMessage.said': 'Message queued',
   'chat.queuedMessage.hint.working': 'Sent after this answer',
+  'chat.queuedMessage.hint.asking': 'Waits for your answer above',
   'chat.queuedMessage.hint.subagent': 'Sent once the subagent is done',
   'chat.queuedMessage.hint.next': 'Sent in a moment',
   'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',

@@ -1,0 +1,46 @@
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { findViewEnd } from '../../transcript/scroll/hold-position'
+import type { TranscriptScroller } from '../../transcript/scroll/transcript-scroller'
+
+/** By turn: after a look at another session the reader finds the same rows. */
+const heldRowsOfTurns = new Map<string, number>()
+
+export function useHeldRows(turnId: string): [heldRows: number | null, hold: (rows: number | null) => void] {
+  const [heldRows, setHeldRows] = useState(() => heldRowsOfTurns.get(turnId) ?? null)
+  const hold = (rows: number | null) => {
+    if (rows === null) heldRowsOfTurns.delete(turnId)
+    else heldRowsOfTurns.set(turnId, rows)
+    setHeldRows(rows)
+  }
+  return [heldRows, hold]
+}
+
+/**
+ * Tells whether somebody reads among the last rows of a running turn: has opened one of them, or sees them while the view does not
+ * follow the end. `isRunning`: rows may leave. Answers what to call after a click among the rows.
+ */
+export function useTailReader(
+  { state }: TranscriptScroller,
+  rowsRef: RefObject<HTMLElement | null>,
+  isRunning: boolean,
+  onLook: (isRead: boolean) => void,
+): () => void {
+  /** Some rows open by themselves, and nobody need be reading those. */
+  const hasOpened = useRef(false)
+  const look = useEffectEvent(() => {
+    const { node, isPinned } = state.getState()
+    const rows = rowsRef.current
+    if (!node || !rows) return
+    const { top, bottom } = rows.getBoundingClientRect()
+    const isInSight = bottom >= node.getBoundingClientRect().top && top < findViewEnd(node)
+    onLook(hasOpened.current || (!isPinned && isInSight))
+  })
+  useEffect(() => {
+    if (!isRunning) return undefined
+    look()
+    // A scroll is told when it ends, and a click that opens or closes something pauses the following for a moment.
+    return state.subscribe(() => look())
+  }, [state, isRunning])
+  // By then the click has done its work.
+  return () => void setTimeout(() => (hasOpened.current = rowsRef.current?.querySelector('[aria-expanded="true"]') != null))
+}
