@@ -53,6 +53,8 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   })
   useEffect(() => void (isWhole && unfold()), [isWhole])
   const expanded = isUnfolded || isWhole
+  /** Until the reader has left it. */
+  const isLeftOpen = isSettled && !expanded && heldRows !== null
   const isOpen = expanded || heldRows !== null
 
   // What the user folds away shows all its rows until it has closed.
@@ -68,11 +70,12 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const finalFolds = final?.parts.slice(0, countFoldedParts(final.parts)).some((part) => isActivityRow(part, showsThoughts))
   const foldedCount = final ? shown.length : countFolded(shown, pages, isSettled)
   useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !isOpen)
-  const noteClick = useTailReader(scroller, contentRef, !isSettled && !expanded, (isRead) => {
+  const noteClick = useTailReader(scroller, contentRef, !expanded && (!isSettled || isLeftOpen), (isRead) => {
     holdRows(isRead ? (heldRows ?? hiddenRows) : null)
   })
 
   const toggle = () => {
+    if (isLeftOpen) return holdRows(null)
     if (!expanded) ranges?.setRange(turnId, windowAround(0, activity.length))
     else if (!isSettled) ranges?.setRange(turnId, fullTurnWindow)
     holdRows(null)
@@ -83,7 +86,8 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
     <div data-live-turn-activity={turnId}>
       {(!final || finalFolds || activity.length > 0) && (
         <ActivityHeader
-          {...{ summary, hiddenRows, expanded, isNew }}
+          {...{ summary, hiddenRows, isNew }}
+          expanded={expanded || isLeftOpen}
           controls={finalFolds ? `${regionId} ${contentId}` : regionId}
           onToggle={toggle}
         />

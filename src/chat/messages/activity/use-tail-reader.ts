@@ -2,8 +2,13 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { findViewEnd } from '../../transcript/scroll/hold-position'
 import type { TranscriptScroller } from '../../transcript/scroll/transcript-scroller'
 
+/** In pixels: about a row. */
+const leastSight = 24
+
 /** By turn: after a look at another session the reader finds the same rows. */
 const heldRowsOfTurns = new Map<string, number>()
+
+export const hasHeldRows = (turnId: string) => heldRowsOfTurns.has(turnId)
 
 export function useHeldRows(turnId: string): [heldRows: number | null, hold: (rows: number | null) => void] {
   const [heldRows, setHeldRows] = useState(() => heldRowsOfTurns.get(turnId) ?? null)
@@ -17,12 +22,12 @@ export function useHeldRows(turnId: string): [heldRows: number | null, hold: (ro
 
 /**
  * Tells whether somebody reads among the last rows of a running turn: has opened one of them, or sees them while the view does not
- * follow the end. `isRunning`: rows may leave. Answers what to call after a click among the rows.
+ * follow the end. `mayLeave`: the rows may. Answers what to call after a click among the rows.
  */
 export function useTailReader(
   { state }: TranscriptScroller,
   rowsRef: RefObject<HTMLElement | null>,
-  isRunning: boolean,
+  mayLeave: boolean,
   onLook: (isRead: boolean) => void,
 ): () => void {
   /** Some rows open by themselves, and nobody need be reading those. */
@@ -32,15 +37,16 @@ export function useTailReader(
     const rows = rowsRef.current
     if (!node || !rows) return
     const { top, bottom } = rows.getBoundingClientRect()
-    const isInSight = bottom >= node.getBoundingClientRect().top && top < findViewEnd(node)
+    // Above a page that the agent draws the view stops by itself, with no more of them than their lower edge.
+    const isInSight = bottom > node.getBoundingClientRect().top + leastSight && top < findViewEnd(node)
     onLook(hasOpened.current || (!isPinned && isInSight))
   })
   useEffect(() => {
-    if (!isRunning) return undefined
+    if (!mayLeave) return undefined
     look()
     // A scroll is told when it ends, and a click that opens or closes something pauses the following for a moment.
     return state.subscribe(() => look())
-  }, [state, isRunning])
+  }, [state, mayLeave])
   // By then the click has done its work.
   return () => void setTimeout(() => (hasOpened.current = rowsRef.current?.querySelector('[aria-expanded="true"]') != null))
 }

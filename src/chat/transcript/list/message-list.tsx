@@ -14,6 +14,7 @@ import { flushSync } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { countStreamMetric, markStreamPerf } from '../../../lib/stream-metrics'
 import { useUIStore } from '../../../shell/ui-store'
+import { hasHeldRows } from '../../messages/activity/use-tail-reader'
 import type { Alignment } from '../scroll/anchor-alignment'
 import type { ReadingPlace } from '../scroll/reading-places'
 import type { TranscriptScroller } from '../scroll/transcript-scroller'
@@ -22,7 +23,7 @@ import type { TranscriptModel } from '../turns/transcript-model'
 import { EntryRow } from './entry-row'
 import { findMessageElement, uncoverMatch, type ViewportAnchor } from './message-place'
 import { createUserAnimations, type RowContext } from './row-context'
-import { createTurnWindowRanges, type TurnWindowRanges, TurnWindowRangesContext, windowAround } from './turn-window-ranges'
+import { createTurnWindowRanges, fullTurnWindow, type TurnWindowRanges, TurnWindowRangesContext, windowAround } from './turn-window-ranges'
 import { useDrawnRows } from './use-drawn-rows'
 import { useHoldOpeningPlace, useKeptPlace } from './use-kept-place'
 import { useUnfoldedTurns } from './use-unfolded-turns'
@@ -159,7 +160,7 @@ function drawTurnAround(windows: TurnWindowRanges, { entries, entryIndexByMessag
   if (entry?.kind !== 'turn') return
   const { turnId, assistantMessages } = entry.turn
   const index = assistantMessages.findIndex(({ info }) => info.id === messageId)
-  if (index >= 0) windows.setRange(turnId, windowAround(index, assistantMessages.length))
+  if (index >= 0) windows.setRange(turnId, hasHeldRows(turnId) ? fullTurnWindow : windowAround(index, assistantMessages.length))
 }
 
 const interactive = 'a, button, input, textarea, select, summary, label, [role="button"], [contenteditable="true"], [tabindex]'
