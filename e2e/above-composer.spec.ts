@@ -50,6 +50,30 @@ test('queued messages can be arranged, outlast the window and go out in order', 
   await expect.poll(() => promptsOf(workspace, sessionID), { timeout: 20_000 }).toEqual(['two, edited', 'three', 'one'])
 })
 
+test('over a slow line, too, "Undo" brings back the message that was removed last', async ({ page, workspace }) => {
+  const {
+    chat: { queue },
+  } = await openBusyChat(page, workspace.agent)
+  for (const text of ['one', 'two', 'three']) {
+    await send(page, text)
+    await expect(queue).toContainText(text)
+  }
+  const rows = queue.getByRole('listitem')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const remove = (text: string) => rows.filter({ hasText: text }).getByRole('button', { name: 'Remove from the queue' }).click()
+  await remove('one')
+  await expect(undo).toBeVisible()
+  let answer = () => {}
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/items/*', (route) => answered.then(() => route.fallback()))
+  await remove('two')
+  // That of the first one goes behind it.
+  await expect(undo).toHaveCount(2)
+  await undo.first().click()
+  answer()
+  await expect(rows).toHaveText([/^two/, /^three/])
+})
+
 test('when an answer fails, the arrow key finds its prompt, and what is written next goes ahead of the queue', async ({
   page,
   workspace,

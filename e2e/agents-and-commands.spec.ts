@@ -107,7 +107,9 @@ test('a configuration file that OpenCode passes over is named until it is mended
   await expect(notice).toBeHidden()
 })
 
-test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace }) => {
+test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them', async ({ page, workspace, expectedErrors }) => {
+  // Its page may read a skill anew in the moment in which that is deleted.
+  expectedErrors.push(/404.*\/skills\/release-notes\?/)
   const { agent, project, home } = workspace
   const projects = [project, await createRepository(join(home, 'lighthouse'))].map((path) => ({ id: projectIdForPath(path), path }))
   await workspace.saveSettings({ projects })

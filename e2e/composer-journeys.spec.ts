@@ -265,6 +265,22 @@ test('whoever reverts or forks over a slow line sees that it is on its way', asy
   }
 })
 
+test('nobody is told that the agent works while a photo is still on its way to it', async ({ page, workspace: { agent } }) => {
+  const chat = await openChat(page, await agent.createSession({ model: 'steady' }))
+  let goOn = () => {}
+  await page.route('**/api/session/*/prompt*', async (route) => {
+    await new Promise<void>((resolve) => (goOn = resolve))
+    await route.continue()
+  })
+  const status = page.getByRole('status')
+  await chat.drop(['photo.png'])
+  await chat.send('What is this?')
+  await expect(status.getByText('Sending…')).toBeVisible()
+  goOn()
+  await expect(status.getByText(/^Steady is /)).toBeVisible()
+  await expect(status.getByText('Sending…')).toBeHidden()
+})
+
 const agentButton = (page: Page, name = '') => chatOf(page).card.getByRole('button', { name: `Agent: ${name}` })
 
 async function pickAgent(page: Page, name: string): Promise<void> {

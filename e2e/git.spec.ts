@@ -416,6 +416,18 @@ test('while nothing is staged a commit takes everything, says how much that is, 
   expect(await git(project, 'show', 'HEAD:a.txt')).toContain('More')
 })
 
+test('whoever only corrects the last message goes on at its end, and is not asked to stage anything', async ({ page, workspace }) => {
+  await commitFile(workspace.project, 'a.txt', 'one\n', 'Note the change')
+  await openGit(page, workspace)
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Amend last commit' }).click()
+  await expect(message(page)).toBeFocused()
+  await expect(page.getByText('Stage files to commit them')).toBeHidden()
+  await page.keyboard.type('s')
+  await expect(message(page)).toHaveValue('Note the changes')
+  await expect(page.getByRole('button', { name: 'Amend commit' })).toBeEnabled()
+})
+
 test('Undo takes back at once what was written in one go, and Redo brings it again', async ({ page, workspace }) => {
   await writeFile(join(workspace.project, 'a.txt'), 'one\n')
   await openGit(page, workspace)

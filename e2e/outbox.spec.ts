@@ -594,7 +594,7 @@ test('a message that is stopped on its way comes back, and what of it arrives al
   await expect(chat.attachments).toHaveCount(1)
   await chat.send('run sleep 60')
   const { id, text } = (await leaving).postDataJSON() as { id: string; text: string }
-  await expect(page.getByText('Instant is working').first()).toBeVisible()
+  await expect(page.getByText(/Instant is working|Sending…/).first()).toBeVisible()
   await chat.card.getByRole('button', { name: 'Stop' }).click()
   await expect(chat.field).toHaveText('run sleep 60')
   await expect(chat.attachments).toHaveCount(1)

@@ -203,6 +203,41 @@ test('several are selected, filed and archived; what the server refuses stays as
   await expect(row(page, 'Next')).toHaveAttribute('aria-current', 'page')
 })
 
+test('over a slow line, too, "Undo" brings back what was archived last', async ({ page, workspace }) => {
+  await createSessions(workspace, 'Alpha', 'Beta', 'Gamma')
+  await openSettled(page)
+  let answer = () => {}
+  await page.route('**/api/morvalen/sessions/archive*', async (route) => {
+    await new Promise<void>((resolve) => (answer = resolve))
+    await route.fallback()
+  })
+  const archive = async (title: string) => {
+    const asked = page.waitForRequest('**/api/morvalen/sessions/archive*')
+    await row(page, title).press('Delete')
+    await page.getByRole('dialog').getByRole('button', { name: 'Archive' }).click()
+    await asked
+    await expect(row(page, title)).toBeHidden()
+    return answer
+  }
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const notices = page.getByText('Session archived')
+
+  const answerAlpha = await archive('Alpha')
+  answerAlpha()
+  await expect(undo).toBeVisible()
+  const answerBeta = await archive('Beta')
+  // By itself it would go after eight seconds.
+  await expect(undo).toBeHidden({ timeout: 3_000 })
+  const answerGamma = await archive('Gamma')
+  answerBeta()
+  await expect(notices).toBeVisible()
+  expect(await undo.count()).toBe(0)
+  answerGamma()
+  await undo.click()
+  await expect(row(page, 'Gamma')).toBeVisible()
+  await expect(row(page, 'Alpha').or(row(page, 'Beta'))).toHaveCount(0)
+})
+
 test('rows tell who asks and who has answered; an answer is exported, named and opened at the side', async ({ page, workspace }) => {
   const { agent } = workspace
   const [asking, answered] = await createSessions(workspace, 'Asks', 'Answers', 'Rests')

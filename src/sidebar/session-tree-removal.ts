@@ -22,20 +22,20 @@ export async function deleteOrArchiveSessionTree(
   descendantIds: Ids,
   t: Translate,
 ): Promise<RemovalResult> {
-  const previousCurrentId = useSessionUiStore.getState().currentSessionId === id ? id : null
+  const offerUndo = mode === 'archive' ? beginArchiving(t) : () => undefined
   stopRuns([id, ...descendantIds])
   if (descendantIds.length === 0) {
     if (!(await (mode === 'delete' ? deleteSession(id) : archiveSession(id)))) {
       toast.error(t(`sessions.sidebar.session.${mode}.error`), { description: describeFailureOf([id], t) })
       return { succeededIds: [], failedIds: [id] }
     }
-    toast.success(t(`sessions.sidebar.session.${mode}.success`), mode === 'archive' ? offerArchiveUndo([id], previousCurrentId, t) : {})
+    toast.success(t(`sessions.sidebar.session.${mode}.success`), offerUndo([id]))
     return { succeededIds: [id], failedIds: [] }
   }
 
   if (mode === 'archive') {
     const { archivedIds, failedIds } = await archiveSessions([id, ...descendantIds])
-    reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, previousCurrentId, t))
+    reportBatch('archive', archivedIds, failedIds, t, offerUndo(archivedIds))
     return { succeededIds: archivedIds, failedIds }
   }
   const { deletedIds, failedIds } = await deleteSessions([id, ...descendantIds].reverse())
@@ -48,11 +48,24 @@ export async function deleteOrArchiveSessionTree(
 
 const undoTime = 8_000
 
-/** The action of a toast. `previousCurrentId`: the session that was on screen, and opens again. */
-export function offerArchiveUndo(sessionIds: Ids, previousCurrentId: string | null, t: Translate): ToastOptions {
+let archivings = 0
+const noticeOf = (archiving: number) => `archived-${archiving}`
+
+/**
+ * To be called before sessions are archived. Answers what their notice offers afterwards. The rows go at once and the notice comes later,
+ * over a slow line by seconds: whoever regrets the last archiving must not find "Undo" on the notice of the one before.
+ */
+export function beginArchiving(t: Translate): (archivedIds: Ids) => ToastOptions {
+  toast.dismiss(noticeOf(archivings))
+  const archiving = ++archivings
   const runtimeKey = getRuntimeKey()
-  const onClick = () => void restoreArchivedSessionsForUndo(sessionIds, previousCurrentId, runtimeKey, t)
-  return { duration: undoTime, action: { label: t('sessions.sidebar.session.archive.undo'), onClick } }
+  // It opens again.
+  const { currentSessionId } = useSessionUiStore.getState()
+  return (archivedIds) => {
+    if (archiving !== archivings) return {}
+    const onClick = () => void restoreArchivedSessionsForUndo(archivedIds, currentSessionId, runtimeKey, t)
+    return { id: noticeOf(archiving), duration: undoTime, action: { label: t('sessions.sidebar.session.archive.undo'), onClick } }
+  }
 }
 
 async function restoreArchivedSessionsForUndo(sessionIds: Ids, previousCurrentId: string | null, runtimeKey: string, t: Translate) {

@@ -9,11 +9,10 @@ import { noteAttention, openSessionFor } from '../../sessions/attention'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
 import { stopRuns } from '../../sessions/operations/stop-runs'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { askForFocus } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
-import { offerArchiveUndo, reportBatch } from '../../sidebar/session-tree-removal'
+import { beginArchiving, reportBatch } from '../../sidebar/session-tree-removal'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import { toast, type ToastOptions } from '../../ui/toast'
 import { describeFailure } from '../../sessions/describe-failure'
@@ -36,12 +35,11 @@ export function openChanges(member: MultiRunMember): void {
 /** Answers whether all of them are in the archive. */
 export async function archiveMembers(members: readonly MultiRunMember[], t: Translate): Promise<boolean> {
   const ids = members.flatMap(({ sessionId }) => listSessionsOfAttempt(sessionId))
-  const { currentSessionId } = useSessionUiStore.getState()
-  const previousId = currentSessionId && ids.includes(currentSessionId) ? currentSessionId : null
+  const offerUndo = beginArchiving(t)
   stopRuns(ids)
   const { archivedIds, failedIds } = await archiveSessions(ids)
   const worktrees = members.filter(({ sessionId, membership }) => membership.hasOwnWorktree && archivedIds.includes(sessionId))
-  reportBatch('archive', archivedIds, failedIds, t, { ...offerArchiveUndo(archivedIds, previousId, t), ...tellOfWorktrees(worktrees, t) })
+  reportBatch('archive', archivedIds, failedIds, t, { ...offerUndo(archivedIds), ...tellOfWorktrees(worktrees, t) })
   return failedIds.length === 0
 }
 

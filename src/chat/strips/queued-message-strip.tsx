@@ -116,12 +116,13 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   }
 
   async function remove(messageId: string): Promise<void> {
-    const putBack = await removeFromQueue(target, messageId)
-    // The rows move up whenever one is sent, and may do so under a press.
-    if (putBack)
-      toast.message(t('chat.queuedMessage.toast.removed'), {
-        action: { label: t('chat.queuedMessage.undo'), onClick: () => void putBack() },
-      })
+    const removal = removeFromQueue(target, messageId)
+    // The rows move up whenever one is sent, and may do so under a press. The notice comes at once, as the row goes: until then "Undo"
+    // would be that of the message before.
+    const notice = toast.message(t('chat.queuedMessage.toast.removed'), {
+      action: { label: t('chat.queuedMessage.undo'), onClick: () => void removal.then((putBack) => putBack?.()) },
+    })
+    if (!(await removal)) toast.dismiss(notice)
   }
 
   const rows = messages.map((message): RowProps => {

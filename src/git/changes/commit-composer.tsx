@@ -9,7 +9,7 @@ import { getFocusedAtPress, isPointerAtWork } from '../../ui/finger-at-work'
 import { recoverFocus } from '../../ui/row-focus'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { Button } from '../../ui/button'
-import { pressIntoField } from '../../ui/field-box'
+import { focusEnd, pressIntoField } from '../../ui/field-box'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
@@ -78,9 +78,9 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
   }, [field, key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
-    if (amendedCommit) field.current?.focus()
+    if (amendedCommit) focusEnd(field.current)
   }, [field, amendedCommit])
-  useFocusWhenAsked('commit-message', isVisible, () => field.current?.focus())
+  useFocusWhenAsked('commit-message', isVisible, () => focusEnd(field.current))
   const hasFocus = useRef(false)
   const { isMobile, hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
@@ -179,7 +179,7 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
             ? t('gitView.operation.conflictsLeft')
             : isReminded && lacksMessage
               ? t('gitView.commit.writeMessage')
-              : count === 0 && !isMerge && !isReworded && t('gitView.commit.stageFilesHint')}
+              : count === 0 && status.files.length > 0 && !isMerge && !isReworded && t('gitView.commit.stageFilesHint')}
         </span>
         {running === 'commit' && <StopButton directory={directory} />}
         {/* It comes once the remotes are known, and must not push the other one from under the pointer. */}

@@ -42,7 +42,8 @@ export type SessionRecord = {
 
 export type SessionStatus =
   | { type: 'idle' }
-  | { type: 'busy' }
+  /** `sendingSince`: only a message of this window is on its way so far, since that time. OpenCode never says so. */
+  | { type: 'busy'; sendingSince?: number }
   /** `next` is the time of the next attempt. */
   | { type: 'retry'; attempt: number; message: string; next: number }
 

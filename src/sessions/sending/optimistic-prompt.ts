@@ -146,22 +146,30 @@ function timeOfNextMessage(store: ChildStore, sessionId: string): number {
  * minute for a photo. `takeBack` undoes it, unless the session has reported since.
  */
 function holdBusy(store: ChildStore, sessionId: string, isSending: () => boolean): { release(): void; takeBack(): void } {
-  const busy: SessionStatus = { type: 'busy' }
   const readStatus = () => store.getState().session_status[sessionId] ?? { type: 'idle' }
   const setStatus = (status: SessionStatus) => {
     store.setState(({ session_status }) => ({ session_status: { ...session_status, [sessionId]: status } }))
   }
+  const sendingSince = Date.now()
   let before = readStatus()
-  setStatus(busy)
-  const release = store.subscribe((state) => {
-    if (readStatus().type !== 'idle' || !isSending() || !findSessionRecord(state, sessionId)) return
+  let busy = before
+  const hold = () => {
     before = readStatus()
+    busy = before.type === 'busy' ? before : { type: 'busy', sendingSince }
     setStatus(busy)
+  }
+  hold()
+  const stopHolding = store.subscribe((state) => {
+    if (readStatus().type === 'idle' && isSending() && findSessionRecord(state, sessionId)) hold()
   })
   return {
-    release,
+    release() {
+      stopHolding()
+      // It has arrived, and OpenCode may tell of the run only later.
+      if (busy !== before && readStatus() === busy) setStatus({ type: 'busy' })
+    },
     takeBack() {
-      release()
+      stopHolding()
       if (readStatus() === busy) setStatus(before)
     },
   }

@@ -4,14 +4,13 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { isSessionInWork } from '../../sessions/metadata/session-work'
 import { archiveSessions } from '../../sessions/operations/session-lifecycle'
-import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
 import { isPinnedIn } from '../model/project-sections'
 import { listInPreorder, type SessionNode } from '../model/session-node'
 import { withoutSubSessions } from '../rows/descendants'
-import { offerArchiveUndo, reportBatch } from '../session-tree-removal'
+import { beginArchiving, reportBatch } from '../session-tree-removal'
 
 /** A tree stays as a whole when one of its sessions is pinned, in progress or at work. */
 function listArchivable(roots: readonly SessionNode[]): string[] {
@@ -36,9 +35,9 @@ export async function archiveAllInProject(project: string, roots: readonly Sessi
     action: t('sessions.sidebar.bulkActions.archive'),
   })
   if (!isConfirmed) return
-  const { currentSessionId } = useSessionUiStore.getState()
   // A session may have begun to work while the question was open.
   const sessionIds = listArchivable(roots).filter((id) => asked.has(id))
+  const offerUndo = beginArchiving(t)
   const { archivedIds, failedIds } = await archiveSessions(sessionIds, { expectedRuntimeKey: runtimeKey })
-  reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
+  reportBatch('archive', archivedIds, failedIds, t, offerUndo(archivedIds))
 }

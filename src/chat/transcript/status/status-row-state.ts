@@ -14,7 +14,12 @@ import { useSessionWorkingState } from './working-state'
 
 export type RetryInfo = { attempt: number; next: number }
 
-export type SessionWorkingRecord = MessageActivity & { retryInfo: RetryInfo | null; providerId?: string; modelName?: string }
+export type SessionWorkingRecord = MessageActivity & {
+  retryInfo: RetryInfo | null
+  sendingSince?: number
+  providerId?: string
+  modelName?: string
+}
 
 const selectModel = (session: SessionRecord | undefined) => session?.model
 
@@ -46,6 +51,7 @@ export function useStatusRowState(): SessionWorkingRecord | null {
   return {
     ...activity,
     retryInfo: status?.type === 'retry' ? { attempt: status.attempt, next: status.next } : noted,
+    sendingSince: status?.type === 'busy' ? status.sendingSince : undefined,
     providerId: model?.providerId,
     modelName: getModelDisplayName(provider, model?.modelId).trim() || undefined,
   }

@@ -40,6 +40,7 @@ export const transcript = {
   'chat.announcement.stopped': 'Stopped',
 
   'chat.statusRow.modelStatus': '{model} is {status}',
+  'chat.statusRow.sending': 'Sending…',
   'chat.statusRow.background.action': 'Move to the background',
   'chat.statusRow.retrying': 'Retrying',
   'chat.statusRow.retryingIn': 'Retrying in {duration}',

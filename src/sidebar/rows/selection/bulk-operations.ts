@@ -4,9 +4,8 @@ import { isArchived } from '../../../sessions/lists/session-lists'
 import { useSidebarSelectionStore } from '../../../sessions/lists/sidebar-selection-store'
 import { archiveSessions, deleteSessions, restoreSessions } from '../../../sessions/operations/session-lifecycle'
 import { stopRuns } from '../../../sessions/operations/stop-runs'
-import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import type { RemovalMode } from '../../dialogs/question-store'
-import { offerArchiveUndo, reportBatch, type RemovalResult } from '../../session-tree-removal'
+import { beginArchiving, reportBatch, type RemovalResult } from '../../session-tree-removal'
 import { listDescendants, withoutSubSessions } from '../descendants'
 
 // What succeeded leaves the selection; what failed stays selected, for another try.
@@ -42,11 +41,11 @@ export async function removeSelection(mode: RemovalMode, sessionIds: readonly st
     selectAgain(failedIds)
     return { succeededIds: deletedIds, failedIds }
   }
-  const { currentSessionId } = useSessionUiStore.getState()
+  const offerUndo = beginArchiving(t)
   // The sessions count as archived before the server has answered, and for a selection of archived ones the same key deletes.
   removeMany(sessionIds)
   const { archivedIds, failedIds } = await archiveSessions(sessionIds)
-  reportBatch('archive', archivedIds, failedIds, t, offerArchiveUndo(archivedIds, currentSessionId, t))
+  reportBatch('archive', archivedIds, failedIds, t, offerUndo(archivedIds))
   selectAgain(failedIds)
   return { succeededIds: archivedIds, failedIds }
 }
