@@ -40,7 +40,7 @@ function findFieldBeside(place: Element, box: Element): HTMLElement | null {
   return place === box || !place.parentElement ? null : findFieldBeside(place.parentElement, box)
 }
 
-export function focusEnd(field: HTMLElement | null): void {
+function focusEnd(field: HTMLElement | null): void {
   if (!field || field === document.activeElement) return
   field.focus({ preventScroll: true })
   // In a text that was there from the beginning it stands at the start. Editors keep it themselves.

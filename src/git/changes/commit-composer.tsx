@@ -7,9 +7,9 @@ import { useFocusWhenAsked } from '../../shell/awaited-focus'
 import { useUIStore } from '../../shell/ui-store'
 import { getFocusedAtPress, isPointerAtWork } from '../../ui/finger-at-work'
 import { recoverFocus } from '../../ui/row-focus'
-import { isTextEntryTarget } from '../../ui/text-entry'
+import { goOnAtEnd, isTextEntryTarget } from '../../ui/text-entry'
 import { Button } from '../../ui/button'
-import { focusEnd, pressIntoField } from '../../ui/field-box'
+import { pressIntoField } from '../../ui/field-box'
 import { IconButton } from '../../ui/icon-button'
 import { lateView } from '../../ui/late-view'
 import { Spinner } from '../../ui/spinner'
@@ -78,9 +78,9 @@ function Composer({ directory, status, field, isVisible }: CommitComposerProps) 
   }, [field, key, isMerge, hasConflicts])
   const amendedCommit = amended?.commit
   useEffect(() => {
-    if (amendedCommit) focusEnd(field.current)
+    if (amendedCommit) writeOn(field.current)
   }, [field, amendedCommit])
-  useFocusWhenAsked('commit-message', isVisible, () => focusEnd(field.current))
+  useFocusWhenAsked('commit-message', isVisible, () => writeOn(field.current))
   const hasFocus = useRef(false)
   const { isMobile, hasCoarsePointer } = useDeviceInfo()
   useEffect(() => {
@@ -212,4 +212,10 @@ function AmendNotice({ directory, status, commit }: { directory: string; status:
       <IconButton icon="close" label={t('gitView.common.cancel')} onClick={() => stopAmending(directory)} />
     </div>
   )
+}
+
+/** Unlike a press beside the field this may come from where it is out of sight. */
+function writeOn(field: HTMLTextAreaElement | null): void {
+  field?.focus()
+  goOnAtEnd(field)
 }

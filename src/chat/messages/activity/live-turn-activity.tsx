@@ -64,7 +64,11 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
 
   const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
   const mostHidden = expanded || wasExpanded ? 0 : (heldRows ?? Infinity)
-  const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, { mostHidden })
+  const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, {
+    mostHidden,
+    // An answer is no longer among them: fewer would leave, and one came back above the reader.
+    budget: heldRows === null ? undefined : 0,
+  })
   const shown = activity.slice(hiddenMessages)
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
   const finalFolds = final?.parts.slice(0, countFoldedParts(final.parts)).some((part) => isActivityRow(part, showsThoughts))
