@@ -135,16 +135,21 @@ test.each([
   useGlobalSessions.getState().removeSessions(['ses_2'])
 })
 
+const done = { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } }
+const atWork = { time: { created: 1_000 } }
+
 test.each([
-  ['in a file that the agent has changed, too', 'b.ts', 1_500, 1],
-  ['before that', 'b.ts', 500, 0],
-  ['in a file that stays as it is', 'c.ts', 1_500, 0],
+  ['in a file that the agent has changed, too', 'b.ts', 1_500, done, 1],
+  ['before that', 'b.ts', 500, done, 0],
+  ['in a file that stays as it is', 'c.ts', 1_500, done, 0],
+  ['beside an agent that is still at work', 'c.ts', 1_500, { ...atWork, snapshot: { start: 's1' } }, 1],
+  ['beside it in a folder without snapshots, where nothing is taken back', 'c.ts', 1_500, atWork, 0],
 ])(
   'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
-  async (_name, file, mtimeMs, questions) => {
+  async (_name, file, mtimeMs, message, questions) => {
     const runtimeKey = getRuntimeKey()
     settleSavedDraft({ runtimeKey, path: `/shop/${file}`, text: '', form: readText('').form, changedAt: 0 }, { mtimeMs, size: 0 })
-    const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } })
+    const { info } = answer([], message)
     disk.clear()
     await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID) })
     expect(ask).toHaveBeenCalledTimes(questions)
