@@ -147,6 +147,7 @@ export function DiffFileViewer({
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)
     container.toggleAttribute('data-even-rows', hasEvenRows)
+    container.toggleAttribute('data-has-actions', hasActions)
     container.toggleAttribute('data-prose', ['markdown', 'text', null].includes(getLanguageForPath(fileDiff.name)))
     drawn.keepUnfolded(fileDiff)
     drawn.render({ fileDiff, fileContainer: container, lineAnnotations: annotations })
