@@ -60,6 +60,28 @@ test('a changed word at the end of a paragraph shows at once, and that of a long
   await expect(code!).toBeInViewport()
 })
 
+test('wrapped prose leaves its end free for the buttons of a change, and fills the lines where there are none', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  await writeFile(join(project, 'README.md'), `${'So it goes on. '.repeat(60)}\n`)
+  await openChanges(page, workspace)
+  const line = fileOf(page, 'README.md').locator('[data-line]').filter({ hasText: 'So it goes on' })
+  const findEnd = () =>
+    line.evaluate((element) => {
+      const text = document.createRange()
+      text.selectNodeContents(element)
+      return text.getBoundingClientRect().right
+    })
+  await line.hover()
+  const { x: buttons } = (await fileOf(page, 'README.md').getByRole('button', { name: 'Discard change' }).boundingBox())!
+  expect(await findEnd()).toBeLessThanOrEqual(buttons)
+  await git(project, 'commit', '--all', '--message=Go on')
+  await choose(page, 'Commit')
+  await expect.poll(findEnd).toBeGreaterThan(buttons)
+})
+
 test('single parts of a file are staged, unstaged and discarded', async ({ page, workspace }) => {
   const { project } = workspace
   const path = await changeList(project)

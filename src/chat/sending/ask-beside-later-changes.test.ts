@@ -141,13 +141,14 @@ test.each([
   ['in a file that stays as it is', 'c.ts', 1_500, 0],
   ['in another file before the step that is under way', 'c.ts', 2_500, 0],
   ['in another file during that', 'c.ts', 3_500, 1],
+  ['in a folder without snapshots, where nothing is taken back', 'c.ts', 3_500, 0, false],
 ])(
   'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
-  async (_name, file, mtimeMs, questions) => {
+  async (_name, file, mtimeMs, questions, hasSnapshots = true) => {
     const runtimeKey = getRuntimeKey()
     settleSavedDraft({ runtimeKey, path: `/shop/${file}`, text: '', form: readText('').form, changedAt: 0 }, { mtimeMs, size: 0 })
     const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } })
-    const { info: step } = answer([], { time: { created: 3_000 } })
+    const { info: step } = answer([], { time: { created: 3_000 }, snapshot: hasSnapshots ? { start: 's1' } : undefined })
     disk.clear()
     await askBesideLaterChanges({ directory: '/shop', messages: [info, step], reverted: readRevertedFiles(sessionID) })
     expect(ask).toHaveBeenCalledTimes(questions)

@@ -43,8 +43,8 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   // What was being typed is saved when its editor is left, as by the click that led here.
   await whenFilesAreSaved()
   const revertedPaths = reverted.files.map(({ path }) => path)
-  // OpenCode notes every file that changes while the agent is at work, after each of its steps.
-  const step = messages.findLast((message) => message.role === 'assistant' && !message.time.completed)
+  // OpenCode notes every file that changes while the agent is at work, after each of its steps, unless it keeps no snapshots of the folder.
+  const step = messages.findLast((message) => message.role === 'assistant' && message.snapshot && !message.time.completed)
   const savedMeanwhile = [
     ...listFilesSavedSince(directory, messages[0]?.time.created ?? Infinity).filter((path) => changedAt.has(path)),
     ...listFilesSavedSince(directory, step?.time.created ?? Infinity),
