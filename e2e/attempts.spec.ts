@@ -30,6 +30,12 @@ test('whoever has added a model by the mouse writes on to the message', async ({
   await expect(page.getByRole('option', { name: /Swift/ })).toBeHidden()
   await page.keyboard.type('Write the changelog')
   await expect(chat.field).toHaveText('Write the changelog')
+  // The next Enter is for the message, and not for the button that has the focus again.
+  await addModel(page, 'Steady')
+  await expect(page.getByRole('option')).toHaveCount(0)
+  await page.keyboard.press('Enter')
+  await expect(chat.field).toBeFocused()
+  await expect(page.getByRole('option')).toHaveCount(0)
 })
 
 test('beside two models in a narrower window it still says where they work', async ({ page }) => {

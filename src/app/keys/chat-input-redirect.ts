@@ -225,7 +225,10 @@ export function createChatInputRedirect() {
       // With Alt it may be a shortcut, which comes first.
       const isWriting = writesCharacter(event) && !event.altKey && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
-      const isPressed = closest(event.target, requests) === null && (event.target as Node).contains(pressed as Node | null)
+      const isPressed =
+        closest(event.target, requests) === null &&
+        // Or a row of the list that its press has opened, which is closed by now.
+        ((event.target as Node).contains(pressed as Node | null) || (!isWalking && (pressed as Node | null)?.isConnected === false))
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
       const isMeant = isWriting || isCorrecting || isSending
       const isForOther = (isOnRow || !isWriting) && isLookingElsewhere()

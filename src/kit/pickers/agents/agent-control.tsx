@@ -35,7 +35,8 @@ export function AgentDropdown({ choice }: { choice: ModelChoice }) {
   if (agents.length === 0) return null
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
-      <Tooltip disabled={isOpen}>
+      {/* It opens over the message, and gives way to a press there. */}
+      <Tooltip disabled={isOpen} disableHoverablePopup>
         <TooltipTrigger asChild>
           <DropdownMenuTrigger asChild>
             <AgentButton name={choice.agent} agents={agents} />
