@@ -429,6 +429,9 @@ test('what somebody has scrolled back to in a running turn stays there, also whe
   await sentence.click({ clickCount: 3 })
   await expect(page.getByRole('toolbar', { name: 'Selected text' })).toBeVisible()
   const { y } = (await sentence.boundingBox())!
+  // The agent writes its plan anew, whose former row stands above this one.
+  const command = (await page.locator('[data-live-activity-content]').last().getByText('Shell Command').last().elementHandle())!
+  const { y: below } = (await command.boundingBox())!
 
   const listRequests = () => agent.client.permission.list({ sessionID: session })
   const allow = async () => {
@@ -439,6 +442,7 @@ test('what somebody has scrolled back to in a running turn stays there, also whe
   await expect(page.getByText('so one change is enough')).toBeAttached()
   await expect.poll(async () => (await listRequests()).length).toBe(1)
   expect((await sentence.boundingBox())!.y).toBeCloseTo(y, 0)
+  expect((await command.boundingBox())!.y).toBeCloseTo(below, 0)
   await allow()
   await expect(page.getByText('Scaled amounts are rounded')).toBeAttached()
   await agent.idle(session)

@@ -73,7 +73,12 @@ const longestWriting = 30_000
  * For a command that brings other files here: ended halfway it would leave a mixture, which looks like work of the user. So a stop waits
  * while git holds the index, which it does until all are written. Hooks run after that.
  */
-export async function tryReplacingFiles({ root, ownData }: Checkout, args: string[], signal: AbortSignal): Promise<RunResult> {
+export async function tryReplacingFiles(
+  { root, ownData }: Checkout,
+  args: string[],
+  signal: AbortSignal | undefined,
+  variables?: RunOptions['variables'],
+): Promise<RunResult> {
   const stop = new AbortController()
   const end = async () => {
     const begin = Date.now()
@@ -84,9 +89,9 @@ export async function tryReplacingFiles({ root, ownData }: Checkout, args: strin
     }
     stop.abort()
   }
-  signal.addEventListener('abort', end, { once: true })
-  if (signal.aborted) stop.abort()
-  return tryChange(root, args, { signal: stop.signal }).finally(() => signal.removeEventListener('abort', end))
+  signal?.addEventListener('abort', end, { once: true })
+  if (signal?.aborted) stop.abort()
+  return tryChange(root, args, { signal: stop.signal, variables }).finally(() => signal?.removeEventListener('abort', end))
 }
 
 /** Stashing fails without a word when another program holds the index. */

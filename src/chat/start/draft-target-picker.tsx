@@ -24,9 +24,6 @@ import type { DraftTargetView } from './use-draft-target'
 const lateProjectList = lateModule(() => import('./project-list'))
 const ChangesHint = lateView(() => import('./changes-hint').then((module) => module.ChangesHint))
 
-// The branch gives way: a long one leaves the project its name. But it never gives way as a whole.
-const triggerLook = 'min-w-24 shrink-[9999] px-2 font-normal'
-
 /** For a pointer and a keyboard. */
 export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
   const { t } = useI18n()
@@ -38,7 +35,7 @@ export function DraftTargetPicker({ view }: { view: DraftTargetView }) {
       {isAtRoot && !view.isLocked && (
         // Where room is scarce, the names need it more: the list of branches has this, too.
         <WithChangesHint isForWorktree disabled={!view.hasUncommittedChanges}>
-          <Button variant="ghost" size="sm" className="px-2 font-normal @max-[22rem]/target:hidden" onClick={startWorktree}>
+          <Button variant="ghost" size="sm" className="px-2 font-normal @max-[28rem]/target:hidden" onClick={startWorktree}>
             <Icon name="add" className="size-3.5" />
             {t('chat.chatInput.worktreeNew')}
           </Button>
@@ -107,7 +104,7 @@ function ProjectPicker({ view: { projects, project, isLocked } }: { view: DraftT
   return (
     <Popover open={isOpen && list !== null} onOpenChange={(open, { reason }) => change(open, reason === 'escape-key')}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" disabled={isLocked} className={`${triggerLook} max-w-1/2 min-w-0 shrink`}>
+        <Button variant="ghost" size="sm" disabled={isLocked} className="max-w-1/2 min-w-0 shrink px-2 font-normal">
           <ChosenProjectLabel project={project} />
           <Icon name="arrow-down-s" className="size-3.5" />
         </Button>
@@ -152,7 +149,8 @@ function BranchPicker({ view }: { view: DraftTargetView }) {
     >
       <WithChangesHint disabled={!hasUncommittedChanges || isOpen}>
         <SelectTrigger asChild aria-label={t('chat.chatInput.branch')}>
-          <Button variant="ghost" size="sm" className={`shrink ${triggerLook} disabled:opacity-100`}>
+          {/* A long one gives way, and leaves the project its name, but never as a whole. */}
+          <Button variant="ghost" size="sm" className="min-w-24 shrink-[9999] px-2 font-normal disabled:opacity-100">
             {isLocked ? (
               <Spinner className="size-3.5" />
             ) : hasUncommittedChanges ? (

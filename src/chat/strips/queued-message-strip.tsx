@@ -209,7 +209,9 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
         <bdi className="truncate text-foreground">
           {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
         </bdi>
-        {hint && <span className={mergeClassNames('text-meta', !isHintWhole && 'shrink-[9] truncate')}>{hint}</span>}
+        {hint && (
+          <span className={mergeClassNames('text-meta', !isHintWhole && 'max-w-2/3 shrink-0 truncate @max-md:max-w-full')}>{hint}</span>
+        )}
       </span>
       {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
       <span className="ms-auto flex shrink-0">

@@ -6,8 +6,8 @@ import { createTestBrowser } from '../../../shell/test-browser'
 
 afterEach(() => vi.unstubAllGlobals())
 
-const identity = { runtimeKey: 'local', directory: '/work', sessionId: 'a' }
-const place = { identity, contextTarget: { directory: '/work', sessionKey: 'a' } }
+const identity = { runtimeKey: 'local', directory: '/yard', sessionId: 'a' }
+const place = { identity, contextTarget: { directory: '/yard', sessionKey: 'a' } }
 
 async function openPage(browser = createTestBrowser(), tab = new Map<string, string>()) {
   browser.openWindow(tab)
@@ -21,7 +21,7 @@ async function openPage(browser = createTestBrowser(), tab = new Map<string, str
   const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } =
     await import('../../../sessions/drafts/prompt-history-store')
   const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
-  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, sent)
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, sent)
   return {
     ...texts,
     ...(await import('./composer-content')),
@@ -55,7 +55,7 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
   const picture = { key: 'p', source: 'file-url' as const, reference: 'file:///p.png', filename: 'p.png', mimeType: 'image/png', size: 1 }
   const submission = { text: 'like this', attachments: [picture], submittedAt: Date.now() }
-  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [submission])
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, [submission])
   const attached = () => page.readContent(place).attachments.map(({ filename }) => filename)
   const failed = { ...page.readContent(place), text: 'failed meanwhile' }
 
@@ -92,9 +92,9 @@ test('the words of an earlier prompt mean the files that were chosen with them, 
   const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } =
     await import('../../../sessions/drafts/prompt-history-store')
   const text = 'Is @src/ like @my list and @/shop/Makefile?'
-  const files = ['/work/src', '/work/my list', '/shop/Makefile', '/work/other/my list'].map(toMentionedAttachment)
+  const files = ['/yard/src', '/yard/my list', '/shop/Makefile', '/yard/other/my list'].map(toMentionedAttachment)
   const submission = toHistorySubmission(text, files)
-  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/work', 'a')!, [submission])
+  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, [submission])
   const recallIn = (directory: string) => {
     const here = sessionContentPlace({ ...identity, directory })
     page.stepThroughHistory(here, -1)
@@ -102,15 +102,15 @@ test('the words of an earlier prompt mean the files that were chosen with them, 
     expect(page.readContent(here).mentions).toEqual([])
     return [mentions, attachments.map(({ dataUrl }) => dataUrl)]
   }
-  expect(recallIn('/work')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///work/other/my%20list']])
+  expect(recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///yard/other/my%20list']])
   expect(recallIn('/shop')).toEqual([['/shop/Makefile'], []])
   // The same file of another checkout is not meant, though its worktree lies within the project's folder.
   const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
   const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
-  useProjectsStore.setState({ projects: [{ id: 'work', path: '/work' }] })
-  const worktree = { path: '/work/other', projectDirectory: '/work' } as WorktreeRecord
-  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/work', [worktree]]]) })
-  expect(recallIn('/work')).toEqual([['src/', 'my list', '/shop/Makefile'], []])
+  useProjectsStore.setState({ projects: [{ id: 'yard', path: '/yard' }] })
+  const worktree = { path: '/yard/other', projectDirectory: '/yard' } as WorktreeRecord
+  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/yard', [worktree]]]) })
+  expect(recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], []])
 })
 
 test('the files, quotes and goal of a half-written message wait with its words while an earlier prompt goes out', async () => {
@@ -306,7 +306,7 @@ test('what was written for a session follows it into another folder', async () =
 
   // A quote alone, too.
   const { getDrafts, addDraft } = (await import('../../../sessions/drafts/context-drafts-store')).useContextDraftsStore.getState()
-  const [left, found] = ['/work', '/worktree'].map((directory) => sessionContentPlace({ ...identity, directory, sessionId: 'c' }))
+  const [left, found] = ['/yard', '/worktree'].map((directory) => sessionContentPlace({ ...identity, directory, sessionId: 'c' }))
   addDraft(left!.contextTarget, { source: 'chat-quote', fileLabel: '', startLine: 1, endLine: 1, code: 'so', language: '', text: '' })
   await gatherFromFormerFolders(found!)
   expect([left!, found!].map(({ contextTarget }) => getDrafts(contextTarget).length)).toEqual([0, 1])
@@ -378,7 +378,7 @@ test('a message that fails after the window has left its server waits there, wit
   const quote = { id: 'q', source: 'chat-quote', fileLabel: '', startLine: 0, endLine: 0, code: 'so', language: '', text: '' } as const
   page.giveBackContent(left, { ...page.noContent, text: 'for the other one', drafts: [quote] })
   expect([page.shown().text, page.getComposerText(left.identity).text]).toEqual(['', 'for the other one'])
-  expect(useContextDraftsStore.getState().drafts).toEqual({ [contextDraftsKey('the other server', '/work', 'a')]: [quote] })
+  expect(useContextDraftsStore.getState().drafts).toEqual({ [contextDraftsKey('the other server', '/yard', 'a')]: [quote] })
 })
 
 test('two windows that write at the same moment keep a text each, over a reload too', async () => {
@@ -431,7 +431,7 @@ test('a text outlasts another window that writes down its own drafts before it h
   const key = 'morvalen.chatDrafts.v2'
   const store = (drafts: Record<string, string>) => {
     const entries = Object.entries(drafts).map(([id, text]) => [
-      JSON.stringify(['local', '/work', id]),
+      JSON.stringify(['local', '/yard', id]),
       { text, confirmedMentions: [], touchedAt: 1 },
     ])
     const [oldValue, newValue] = [browser.values.get(key) ?? null, JSON.stringify({ version: 2, drafts: Object.fromEntries(entries) })]
@@ -479,12 +479,12 @@ test('what is written or comes back for a deleted session is in the next one of 
   const { pendingSideId } = await import('../../../sessions/btw-panel-store')
   const { getState: getDrafts } = (await import('../../../sessions/drafts/context-drafts-store')).useContextDraftsStore
   const comment = { source: 'file', fileLabel: 'a.ts', startLine: 1, endLine: 1, code: '', language: '', text: 'why?' } as const
-  const gone = { runtimeKey: getRuntimeKey(), directory: '/work', sessionId: 'gone' }
+  const gone = { runtimeKey: getRuntimeKey(), directory: '/yard', sessionId: 'gone' }
   page.changeComposerText(gone, { text: 'half a thought' })
   page.changeComposerText({ ...gone, sessionId: pendingSideId('gone') }, { text: 'and a side question' })
-  getDrafts().addDraft({ directory: '/work', sessionKey: 'gone' }, comment)
+  getDrafts().addDraft({ directory: '/yard', sessionKey: 'gone' }, comment)
   forgetDeletedSession(gone)
-  expect(getDrafts().getDrafts({ directory: '/work', sessionKey: 'draft' })).toMatchObject([comment])
+  expect(getDrafts().getDrafts({ directory: '/yard', sessionKey: 'draft' })).toMatchObject([comment])
   page.giveBackContent(sessionContentPlace(gone), { ...page.noContent, text: 'refused' })
   expect(page.getComposerText({ ...gone, sessionId: null }).text).toBe('half a thought\n\nand a side question\n\nrefused')
 })

@@ -1,7 +1,6 @@
 import type { MessageWithParts, PartRecord } from '../../../runtime/opencode/records'
 import { countsAsActivityRow } from '../../tools/tool-placement'
 import { retryNoticeType } from '../../transcript/turns/retry-notice'
-import type { ChatTurn } from '../../transcript/turns/turn-types'
 import { isHiddenPart } from '../message-parts'
 
 /** How many rows a turn shows while it runs. */
@@ -12,7 +11,10 @@ export function isActivityRow(part: PartRecord, showReasoningTraces: boolean): b
 }
 
 /** Whether a turn has something to fold away. A single thought is folded already. */
-export function hasTurnActivity({ assistantMessages }: Pick<ChatTurn, 'assistantMessages'>, showReasoningTraces: boolean): boolean {
+export function hasTurnActivity(
+  { assistantMessages }: { assistantMessages: readonly MessageWithParts[] },
+  showReasoningTraces: boolean,
+): boolean {
   const rows = assistantMessages.flatMap(({ parts }) => parts.filter((part) => isActivityRow(part, showReasoningTraces)))
   return rows.length > 1 || rows[0]?.type === 'tool'
 }

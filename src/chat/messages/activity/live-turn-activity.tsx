@@ -11,6 +11,7 @@ import { ActivityHeader } from './activity-header'
 import { applyRowBudget, countFoldedParts, findFinalAnswer, isActivityRow, mayBecomeFinalAnswer } from './activity-rows'
 import { ActivityScope } from './activity-scope'
 import { summarizeTurnActivity } from './activity-summary'
+import { countPlans, withoutOldPlans } from './current-plan'
 import { ActivityDivider, CollapsibleLiveActivity } from './collapsible-live-activity'
 import { useLiveTailShift } from './use-live-tail-shift'
 import { useHeldRows, useTailReader } from './use-tail-reader'
@@ -18,7 +19,7 @@ import { useHeldRows, useTailReader } from './use-tail-reader'
 type LiveTurnActivityProps = {
   scroller: TranscriptScroller
   turnId: string
-  assistantMessages: readonly MessageWithParts[]
+  messages: readonly MessageWithParts[]
   /** A later turn has an answer, so this one is over even without a final one. */
   hasLaterAssistant: boolean
   /** Nobody works on it any more. */
@@ -30,12 +31,16 @@ type LiveTurnActivityProps = {
 
 /** A turn's work as one group: its last rows while it runs, one line once it has its answer. */
 export function LiveTurnActivity(props: LiveTurnActivityProps) {
-  const { scroller, turnId, assistantMessages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
+  const { scroller, turnId, messages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
   const regionId = useId()
   const contentId = useId()
   const contentRef = useRef<HTMLDivElement>(null)
   const ranges = useTurnWindowRanges()
   const showsThoughts = useUIStore((state) => state.showReasoningTraces)
+
+  /** While somebody reads among the rows no more of them leave, and the end of the turn folds none away. */
+  const [held, hold] = useHeldRows(turnId)
+  const assistantMessages = useMemo(() => withoutOldPlans(messages, held?.plans), [messages, held?.plans])
 
   const final = findFinalAnswer(assistantMessages, isOver)
   const isSettled = final !== undefined || hasLaterAssistant
@@ -43,19 +48,17 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const [isNew] = useState(!isSettled && assistantMessages.length === 1)
   const summary = useMemo(() => (isSettled ? summarizeTurnActivity(assistantMessages) : null), [isSettled, assistantMessages])
 
-  /** While somebody reads among the rows no more than these have left at the top, and the end of the turn folds none away. */
-  const [heldRows, holdRows] = useHeldRows(turnId)
   // Where rows have left it can't count as unfolded: they would come back above what is read, and push that away.
-  const isWhole = isSettled && !isUnfolded && heldRows === 0
+  const isWhole = isSettled && !isUnfolded && held?.hidden === 0
   const unfold = useEffectEvent(() => {
-    holdRows(null)
+    hold(null)
     onToggle()
   })
   useEffect(() => void (isWhole && unfold()), [isWhole])
   const expanded = isUnfolded || isWhole
   /** Until the reader has left it. */
-  const isLeftOpen = isSettled && !expanded && heldRows !== null
-  const isOpen = expanded || heldRows !== null
+  const isLeftOpen = isSettled && !expanded && held !== null
+  const isOpen = expanded || held !== null
 
   // What the user folds away shows all its rows until it has closed.
   const [wasExpanded, setWasExpanded] = useState(false)
@@ -63,11 +66,11 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const animateCollapse = !wasSettledAtFirst && !wasExpanded
 
   const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
-  const mostHidden = expanded || wasExpanded ? 0 : (heldRows ?? Infinity)
+  const mostHidden = expanded || wasExpanded ? 0 : (held?.hidden ?? Infinity)
   const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, {
     mostHidden,
     // An answer is no longer among them: fewer would leave, and one came back above the reader.
-    budget: heldRows === null ? undefined : 0,
+    budget: held === null ? undefined : 0,
   })
   const shown = activity.slice(hiddenMessages)
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
@@ -75,14 +78,14 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const foldedCount = final ? shown.length : countFolded(shown, pages, isSettled)
   useLiveTailShift(contentRef, hiddenRows, foldedCount, !isSettled && !isOpen)
   const noteClick = useTailReader(scroller, contentRef, !expanded && (!isSettled || isLeftOpen), (isRead) => {
-    holdRows(isRead ? (heldRows ?? hiddenRows) : null)
+    hold(isRead ? (held ?? { hidden: hiddenRows, plans: countPlans(messages) }) : null)
   })
 
   const toggle = () => {
-    if (isLeftOpen) return holdRows(null)
+    if (isLeftOpen) return hold(null)
     if (!expanded) ranges?.setRange(turnId, windowAround(0, activity.length))
     else if (!isSettled) ranges?.setRange(turnId, fullTurnWindow)
-    holdRows(null)
+    hold(null)
     onToggle()
   }
 

@@ -5,19 +5,22 @@ import type { TranscriptScroller } from '../../transcript/scroll/transcript-scro
 /** In pixels: about a row. */
 const leastSight = 24
 
+/** So many have left at the top. `plans`: how many the agent had written. */
+export type HeldRows = { hidden: number; plans: number }
+
 /** By turn: after a look at another session the reader finds the same rows. */
-const heldRowsOfTurns = new Map<string, number>()
+const heldRowsOfTurns = new Map<string, HeldRows>()
 
 export const hasHeldRows = (turnId: string) => heldRowsOfTurns.has(turnId)
 
-export function useHeldRows(turnId: string): [heldRows: number | null, hold: (rows: number | null) => void] {
-  const [heldRows, setHeldRows] = useState(() => heldRowsOfTurns.get(turnId) ?? null)
-  const hold = (rows: number | null) => {
+export function useHeldRows(turnId: string): [held: HeldRows | null, hold: (rows: HeldRows | null) => void] {
+  const [held, setHeld] = useState(() => heldRowsOfTurns.get(turnId) ?? null)
+  const hold = (rows: HeldRows | null) => {
     if (rows === null) heldRowsOfTurns.delete(turnId)
     else heldRowsOfTurns.set(turnId, rows)
-    setHeldRows(rows)
+    setHeld(rows)
   }
-  return [heldRows, hold]
+  return [held, hold]
 }
 
 /**

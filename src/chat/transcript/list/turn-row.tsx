@@ -73,7 +73,8 @@ export function TurnRow({ entry, context, isExpanded, sessionIsWorking, activeSt
       {assistantMessages.length > 0 && <MessageHeading label={nameAgent(assistantMessages[0]!) ?? t('chat.message.agent')} />}
       {isGrouped ? (
         <LiveTurnActivity
-          {...{ turnId, assistantMessages }}
+          turnId={turnId}
+          messages={turn.assistantMessages}
           scroller={context.scroller}
           hasLaterAssistant={hasLaterAssistant}
           isOver={!sessionIsWorking}
