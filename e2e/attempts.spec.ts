@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { type Chat, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
+import { type Chat, nameNewFile, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
 import { expect, git, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -48,10 +48,7 @@ test('a file that was never committed goes along to models in worktrees of their
   page,
   workspace: { agent, project },
 }) => {
-  await writeFile(join(project, 'today.md'), 'New today\n')
-  const chat = await openChat(page)
-  await chat.field.pressSequentially('Improve @today')
-  await page.getByRole('option', { name: 'today.md' }).click()
+  const chat = await nameNewFile(page, project)
   const changes = page.getByRole('img', { name: 'Uncommitted changes' })
   await changes.hover()
   await expect(page.getByText('The agent will work on top of them')).toBeVisible()

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { chatOf, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
+import { chatOf, nameNewFile, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { addProject, expect, git, openWindow, test } from './workspace'
@@ -132,10 +132,7 @@ test('a file that was chosen before its message got a new worktree goes along, t
   page,
   workspace: { agent, project },
 }) => {
-  await writeFile(join(project, 'today.md'), 'New today\n')
-  const chat = await openChat(page)
-  await chat.field.pressSequentially('Improve @today')
-  await page.getByRole('option', { name: 'today.md' }).click()
+  const chat = await nameNewFile(page, project)
   await page.getByRole('button', { name: 'New worktree' }).hover()
   await expect(page.getByText('What is not committed yet is not there')).toBeVisible()
   await page.getByRole('button', { name: 'New worktree' }).click()

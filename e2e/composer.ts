@@ -1,4 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import type { Agent } from './prompt'
 import { openWindow } from './workspace'
 
@@ -96,4 +98,13 @@ export async function shownSession(page: Page, unlike?: string): Promise<string>
   const read = () => new URL(page.url()).searchParams.get('session')
   await expect.poll(() => read() !== null && read() !== unlike).toBe(true)
   return read()!
+}
+
+/** A chat whose half-written message names a file that was never committed. */
+export async function nameNewFile(page: Page, project: string): Promise<Chat> {
+  await writeFile(join(project, 'today.md'), 'New today\n')
+  const chat = await openChat(page)
+  await chat.field.pressSequentially('Improve @today')
+  await page.getByRole('option', { name: 'today.md' }).click()
+  return chat
 }

@@ -23,7 +23,10 @@ test('words appear while they are spoken, go into the draft, and can be sent at 
   const chat = await openChat(page)
   const { start, heard, press, panel } = dictationOf(page)
   await chat.field.fill('Count:')
-  await start()
+  // What the mouse has pressed last is gone: the key that ends it is for the dictation all the same.
+  await chat.card.getByRole('button', { name: 'Agent: Build' }).click()
+  await page.getByRole('menuitemradio', { name: 'Build' }).click()
+  await page.keyboard.press('ControlOrMeta+Alt+v')
   await heard(4)
   await page.keyboard.press('Enter')
   await expect(panel).toBeHidden()

@@ -89,8 +89,8 @@ export async function tryReplacingFiles(
     }
     stop.abort()
   }
+  if (signal?.aborted) return { isFine: false, code: null, output: '', messages: '' }
   signal?.addEventListener('abort', end, { once: true })
-  if (signal?.aborted) stop.abort()
   return tryChange(root, args, { signal: stop.signal, variables }).finally(() => signal?.removeEventListener('abort', end))
 }
 

@@ -225,10 +225,11 @@ export function createChatInputRedirect() {
       // With Alt it may be a shortcut, which comes first.
       const isWriting = writesCharacter(event) && !event.altKey && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
+      // A row of the list that this button has opened is gone by then.
+      const isOfList = !isWalking && closest(event.target, '[aria-haspopup]') !== null && (pressed as Node | null)?.isConnected === false
       const isPressed =
-        closest(event.target, requests) === null &&
-        // Or a row of the list that its press has opened, which is closed by now.
-        ((event.target as Node).contains(pressed as Node | null) || (!isWalking && (pressed as Node | null)?.isConnected === false))
+        closest(event.target, `${requests}, [data-covers-chat-input]`) === null &&
+        (isOfList || (event.target as Node).contains(pressed as Node | null))
       const isSending = event.key === 'Enter' && !event.altKey && (isOnRow || isPressed)
       const isMeant = isWriting || isCorrecting || isSending
       const isForOther = (isOnRow || !isWriting) && isLookingElsewhere()

@@ -205,7 +205,7 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
   return (
     <StripRow className={isHintWhole ? 'py-1' : '@max-md:py-1'}>
       {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}
-      <span className={mergeClassNames('flex min-w-0 flex-col', !isHintWhole && '@md:flex-row @md:items-baseline @md:gap-2')}>
+      <span className={mergeClassNames('flex min-w-0 grow flex-col', !isHintWhole && '@md:flex-row @md:items-baseline @md:gap-2')}>
         <bdi className="truncate text-foreground">
           {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}
         </bdi>
