@@ -412,6 +412,11 @@ test('whoever glances at another project comes back to the same place in a file,
   await expect(changed).toContainText('Day 1 ')
   await changed.evaluate((file) => file.scrollIntoView())
   await expectKept(changed)
+
+  // A document that was opened at a change is still open for writing.
+  await panelOf(page).getByRole('region', { name: 'LOG.md' }).getByRole('button', { name: 'Open the file at its first change' }).click()
+  await editorOf(page, 'LOG.md').pressSequentially('Calm. ')
+  await expectKept(editorOf(page, 'LOG.md'))
 })
 
 test('what one window saves shows in the other, which keeps its cursor', async ({ page, context, workspace }) => {

@@ -34,6 +34,10 @@ export function useFileMode(path: string, file: OpenFile): [mode: FileMode | nul
       if (moved && mode) chosenModes.set(moved, mode)
     })
   }, [path, mode])
+  useEffect(() => {
+    // Whoever was led to a line and writes there has chosen that, too.
+    return file.store.subscribe(() => mode === 'edit' && getFileDraft(path) && chosenModes.set(path, mode))
+  }, [file, path, mode])
   const choose = (chosen: FileMode) => {
     chosenModes.set(path, chosen)
     setMode(chosen)
