@@ -32,6 +32,8 @@ const requests = '[data-request-dock]'
 
 /** Whoever presses there, as to send a few comments without a word of their own, has turned to the message. */
 const messageButtons = '[data-chat-input-footer]'
+/** Also above its text. */
+const messageMenus = `section:has(${messageButtons}) [aria-haspopup]`
 
 const notesPanel = '[data-notes-panel]'
 const comment = '[data-comment-input]'
@@ -226,7 +228,7 @@ export function createChatInputRedirect() {
       const isWriting = writesCharacter(event) && !event.altKey && (isOnRow || (event.key === ' ' && !isChoosing))
       const isCorrecting = event.key === 'Backspace' && !event.altKey && !event.metaKey
       // A row of the list that this button has opened is gone by then.
-      const isOfList = !isWalking && closest(event.target, '[aria-haspopup]') !== null && (pressed as Node | null)?.isConnected === false
+      const isOfList = !isWalking && closest(event.target, messageMenus) !== null && (pressed as Node | null)?.isConnected === false
       const isPressed =
         closest(event.target, `${requests}, [data-covers-chat-input]`) === null &&
         (isOfList || (event.target as Node).contains(pressed as Node | null))
