@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { chatOf, openChat, readPrompts } from './composer'
 import { drag } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { addProject, createRepository, expect, openWindow, test } from './workspace'
+import { addOtherWork, createRepository, expect, openWindow, test } from './workspace'
 
 // The tree beside the chat shows what is on the disk, whoever changes it.
 
@@ -436,8 +436,7 @@ test('what the tree shows is found by its name, also when it is hidden, new or i
 
 test('what is sought in one project is still there after a glance at another', async ({ page, workspace }) => {
   const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   const turnTo = (title: string) => page.locator('[data-left-sidebar]').getByRole('button', { name: title }).click()
   const search = page.getByRole('searchbox', { name: 'Search files' })

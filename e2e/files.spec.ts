@@ -7,7 +7,7 @@ import { compose } from './input-method'
 import { readKeptDrafts } from './kept-drafts'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addOtherWork, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
 
@@ -382,8 +382,7 @@ test('whoever glances at another project comes back to the same place in a file,
   workspace,
 }) => {
   const { agent, project } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   const days = Array.from({ length: 200 }, (_, day) => `Day ${day} was calm.\n\n`).join('')
   for (const name of ['boats.ts', 'LOG.md']) await writeFile(join(project, name), days)
   await writeFile(join(project, 'anchors.txt'), 'Iron\n'.repeat(50))

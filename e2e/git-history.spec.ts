@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { findBarriers } from './barriers'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addOtherWork, expect, git, openWindow, test, type Workspace } from './workspace'
 
 const branch = (page: Page) => page.getByRole('button', { name: /^Branch:/ })
 const banner = (page: Page) => page.getByRole('region', { name: /^(Merge|Rebase)/ })
@@ -220,9 +220,7 @@ test('a commit in the graph shows its files, and is taken back', async ({ page, 
 })
 
 test('a commit that somebody has opened is still open after a glance at another project', async ({ page, workspace }) => {
-  const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   await openGit(page, workspace)
   const opened = panelOf(page).getByRole('button', { name: /River/, expanded: true })
   await panelOf(page).getByRole('button', { name: /River/ }).click()

@@ -5,7 +5,7 @@ import { findBarriers } from './barriers'
 import { connectAccount, picture, test } from './code-host'
 import { chatOf, openChat } from './composer'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { addProject, expect, git, openWindow } from './workspace'
+import { addOtherWork, expect, git, openWindow } from './workspace'
 
 /** Ada is signed in. The project's remote is at GitHub, and lies in truth in the folder "hosts". */
 test.beforeEach(async ({ workspace, host }) => {
@@ -221,8 +221,7 @@ test('a pull request stays over a glance at another project although another age
 }) => {
   host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
   const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
   await agent.show(read, 'patch')
   await agent.idle(read)

@@ -6,7 +6,7 @@ import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
 import { needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { addProject, createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addOtherWork, addProject, createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
 
@@ -532,8 +532,7 @@ test('changes of another project than that of the chat, and the tour through the
 
 test('whoever came for the last turn still sees it after a glance at another project, until the next one', async ({ page, workspace }) => {
   const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   const session = await agent.createSession({ title: 'Boats' })
   await agent.show(session, 'edit')
   await agent.idle(session)
@@ -699,8 +698,7 @@ test('the line that somebody reads is there again after a glance at another proj
   workspace,
 }) => {
   const { agent, project } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   const names = ['a.txt', 'b.txt', 'c.txt']
   for (const name of names) await writeFile(join(project, name), numbered(300))
   await git(project, 'add', '.')

@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { openChat } from './composer'
 import { useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
-import { addProject, expect, openWindow, test } from './workspace'
+import { addOtherWork, expect, openWindow, test } from './workspace'
 
 const tabs = (page: Page) => page.getByRole('banner').getByRole('tab')
 const tab = (page: Page, title: string) => tabs(page).filter({ hasText: title })
@@ -80,9 +80,7 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
 })
 
 test('a new session that was left half written stays in reach from another project', async ({ context, page, workspace }) => {
-  const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   // Its header has no room for all tabs.
   await page.setViewportSize({ width: 1000, height: 720 })
   const chat = await openChat(page)
@@ -228,8 +226,7 @@ test('a panel that made way for a message in a narrow window is back in a wide o
   workspace,
 }) => {
   const { agent } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   await togglePanel(page, 'Notes')
   await expect(panelOf(page)).toBeVisible()

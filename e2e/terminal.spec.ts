@@ -8,7 +8,7 @@ import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { pressAgain, settingsOf, togglePanel } from './panels-and-settings'
-import { addProject, expect, git, openWindow, test } from './workspace'
+import { addOtherWork, expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
 
@@ -773,8 +773,7 @@ test('whoever reads older output finds it again after another project, another p
   workspace,
 }) => {
   const { agent, project } = workspace
-  const lighthouse = await addProject(workspace, 'lighthouse')
-  await agent.createSession({ title: 'Lamp', directory: lighthouse })
+  await addOtherWork(workspace)
   const { loseConnection, letOpen } = await holdConnection(page)
   await openWindow(page, await agent.createSession({ title: 'Boats' }))
   await page.keyboard.press('ControlOrMeta+j')

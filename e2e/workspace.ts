@@ -114,6 +114,12 @@ export async function addProject({ home, project, saveSettings }: Workspace, nam
   return path
 }
 
+/** A session called Lamp in a project of its own, to turn to for a while. */
+export async function addOtherWork(workspace: Workspace): Promise<void> {
+  const directory = await addProject(workspace, 'lighthouse')
+  await workspace.agent.createSession({ title: 'Lamp', directory })
+}
+
 /** A git repository with one commit. Answers its path with links resolved, as the server will name it. */
 export async function createRepository(path: string): Promise<string> {
   await mkdir(path, { recursive: true })
