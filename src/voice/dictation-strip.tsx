@@ -1,5 +1,6 @@
-import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, useCallback, useLayoutEffect, useRef } from 'react'
 import type { Composer } from '../chat/composer/composer-types'
+import { useHasLasted } from '../ui/has-lasted'
 import { swallowHeldKey } from '../ui/deliberate-press'
 import { usePanelFloats } from '../kit/panels/floating-panel'
 import { StripButton, StripCloseButton } from '../kit/panels/strip-parts'
@@ -27,11 +28,7 @@ export function DictationStrip({ state, composer: { editor, target } }: { state:
   const { status, text, trouble, isSlow, isToBeSent, dictation } = state
   const hasFailed = status === 'failed'
   const fillsChat = !usePanelFloats()
-  const [isDue, setDue] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setDue(true), noticeDelay)
-    return () => clearTimeout(timer)
-  }, [])
+  const isDue = useHasLasted(noticeDelay)
   const isShown = isDue || hasFailed
   useLayoutEffect(() => {
     if (!fillsChat || !isShown || !editor.current) return

@@ -1,5 +1,5 @@
-import { useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
+import { useHasLasted } from '../../ui/has-lasted'
 import { Button } from '../../ui/button'
 import { stopGitChange } from './stop-change'
 
@@ -9,11 +9,7 @@ const usualTime = 2_000
 /** Drawn while git changes the checkout. It comes only when that takes long. */
 export function StopButton({ directory }: { directory: string }) {
   const { t } = useI18n()
-  const [isLong, setIsLong] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setIsLong(true), usualTime)
-    return () => clearTimeout(timer)
-  }, [])
+  const isLong = useHasLasted(usualTime)
   return (
     isLong && (
       <Button size="sm" variant="ghost" onClick={() => void stopGitChange(directory)}>

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { hasUncommittedChanges } from '../../contract/git'
 import { hasOperationEnded, type RemoteBranch, type Transfer, type TransferErrorCode } from '../../contract/git-network'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath } from '../../lib/paths'
+import { useHasLasted } from '../../ui/has-lasted'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { PanelNotice } from '../../ui/panel-notice'
@@ -57,11 +58,7 @@ function Running({ directory, shown }: { directory: string; shown: ShownTransfer
   const { t } = useI18n()
   const { target, transfer, isCancelling, isLost } = shown
   const { progress } = transfer ?? {}
-  const [isLong, setLong] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setLong(true), quickTime)
-    return () => clearTimeout(timer)
-  }, [])
+  const isLong = useHasLasted(quickTime)
   if (!isLong) return null
   return (
     <PanelNotice

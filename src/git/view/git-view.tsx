@@ -6,6 +6,7 @@ import { useChatsRoot } from '../../sessions/chat-scope'
 import { useChatDirectory } from '../../sessions/directories/chat-directory'
 import { findBootstrap, useWorktreeBootstrapStore } from '../../sessions/worktrees/worktree-bootstrap'
 import type { SurfacePlace } from '../../shell/context-panel/context-surface-views'
+import { useHasLasted } from '../../ui/has-lasted'
 import { Button } from '../../ui/button'
 import { keepWriterInPanel } from '../../ui/keep-focus'
 import { lateView } from '../../ui/late-view'
@@ -213,11 +214,7 @@ const usualReadingTime = 5_000
 
 function LoadingRepository() {
   const { t } = useI18n()
-  const [isLarge, setLarge] = useState(false)
-  useEffect(() => {
-    const timer = setTimeout(() => setLarge(true), usualReadingTime)
-    return () => clearTimeout(timer)
-  }, [])
+  const isLarge = useHasLasted(usualReadingTime)
   return (
     <Placeholder isBusy title={isLarge && t('gitView.loading.checkingRepository')}>
       {t(isLarge ? 'gitView.loading.largeRepository' : 'gitView.loading.checkingRepository')}
