@@ -18,8 +18,8 @@ async function openPage(browser = createTestBrowser(), tab = new Map<string, str
     },
   )
   const texts = await import('./composer-texts')
-  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } =
-    await import('../../../sessions/drafts/prompt-history-store')
+  const { usePromptHistoryStore, promptHistorySessionKey } = await import('../../../sessions/drafts/prompt-history-store')
+  const { toHistorySubmission } = await import('../../../sessions/drafts/history-submission')
   const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
   usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, sent)
   return {
@@ -89,8 +89,8 @@ test('the words of an earlier prompt mean the files that were chosen with them, 
   const page = await openPage()
   await (await import('../intake/attach-pasted')).citedFiles.load()
   const { toMentionedAttachment } = await import('../../sending/file-mentions')
-  const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } =
-    await import('../../../sessions/drafts/prompt-history-store')
+  const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
+  const { toHistorySubmission } = await import('../../../sessions/drafts/history-submission')
   const text = 'Is @src/ like @my list and @/shop/Makefile?'
   const files = ['/yard/src', '/yard/my list', '/shop/Makefile', '/yard/other/my list'].map(toMentionedAttachment)
   const submission = toHistorySubmission(text, files)
