@@ -140,17 +140,35 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 
-  // Whoever prefers another one after all gets it back without its files: those of the first choice stay.
+  // Whoever wants to see another one once more gets it back as it was.
   expectedErrors.push(/404/)
-  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
-  await page.getByRole('button', { name: /^Restore Instant #1/ }).click()
+  const restore = async (name: RegExp) => {
+    await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+    await page.getByRole('button', { name }).click()
+  }
+  await restore(/^Restore Instant #1/)
+  await expect.poll(() => git(source, 'status', '--short').catch(() => ''), { timeout: 30_000 }).toBe('?? "unknown to git.txt"')
+  expect(await git(source, 'log', '-1', '--format=%s')).toBe('By the agent')
+  expect((await sessions()).find(({ location }) => location.directory === source)?.time.archived).toBeUndefined()
+  await page.keyboard.press('Escape')
+
+  // After a month an attempt has lost its files. Then those of the others stay, also when it is kept after all.
+  const late = (await sessions()).find(({ title }) => title?.startsWith('Instant #2'))!
+  const kept = (await git(project, 'for-each-ref', '--format=%(refname)', 'refs/morvalen/')).split('\n')
+  await git(
+    project,
+    'update-ref',
+    '-d',
+    kept.find((ref) => ref.endsWith(late.id))!,
+  )
+  await restore(/^Restore Instant #2/)
   await expect(page.getByText('The session moved to its project')).toBeVisible()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Compare', exact: true }).click()
-  await cardOf(page, 'Instant').getByRole('button', { name: 'Keep' }).click()
+  await cardOf(page, 'Instant #2').getByRole('button', { name: 'Keep' }).click()
   await page.getByRole('button', { name: 'Keep this one' }).click()
-  await expect(page.locator('[data-sonner-toast]', { hasText: 'A worktree stays' })).toContainText('files in it that are nowhere else')
-  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
+  await expect(page.locator('[data-sonner-toast]', { hasText: '2 worktrees stay' })).toContainText('files in it that are nowhere else')
+  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(3)
 })
 
 test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({

@@ -1035,6 +1035,42 @@ test('an earlier prompt goes out again with its own pictures, although all have 
   await expect(elsewhere.field).toContainText('Boat')
 })
 
+test('documents that an earlier prompt names go out again as they are by now, and each once', async ({ page, browser, workspace }) => {
+  const { agent, project, address } = workspace
+  const names = ['my plan.docx', 'list.docx']
+  const write = async (words: string) => {
+    const document = zipSync({ 'word/document.xml': strToU8(`<w:p><w:t>${words}</w:t></w:p>`) })
+    for (const name of names) await writeFile(join(project, name), document)
+  }
+  await write('Two ships')
+  const session = await agent.createSession()
+  const chat = await openChat(page, session)
+  for (const name of names) {
+    await chat.field.pressSequentially(`@${name.slice(0, 2)}`)
+    await page.getByRole('option', { name, exact: true }).click()
+  }
+  const expectSent = async (count: number, words: string) => {
+    await page.keyboard.press('Enter')
+    await expect.poll(async () => (await readPrompts(agent, session)).length).toBe(count)
+    const sent = (await readPrompts(agent, session)).at(-1)!.files!
+    expect(sent.map(({ name, data }) => [name, Buffer.from(data, 'base64').toString().split('\n')[2]])).toEqual(
+      names.map((name) => [name, words]),
+    )
+    await agent.idle(session)
+  }
+  await expectSent(1, 'Two ships')
+  await write('Three ships')
+  await page.keyboard.press('ArrowUp')
+  await expectSent(2, 'Three ships')
+  // Another browser has them from the session alone.
+  const other = await browser.newPage({ baseURL: address })
+  const elsewhere = await openChat(other, session)
+  await elsewhere.field.press('ArrowUp')
+  await expect(elsewhere.attachments).toHaveCount(2)
+  page = other
+  await expectSent(3, 'Three ships')
+})
+
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {
   const chat = await openChat(page, await agent.createSession())
   const devtools = await openDevtools(page)

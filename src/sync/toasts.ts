@@ -9,7 +9,9 @@ export function dismissToast(id: ToastId): void {
   toast.dismiss(id)
 }
 
-/** Asks the window to show a session. */
-export function openSession(sessionId: string, directory: string, runtimeKey: string): void {
-  window.dispatchEvent(new CustomEvent('morvalen:open-session', { detail: { sessionId, directory, runtimeKey } }))
+/** Asks the window to show a session. Answers false when its user stays with what is half typed. */
+export function openSession(sessionId: string, directory: string, runtimeKey: string): Promise<boolean> {
+  return new Promise((answer) => {
+    window.dispatchEvent(new CustomEvent('morvalen:open-session', { detail: { sessionId, directory, runtimeKey, answer } }))
+  })
 }

@@ -71,6 +71,12 @@ test('what a worktree has done since its beginning can be counted, kept and comp
     ['+two', '+y', '+x'],
     { diff: expect.stringContaining('\n-one\n two\n'), isCut: false, reachesEnd: true },
   ])
+
+  // It can be gone on with: only what was committed is committed.
+  const request = { mode: 'new', branchName: 'lane', startRef: 'refs/morvalen/runs/one/a' }
+  await room.call('POST', '/api/git/worktrees', { directory: room.project }, request)
+  expect(inWorktree('log', '--format=%s').trim().split('\n')).toEqual(['Second', 'First'])
+  expect(inWorktree('status', '--porcelain').trimEnd().split('\n')).toEqual([' M a.txt', '?? "new file.txt"', '?? staged.txt'])
 })
 
 test.each([

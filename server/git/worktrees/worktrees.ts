@@ -182,7 +182,7 @@ export class Worktrees implements WorktreeKeeper {
     const setupCommand = source.isWithheld ? undefined : joinSetupCommands(setupCommands)
     if (source.isWithheld) await this.book.change(path, { withheld: { commands: setupCommands } })
     const checkedOut = (source.isWithheld ? withholdParts(path) : Promise.resolve()).then(() =>
-      this.#checkOut(path, setupCommand !== undefined, stop.signal),
+      this.#checkOut(path, setupCommand !== undefined, stop.signal, source.state),
     )
     const ended = checkedOut
       .then((isFine) => (isFine && setupCommand ? this.#setUp(path, setupCommand, stop.signal) : undefined))
@@ -196,7 +196,15 @@ export class Worktrees implements WorktreeKeeper {
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.', { code: 'gone' })
-    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, strangeWork: _work, isWithheld: _isWithheld, ...told } = source
+    const {
+      start: _start,
+      state: _state,
+      createdFrom: _createdFrom,
+      upstream: _upstream,
+      strangeWork: _work,
+      isWithheld: _isWithheld,
+      ...told
+    } = source
     return { ...told, name: basename(path), path: writePath(path), folder: writePath(folder), directoryCreated: true, bootstrapStatus }
   }
 
@@ -245,13 +253,14 @@ export class Worktrees implements WorktreeKeeper {
     return findWorktreeProblems(checkout.root, request, (main, name) => this.#folderFor(main, name))
   }
 
-  async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
+  async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal, state?: string): Promise<boolean> {
     // What waits for the user's word must not run before it.
     const isWithheld = this.book.find(path)?.withheld !== undefined
     const options = isWithheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
     const settings = isWithheld ? await readOptionalFilters(path) : {}
     const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal, settings })
     const isFine = hasPassed || (await isCheckedOut(path, signal))
+    if (isFine && state) await runGit(path, [...options, 'restore', `--source=${state}`, '--worktree', '--', ':/'], { signal, settings })
     const checkout = isFine && (await findCheckout(path))
     if (checkout) await bringLargeFiles(this.services, checkout, { signal })
     const failed = { status: 'failed', error: describeMessages(messages) } as const

@@ -33,7 +33,7 @@ async function moveTo(runtimeKey: string | null, attention: Attention, again: ()
 }
 
 export async function openSession(detail: Detail): Promise<void> {
-  const { sessionId, directory, runtimeKey, messageId } = detail
+  const { sessionId, directory, runtimeKey, messageId, answer } = detail
   const [id, folder, key] = [sessionId, directory, runtimeKey].map(readText)
   if (!id) return
   const attention = noteAttention()
@@ -44,7 +44,8 @@ export async function openSession(detail: Detail): Promise<void> {
     return handed.then((text) => text?.goOn())
   }
   const again = () => void openSession(detail)
-  await show({ runtimeKey: key ?? null, attention, handed, again }, () => {
+  const onFree = typeof answer === 'function' ? (isFree: boolean) => void answer(isFree) : undefined
+  await show({ runtimeKey: key ?? null, attention, handed, again, onFree }, () => {
     if (folder) setCurrentSession(id, folder)
     else void openSessionTarget(id, readText(messageId))
   })
@@ -82,11 +83,20 @@ export async function goOnForSmallWindow(): Promise<void> {
   else await openDraft({ runtimeKey, ...(directory === chatsProjectId ? { projectId: directory } : { directory }) })
 }
 
-type Request = { runtimeKey: string | null; attention: Attention; handed: Promise<HandedWords>; again: () => void }
+type Request = {
+  runtimeKey: string | null
+  attention: Attention
+  handed: Promise<HandedWords>
+  again: () => void
+  /** Hears whether the user leaves what is half typed for it. */
+  onFree?: (isFree: boolean) => void
+}
 
 /** The words go along, and are kept where this window stays with what it shows. */
-async function show({ runtimeKey, attention, handed, again }: Request, open: () => void): Promise<void> {
-  const goes = (await returnToChat()) && (await moveTo(runtimeKey, attention, again))
+async function show({ runtimeKey, attention, handed, again, onFree }: Request, open: () => void): Promise<void> {
+  const isFree = await returnToChat()
+  onFree?.(isFree)
+  const goes = isFree && (await moveTo(runtimeKey, attention, again))
   if (goes) open()
   const text = await handed
   if (goes || !text) return text?.goOn()

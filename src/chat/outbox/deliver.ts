@@ -8,7 +8,7 @@ import { getCurrentLocale } from '../../i18n/i18n-store'
 import { translateNow } from '../../i18n/translate-now'
 import { isUnconfirmed, NotSentError } from '../../runtime/opencode/errors'
 import { UnattachedFileError } from '../../sessions/attachments/add-attached-file'
-import { toHistorySubmission } from '../../sessions/drafts/prompt-history-store'
+import { toHistorySubmission } from '../../sessions/drafts/history-submission'
 import { chooseQueued } from '../../sessions/queue/choose-queued'
 import { addToQueue, takeForSend } from '../../sessions/queue/message-queue'
 import { createLocalId } from '../../sessions/queue/return-to-queue'
@@ -195,7 +195,7 @@ async function send(entry: OutboxEntry, choice: SendChoice, asked: readonly stri
   // Without a draft or a session the message would go to whatever the window shows by now.
   if (!draft && !sessionId) throw new NotSentError('Message was not sent because no session is open.')
 
-  const named = own?.attachments.filter(({ source }) => source === 'server') ?? []
+  const named = own?.attachments.filter(({ serverPath }) => serverPath) ?? []
   await sendMessage({
     session: draft ?? { runtimeKey, directory, sessionId: sessionId! },
     text: prompt?.visible ?? text,

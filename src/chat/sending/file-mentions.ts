@@ -18,13 +18,15 @@ export function toMentionedAttachment(path: string): AttachedFile {
 export async function convertMentionedDocuments(attachments: readonly AttachedFile[], directory: string): Promise<AttachedFile[]> {
   const converted: AttachedFile[] = []
   for (const attachment of attachments) {
-    const { filename, source } = attachment
-    if (source !== 'server' || !isOfficeDocumentName(filename)) {
+    const { filename } = attachment
+    const serverPath = isOfficeDocumentName(filename) ? serverPathOf(attachment) : null
+    if (!serverPath) {
       converted.push(attachment)
       continue
     }
     try {
-      converted.push(...(await readContent(attachment, directory, converted)))
+      const records = await readContent({ ...attachment, serverPath }, directory, converted)
+      converted.push(...records.map((record) => ({ ...record, serverPath })))
     } catch (error) {
       throw new UnattachedFileError(filename, error)
     }

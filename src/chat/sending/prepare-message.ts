@@ -5,6 +5,7 @@ import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { selectSkillsForDirectory, useSkillsStore } from '../../config/catalogues/skills-store'
 import { useSnippetsStore } from '../../config/catalogues/snippets-store'
 import { wrapSystemNote } from '../../lib/prompt/agent-notes'
+import { isOfficeDocumentName } from '../../lib/prompt/attachment-types'
 import { type PromptNotation, readPromptNotation, trimLineBreaks } from '../../lib/prompt/read-notation'
 import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import type { AttachedFile } from '../../sessions/attachments/attached-file'
@@ -43,7 +44,12 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   const given = [...content.attachments, ...content.syntheticParts.flatMap((part) => part.attachments ?? [])]
   const mentions = isSide ? [] : files.map(({ path, isPicked }) => ({ attachment: toMentionedAttachment(path), isPicked }))
   const guessed = new Set(mentions.flatMap(({ attachment, isPicked }) => (isPicked ? [] : attachment)))
-  const mentioned = mentions.map(({ attachment }) => attachment).filter(({ dataUrl }) => !given.some((file) => file.dataUrl === dataUrl))
+  const mentioned = mentions.flatMap(({ attachment, isPicked }) => {
+    const { dataUrl, filename } = attachment
+    // A message that is sent once more still has the content of its documents.
+    const isContent = (file: AttachedFile) => !isPicked && isOfficeDocumentName(filename) && file.filename === filename
+    return given.some((file) => file.dataUrl === dataUrl || isContent(file)) ? [] : attachment
+  })
 
   const [expanded, drafts, attachments] = await Promise.all([
     content.isVerbatim ? text : expandSnippets(text, directory),

@@ -12,7 +12,7 @@ export type AttachedFile = {
   /** Bytes. */
   size: number
   source: 'local' | 'server' | 'vscode'
-  /** Where a restored attachment came from. */
+  /** Where a restored attachment came from, or a file lies that the text names. */
   serverPath?: string
   vscodePath?: string
   vscodeSource?: 'file' | 'selection'

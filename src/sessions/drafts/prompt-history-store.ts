@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import { normalizePath } from '../../lib/paths'
 import { registerSettingBinding } from '../../runtime/settings/settings-record'
 import { registerSessionForgetting } from '../../sync/forget-session'
-import type { AttachedFile } from '../attachments/attached-file'
 import {
   type HistoryAttachment,
   type HistorySubmission,
@@ -85,15 +84,6 @@ function withEntries(buckets: PromptHistoryBuckets, key: string, added: HistoryS
 export function promptHistorySessionKey(runtimeKey: string, directory: string | null | undefined, sessionId: string | null): string | null {
   const folder = normalizePath(directory)
   return runtimeKey && folder && sessionId ? JSON.stringify([runtimeKey, folder, sessionId]) : null
-}
-
-export function toHistorySubmission(text: string, attachments: readonly AttachedFile[] = []): HistorySubmission {
-  const references = attachments.map(({ id: key, dataUrl, vscodePath, filename, mimeType, size }): HistoryAttachment => {
-    const file = { key, filename, mimeType, size }
-    if (dataUrl.startsWith('data:')) return { ...file, source: 'sent', reference: '' }
-    return { ...file, source: vscodePath ? 'vscode-file' : 'file-url', reference: vscodePath ?? dataUrl }
-  })
-  return { text, attachments: references, submittedAt: Date.now() }
 }
 
 registerSessionForgetting('prompt-history', ({ runtimeKey, directory, sessionId }) => {

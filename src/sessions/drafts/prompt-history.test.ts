@@ -6,7 +6,8 @@ afterEach(() => vi.unstubAllGlobals())
 
 async function openWindow(browser: ReturnType<typeof createTestBrowser>) {
   browser.openWindow()
-  const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore: store } = await import('./prompt-history-store')
+  const { promptHistorySessionKey, usePromptHistoryStore: store } = await import('./prompt-history-store')
+  const { toHistorySubmission } = await import('./history-submission')
   const keyOf = (session: string) => promptHistorySessionKey('local', '/work', session)!
   return {
     store,

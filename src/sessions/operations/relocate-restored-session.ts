@@ -1,8 +1,10 @@
+import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
+import { bringBackWorktree } from '../attempts/kept-files'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
@@ -52,6 +54,28 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
   }
   return collect(root)
 }
+
+/** The sessions that worked for it come after it, and find the folder again that it has brought back. */
+const inTurn = oneAtATime()
+
+/** For one that has just left the archive. `isFollower`: it came back with another one, of which the user is told. */
+export const settleRestoredSession = (sessionId: string, isFollower: boolean) =>
+  inTurn(async () => {
+    const runtime = captureRuntime()
+    const session = useGlobalSessions.getState().entityById.get(sessionId)
+    const projectRoot = session && normalizeCandidatePath(findSessionProjectRoot(session))
+    const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)
+    if (session && project && (await opencodeClient.getDirectoryAvailability(session.directory)) === 'missing' && runtime.isCurrent()) {
+      try {
+        if (await bringBackWorktree(session, project)) return
+      } catch (error) {
+        // Its files can still come back as long as it stays where it was.
+        if (runtime.isCurrent()) notify('error', 'worktree.quick.failed', explainFailure(error))
+        return
+      }
+    }
+    if (runtime.isCurrent()) await relocateRestoredSessionWithNotice(sessionId, isFollower)
+  })
 
 /** Also tells the user what happened. `isFollower`: the session came back with another one, of which that is told. */
 export async function relocateRestoredSessionWithNotice(sessionId: string, isFollower = false): Promise<RelocationOutcome['outcome']> {

@@ -253,7 +253,7 @@ async function restoreOneSession(sessionId: string, runtimeKey: string): Promise
   await refreshStatus(sessionId, directory, runtimeKey)
   if (!isRuntimeChanged(runtimeKey)) {
     import('./relocate-restored-session')
-      .then(({ relocateRestoredSessionWithNotice }) => relocateRestoredSessionWithNotice(sessionId, Boolean(session?.parentID)))
+      .then(({ settleRestoredSession }) => settleRestoredSession(sessionId, Boolean(session?.parentID)))
       .catch((error: unknown) => console.warn('[session-actions] restored session relocation failed', error))
   }
   return true

@@ -8,7 +8,8 @@ import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueu
 import { guardTake, keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { createLocalId, formerPlaces, returnToQueue } from './return-to-queue'
-import { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } from '../drafts/prompt-history-store'
+import { toHistorySubmission } from '../drafts/history-submission'
+import { promptHistorySessionKey, usePromptHistoryStore } from '../drafts/prompt-history-store'
 
 /** Where a message goes that precedes these; undefined for the end. */
 export function placeBefore(target: QueueTarget, followers: readonly string[] = []): number | undefined {

@@ -35,7 +35,7 @@ type Announcement = {
   /** The keys of the requests that were announced before. */
   pendingIds: RecentKeys
   show: ShowToast
-  openSession(sessionId: string, directory: string): void
+  openSession(sessionId: string, directory: string): Promise<boolean>
 }
 
 /** Answers whether a toast was shown. */
@@ -54,9 +54,10 @@ function showRequestToast(request: RequestToast): boolean {
   const key = requestKey(sessionID, id)
   if (isViewed || !key || !pendingIds.add(key)) return false
   const asker = findAsker(sessionID)
-  const openAtRequest = () => {
+  const openAtRequest = async () => {
     useWantedRequestStore.setState({ requestId: id })
-    request.openSession(sessionID, directory)
+    // It doesn't come again when somebody has answered meanwhile.
+    return (await request.openSession(sessionID, directory)) || !pendingIds.has(key)
   }
   // With several agents at work, who asks matters most. The notice stays until somebody has answered, or has come to the session, unless
   // the list says the same: what lies below the notice is needed, too.

@@ -18,8 +18,8 @@ async function openPage(browser = createTestBrowser(), tab = new Map<string, str
     },
   )
   const texts = await import('./composer-texts')
-  const { usePromptHistoryStore, promptHistorySessionKey, toHistorySubmission } =
-    await import('../../../sessions/drafts/prompt-history-store')
+  const { usePromptHistoryStore, promptHistorySessionKey } = await import('../../../sessions/drafts/prompt-history-store')
+  const { toHistorySubmission } = await import('../../../sessions/drafts/history-submission')
   const sent = ['older', 'newer'].map((text) => toHistorySubmission(text))
   usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, sent)
   return {
@@ -51,6 +51,7 @@ test('what is being written survives looking at earlier prompts, sending one, an
 
 test('the files of an earlier prompt go with it, unless it is changed and sent again', async () => {
   const page = await openPage()
+  await (await import('../intake/attach-pasted')).citedFiles.load()
   const { useComposerInputStore } = await import('../../../sessions/drafts/composer-input-store')
   const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
   const picture = { key: 'p', source: 'file-url' as const, reference: 'file:///p.png', filename: 'p.png', mimeType: 'image/png', size: 1 }
@@ -85,33 +86,41 @@ test('the files of an earlier prompt go with it, unless it is changed and sent a
   expect([(await page.reload()).shown().text, attached()]).toEqual(['like this one', ['p.png']])
 })
 
-test('the words of an earlier prompt mean the files that were chosen with them, and none of those in another project', async () => {
-  const page = await openPage()
-  await (await import('../intake/attach-pasted')).citedFiles.load()
-  const { toMentionedAttachment } = await import('../../sending/file-mentions')
-  const { promptHistorySessionKey, toHistorySubmission, usePromptHistoryStore } =
-    await import('../../../sessions/drafts/prompt-history-store')
-  const text = 'Is @src/ like @my list and @/shop/Makefile?'
-  const files = ['/yard/src', '/yard/my list', '/shop/Makefile', '/yard/other/my list'].map(toMentionedAttachment)
-  const submission = toHistorySubmission(text, files)
-  usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, [submission])
-  const recallIn = (directory: string) => {
-    const here = sessionContentPlace({ ...identity, directory })
-    page.stepThroughHistory(here, -1)
-    const { mentions, attachments } = page.takeContent(here)
-    expect(page.readContent(here).mentions).toEqual([])
-    return [mentions, attachments.map(({ dataUrl }) => dataUrl)]
-  }
-  expect(recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///yard/other/my%20list']])
-  expect(recallIn('/shop')).toEqual([['/shop/Makefile'], []])
-  // The same file of another checkout is not meant, though its worktree lies within the project's folder.
-  const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
-  const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
-  useProjectsStore.setState({ projects: [{ id: 'yard', path: '/yard' }] })
-  const worktree = { path: '/yard/other', projectDirectory: '/yard' } as WorktreeRecord
-  useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/yard', [worktree]]]) })
-  expect(recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], []])
-})
+test.each([
+  ['', false],
+  [', also right after a reload', true],
+])(
+  'the words of an earlier prompt mean the files that were chosen with them, and none of those in another project%s',
+  async (_when, isEarly) => {
+    const page = await openPage()
+    const { citedFiles } = await import('../intake/attach-pasted')
+    if (!isEarly) await citedFiles.load()
+    const { toMentionedAttachment } = await import('../../sending/file-mentions')
+    const { promptHistorySessionKey, usePromptHistoryStore } = await import('../../../sessions/drafts/prompt-history-store')
+    const { toHistorySubmission } = await import('../../../sessions/drafts/history-submission')
+    const text = 'Is @src/ like @my list and @/shop/Makefile?'
+    const files = ['/yard/src', '/yard/my list', '/shop/Makefile', '/yard/other/my list'].map(toMentionedAttachment)
+    const submission = toHistorySubmission(text, files)
+    usePromptHistoryStore.getState().appendSubmissions(promptHistorySessionKey('local', '/yard', 'a')!, [submission])
+    const recallIn = async (directory: string) => {
+      const here = sessionContentPlace({ ...identity, directory })
+      page.stepThroughHistory(here, -1)
+      await citedFiles.load()
+      const { mentions, attachments } = page.takeContent(here)
+      expect(page.readContent(here).mentions).toEqual([])
+      return [mentions, attachments.map(({ dataUrl }) => dataUrl)]
+    }
+    expect(await recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], ['file:///yard/other/my%20list']])
+    expect(await recallIn('/shop')).toEqual([['/shop/Makefile'], []])
+    // The same file of another checkout is not meant, though its worktree lies within the project's folder.
+    const { useProjectsStore } = await import('../../../sessions/projects/projects-store')
+    const { useSessionUiStore } = await import('../../../sessions/session-ui-store')
+    useProjectsStore.setState({ projects: [{ id: 'yard', path: '/yard' }] })
+    const worktree = { path: '/yard/other', projectDirectory: '/yard' } as WorktreeRecord
+    useSessionUiStore.setState({ availableWorktreesByProject: new Map([['/yard', [worktree]]]) })
+    expect(await recallIn('/yard')).toEqual([['src/', 'my list', '/shop/Makefile'], []])
+  },
+)
 
 test('the files, quotes and goal of a half-written message wait with its words while an earlier prompt goes out', async () => {
   const page = await openPage()

@@ -48,9 +48,16 @@ export function stepThroughHistory(place: ContentPlace, step: -1 | 1): string | 
 
   const input = useComposerInputStore.getState()
   dropRecalledFiles(identity)
-  const referred = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? [])
-  const attached = citedFiles.get()?.recallNamedFiles(identity, text, referred) ?? referred
-  input.addAttachedFiles(identity, attached.map(toRecalledFile))
+  const referred = (entry?.attachments ?? []).flatMap((attachment) => historyAttachmentToFile(attachment) ?? []).map(toRecalledFile)
+  input.addAttachedFiles(identity, referred)
+  const leaveNamed = () => {
+    const others = citedFiles.get()?.recallNamedFiles(identity, text, referred) ?? referred
+    for (const file of referred) if (!others.includes(file)) input.removeAttachedFile(file.id)
+  }
+  leaveNamed()
+  // Right after a reload nobody can say yet which of them the words mean.
+  if (!citedFiles.get() && referred.length > 0)
+    void citedFiles.load().then(() => getComposerText(identity).recall === recall && leaveNamed())
   followRecalledFiles(identity)
 
   const sent = entry ? (sentFiles.get()?.findSentFiles(entry) ?? sentFiles.load().then((module) => module?.findSentFiles(entry) ?? [])) : []
