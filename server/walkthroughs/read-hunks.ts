@@ -97,17 +97,17 @@ async function readNewFiles(root: string): Promise<FilePatch[]> {
     const stats = size > mostNewText ? null : await lstat(join(root, path)).catch(() => null)
     if (stats) size += Math.min(stats.size, longestHunk)
     if (!stats || size > mostNewText) files.push({ path, patch: head, isCut: true })
-    else files.push({ path, ...(await describeNewFile(join(root, path), stats, head)) })
+    else files.push({ path, ...(await describeNewFile(root, path, stats, head)) })
   }
   return files
 }
 
 /** As git would write it. */
-async function describeNewFile(place: string, stats: Stats, head: string): Promise<Pick<FilePatch, 'patch' | 'isCut'>> {
-  const binary = { patch: `${head}Binary files differ\n` }
+async function describeNewFile(root: string, path: string, stats: Stats, head: string): Promise<Pick<FilePatch, 'patch' | 'isCut'>> {
+  const binary = { patch: `${head}Binary files /dev/null and b/${path} differ\n` }
   if (!stats.isFile()) return binary
   if (stats.size > longestNewFile) return { patch: head, isCut: true }
-  const content = await readRegularFile(place).catch(() => null)
+  const content = await readRegularFile(join(root, path)).catch(() => null)
   if (!content || content.includes(0)) return binary
   if (content.length === 0) return { patch: head }
   const text = content.toString('utf8')

@@ -99,6 +99,8 @@ test('every kind of change is cut into hunks that keep their ids when lines move
   expect(await describe(all)).toEqual(['a.txt +1 -1', 'old name.txt > new name.txt +0 -0', 'bytes.bin +0 -0', 'new/b.txt +2 -0'])
   expect(await describe({ ...all, scope: 'staged' })).toEqual(['old name.txt > new name.txt +0 -0'])
   expect(await describe({ ...all, scope: 'working' })).toEqual(['a.txt +1 -1', 'bytes.bin +0 -0', 'new/b.txt +2 -0'])
+  const [bytes] = (await tours.read(checkout, all)).hunks.filter(({ path }) => path === 'bytes.bin')
+  expect(bytes!.patch, 'else it counts as an empty file').toContain('\nBinary files /dev/null and b/bytes.bin differ\n')
 
   await git('checkout', '-b', 'topic')
   await git('add', '.')

@@ -154,14 +154,7 @@ export function TreeList(props: TreeListProps) {
         {list.getVirtualItems().map(({ key, index, start }) => {
           const row = rows[index]!
           return (
-            <div
-              key={key}
-              ref={list.measureElement}
-              data-index={index}
-              role="none"
-              className="absolute inset-x-0"
-              style={{ transform: `translateY(${start}px)` }}
-            >
+            <div key={key} ref={list.measureElement} data-index={index} role="none" className="absolute inset-x-0" style={{ top: start }}>
               {row.kind === 'error' ? (
                 <ErrorRow row={row} actions={actions} />
               ) : row.kind === 'unusable' ? (

@@ -170,12 +170,8 @@ export function ModelList({
                 aria-setsize={rows.length}
                 data-highlighted={state.isHighlighted ? '' : undefined}
                 draggable={groupOf(row) !== null}
-                className={mergeClassNames(
-                  menuItemClasses,
-                  'absolute inset-x-0 top-0 min-h-0 py-0',
-                  dragged?.key === row.key && 'opacity-60',
-                )}
-                style={{ height, transform: `translateY(${start}px)` }}
+                className={mergeClassNames(menuItemClasses, 'absolute inset-x-0 min-h-0 py-0', dragged?.key === row.key && 'opacity-60')}
+                style={{ height, top: start }}
                 onMouseMove={() => setActiveKey(row.key)}
                 onClick={() => choose(row)}
                 onDragStart={() => setDragged(row)}
