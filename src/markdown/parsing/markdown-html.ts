@@ -36,8 +36,8 @@ const ownPicture = /<img (?!src="(?:https?|data):)[^>]*?alt="([^"]*)"[^>]*>/gi
  * The whole text in one go, for the clipboard. Where it is pasted, links to files would lead to the address of this application, and
  * their pictures would be looked for there: words are left of both.
  */
-export function renderMarkdownSync(text: string): string {
-  return parseSafely(text, 'inline', 'escape').replace(ownLink, '$1').replace(ownPicture, '$1')
+export function renderMarkdownSync(text: string, rawHtml: RawHtmlMode = 'escape'): string {
+  return parseSafely(text, 'inline', rawHtml).replace(ownLink, '$1').replace(ownPicture, '$1')
 }
 
 /** What can be shown without waiting. */
