@@ -78,6 +78,27 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expect(field).toBeFocused()
 })
 
+test('marked rows of a table are copied whole, also those that have left the page', async ({ page, context, workspace }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  const lines = Array.from({ length: 400 }, (_, row) => `pier ${row};${row},5`)
+  await writeFile(join(workspace.project, 'tides.csv'), lines.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'tides.csv').click()
+  const cell = (name: string) => page.getByRole('cell', { name, exact: true })
+  const expectCopied = async (copied: string[]) => {
+    await page.keyboard.press('ControlOrMeta+c')
+    await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe(copied.join('\n').replaceAll(';', '\t'))
+  }
+
+  await cell('pier 3').click()
+  await page.mouse.wheel(0, 6_000)
+  await expect(cell('pier 4')).toHaveCount(0)
+  await cell('pier 220').click({ modifiers: ['Shift'] })
+  await expectCopied(lines.slice(3, 221))
+  await page.keyboard.press('ControlOrMeta+a')
+  await expectCopied(lines)
+})
+
 test('in a file that mixes its line ends, keys and clicks at the end of a line mean that line', async ({ page, workspace }) => {
   const file = join(workspace.project, 'mixed.ts')
   await writeFile(file, 'one\r\n\r\ntwo\nthree\r\n')

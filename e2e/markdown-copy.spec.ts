@@ -55,9 +55,13 @@ test('what is copied out of a rendered text is the markdown it came from', async
     await page.getByLabel('Markdown', { exact: true }).fill(text)
     await expect.poll(async () => (await copyFrom(page, 'Rendered'))?.text).toBe(text)
   }
-  await page.getByLabel('Markdown', { exact: true }).fill('See [the **notes**](notes/monday.md) and [the web](https://example.com)')
+  const written =
+    'See [the **notes**](notes/monday.md), ![Tides](a/tides.png), ![Piers](file:///b/piers.png) and [the web](https://example.com)'
+  await page.getByLabel('Markdown', { exact: true }).fill(written)
   const copyHtml = async () => (await copyFrom(page, 'Rendered'))?.html
-  await expect.poll(copyHtml).toMatch(/^<p>See the <strong>notes<\/strong> and <a href="https:\/\/example\.com"[^>]*>the web<\/a><\/p>\n$/)
+  await expect
+    .poll(copyHtml)
+    .toMatch(/^<p>See the <strong>notes<\/strong>, tides.png, piers.png and <a href="https:\/\/example\.com"[^>]*>the web<\/a><\/p>\n$/)
 })
 
 const selections = [

@@ -219,6 +219,21 @@ test('selected words become quotes, stay marked until they are sent, and lead ba
   await expect(quotes).toBeVisible()
 })
 
+test('names and sums in a prompt stay as they were typed, also where it is pasted', async ({ page, workspace: { agent } }) => {
+  const typed = String.raw`Is 2*3*4 in __init__.py of C:\_old`
+  const session = await agent.createSession()
+  await agent.prompt(session, typed)
+  await openWindow(page, session)
+  await prompts(page).getByText(typed).click({ clickCount: 3 })
+  await page.keyboard.press('ControlOrMeta+c')
+  const readHtml = () =>
+    page.evaluate(async () => {
+      const [copied] = await navigator.clipboard.read()
+      return (await copied?.getType('text/html'))?.text()
+    })
+  await expect.poll(readHtml).toContain(typed)
+})
+
 test('a long prompt opens downwards, and its attachments open large', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   const dataUrl = (type: string, content: Buffer) => `data:${type};base64,${content.toString('base64')}`

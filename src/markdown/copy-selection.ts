@@ -58,16 +58,19 @@ function readSelection(owner: Document, format: CopyFormat): { text: string; htm
   const selection = owner.getSelection()
   if (selection?.rangeCount !== 1 || selection.isCollapsed) return null
   const range = selection.getRangeAt(0)
-  const code = codeLinesAround(range.startContainer)
-  if (code && code === codeLinesAround(range.endContainer)) return { text: range.toString(), html: '' }
+  const code = findAround(range.startContainer, codeLines)
+  if (code && code === findAround(range.endContainer, codeLines)) return { text: range.toString(), html: '' }
   const markdown = getMarkdownSelectionText(range)
   if (!markdown) return null
   const text = format === 'markdown' ? markdown : getMarkdownSelectionText(range, format)
   // Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected.
-  return text ? { text, html: renderMarkdownSync(markdown) } : null
+  const isTyped = findAround(range.startContainer, '[data-markdown-typed]') !== null
+  return text ? { text, html: renderMarkdownSync(markdown, isTyped ? 'typed' : 'escape') } : null
 }
 
-function codeLinesAround(node: Node): Element | null {
+const codeLines = 'pre code[data-md-code-lines]'
+
+function findAround(node: Node, selector: string): Element | null {
   const element = node instanceof Element ? node : node.parentElement
-  return element?.closest('pre code[data-md-code-lines]') ?? null
+  return element?.closest(selector) ?? null
 }

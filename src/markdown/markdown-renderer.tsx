@@ -142,6 +142,8 @@ export type SimpleMarkdownRendererProps = {
   enableFileReferences?: boolean
   /** HTML in the text takes effect, as far as that is safe. */
   allowRawHtml?: boolean
+  /** Somebody's message: marks within words are no markdown. */
+  isTyped?: boolean
   /** More of the text is about to come. */
   isGrowing?: boolean
 }
@@ -157,6 +159,7 @@ export function SimpleMarkdownRenderer({
   allowMermaidWheelEvents = false,
   enableFileReferences = true,
   allowRawHtml = false,
+  isTyped = false,
   isGrowing = false,
 }: SimpleMarkdownRendererProps) {
   const containerRef = useRef<HTMLDivElement>(null)
@@ -184,7 +187,7 @@ export function SimpleMarkdownRenderer({
     streaming: isGrowing,
     // Whoever shows a document of the project also loads its pictures.
     imageMode: allowRawHtml ? 'local' : 'label',
-    rawHtml: allowRawHtml ? 'sanitize' : 'escape',
+    rawHtml: allowRawHtml ? 'sanitize' : isTyped ? 'typed' : 'escape',
     context: useMarkdownDecorationContext(theme),
     domCacheKey: null,
     tableLayoutSettled: !isGrowing,
@@ -198,7 +201,7 @@ export function SimpleMarkdownRenderer({
           <FrontmatterProperties text={facts} />
         </Suspense>
       )}
-      <MarkdownBlocks contentRef={contentRef} theme={theme} variant={variant} allowsHtml={allowRawHtml} />
+      <MarkdownBlocks contentRef={contentRef} theme={theme} variant={variant} allowsHtml={allowRawHtml} isTyped={isTyped} />
     </div>
   )
 }
@@ -213,11 +216,13 @@ function MarkdownBlocks({
   theme,
   variant,
   allowsHtml = false,
+  isTyped = false,
 }: {
   contentRef: RefObject<HTMLDivElement | null>
   theme: ExpandedTheme
   variant: MarkdownVariant
   allowsHtml?: boolean
+  isTyped?: boolean
 }) {
   const variables = useMemo(() => markdownSyntaxVariables(theme), [theme])
   return (
@@ -225,6 +230,7 @@ function MarkdownBlocks({
       ref={contentRef}
       data-markdown-content=""
       data-markdown-html={allowsHtml ? '' : undefined}
+      data-markdown-typed={isTyped ? '' : undefined}
       data-variant={variant}
       className="markdown-content"
       style={variables}

@@ -122,7 +122,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   }
   /** The browser would mark the chat as well. */
   const markDocument = (event: globalThis.KeyboardEvent) => {
-    const text = isReadable ? preview?.querySelector('[role="region"]') : null
+    const text = isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null
     if (event.defaultPrevented || !text || isTextEntryTarget(event.target) || !matchesShortcut(event, 'mod+a')) return
     event.preventDefault()
     getSelection()?.selectAllChildren(text)

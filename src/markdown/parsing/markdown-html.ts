@@ -29,9 +29,15 @@ export type RenderedMarkdownBlock = {
 /** A link to a file, or to a place in the text. */
 const ownLink = /<a href="(?![a-z][a-z\d+.-]*:)[^"]*"[^>]*>(.*?)<\/a>/gis
 
-/** The whole text in one go, for the clipboard. Where it is pasted, links to files would lead to the address of this application. */
-export function renderMarkdownSync(text: string): string {
-  return parseSafely(text, 'inline', 'escape').replace(ownLink, '$1')
+/** A picture in a file. Of some addresses the sanitiser leaves nothing. */
+const ownPicture = /<img (?!src="(?:https?|data):)[^>]*?alt="([^"]*)"[^>]*>/gi
+
+/**
+ * The whole text in one go, for the clipboard. Where it is pasted, links to files would lead to the address of this application, and
+ * their pictures would be looked for there: words are left of both.
+ */
+export function renderMarkdownSync(text: string, rawHtml: RawHtmlMode = 'escape'): string {
+  return parseSafely(text, 'inline', rawHtml).replace(ownLink, '$1').replace(ownPicture, '$1')
 }
 
 /** What can be shown without waiting. */

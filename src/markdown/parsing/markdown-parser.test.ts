@@ -77,6 +77,18 @@ test.each<[ImageMode, string, string]>([
 })
 
 test.each([
+  ['What does __init__.py do beside __main__?', null],
+  ['Is 2*3*4 or 2**3** 4 less than Price*Count*1,19? From 10~20 to 30~40', null],
+  [String.raw`Copy C:\Data\_old\*.csv and src/*.ts to old/*, not C:\Data`, null],
+  ['SELECT *, count(*) FROM piers', null],
+  ['It is **really** *new*: (**so**), `a*b*c`', 'It is <strong>really</strong> <em>new</em>: (<strong>so</strong>), <code>a*b*c</code>'],
+  ['请**不要**修改', '请<strong>不要</strong>修改'],
+  ['[code\\_review](https://x.test)', `<a href="https://x.test" ${external}>code_review</a>`],
+])('of what somebody typed, only marks around words are marks: %s', (typed, html) => {
+  expect(createMarkdownParser('label', 'typed').parse(typed, { async: false })).toBe(`<p>${html ?? typed}</p>\n`)
+})
+
+test.each([
   [
     'the one that belongs to it',
     '<details open>\n<summary>*S*</summary>\nin <details><summary>n</summary>deep</details>\n\n</details>\n\nout',

@@ -11,8 +11,11 @@ import { agentDocsHref, parseAgentMentionHref, parseAttachmentMentionHref, parse
  */
 export type ImageMode = 'label' | 'local' | 'inline'
 
-/** HTML in the text is shown as it is written, or takes effect as far as the sanitiser lets it. */
-export type RawHtmlMode = 'escape' | 'sanitize'
+/**
+ * HTML in the text is shown as it is written, or takes effect as far as the sanitiser lets it. `typed`: marks within words, too, are
+ * shown as they are written, for whoever types a message has names and sums in it more often than these.
+ */
+export type RawHtmlMode = 'escape' | 'typed' | 'sanitize'
 
 /** How many links the parser is inside of: an image there can't be a link of its own. */
 let linkDepth = 0
@@ -25,7 +28,7 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
     renderer: createRenderer(imageMode, rawHtml === 'sanitize'),
   })
-  return parser.setOptions({ tokenizer: new BoundedTokenizer() })
+  return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
 
 /** How many characters of a text are looked through for the ends of its marks. */
@@ -59,6 +62,37 @@ class BoundedTokenizer extends Tokenizer {
   #searchedSoFar(): number {
     return this.#searched.get(this.lexer) ?? 0
   }
+}
+
+/** Leaves "__init__.py", "2*3*4" and "C:\_old\*.csv" as they are. */
+class TypedTokenizer extends BoundedTokenizer {
+  override emStrong(text: string, masked: string, before = '') {
+    return findAroundWords(text, before, () => super.emStrong(text, masked, before))
+  }
+
+  override del(text: string, masked: string, before = '') {
+    return findAroundWords(text, before, () => super.del(text, masked, before))
+  }
+
+  /** The names in links to what a prompt mentions are escaped. */
+  override escape(text: string) {
+    return this.lexer.state.inLink ? super.escape(text) : undefined
+  }
+
+  override br(text: string) {
+    return text.startsWith('\\') ? undefined : super.br(text)
+  }
+}
+
+/** Not every script has blanks between its words. */
+const beforeWord = /^[\s\p{Lo}\p{So}\p{Ps}\p{Pi}"']?$/u
+const behindWord = /^[\p{P}\p{S}]*(?:[\s\p{Lo}]|$)/u
+/** Nobody stresses what begins so: "*.csv", "*, count(*)". */
+const marksOfWord = /^[*~]+(?![.,;:/\\_)\]])/
+
+function findAroundWords<Found extends { raw: string }>(text: string, before: string, find: () => Found | undefined): Found | undefined {
+  const found = beforeWord.test(before) && marksOfWord.test(text) ? find() : undefined
+  return found && behindWord.test(text.slice(found.raw.length)) ? found : undefined
 }
 
 function createRenderer(imageMode: ImageMode, keepsHtml: boolean): RendererObject {

@@ -114,6 +114,7 @@ function PromptText(props: UserTextPartProps & { text: string }) {
           content={linkPromptMentions(text, known, (name) => getFileIconHref(name, { themeVariant }).slice(1))}
           className="wrap-anywhere"
           enableFileReferences={false}
+          isTyped
         />
       )}
     </div>

@@ -37,6 +37,10 @@ it.each([
   ['"one, two, three";b\n', ';'],
   ['a\tb, c\td', '\t'],
   ['alone', ','],
+  ['Tabelle: 12411-0001\nBevölkerung: Deutschland, Stichtag\n\nStichtag;Bevölkerung;Veränderung\n31.12.2022;84358845;1,3', ';'],
+  ['Umsatz, netto;Menge\n1250,50;3', ';'],
+  ['Name,Colours\nLamp,red;green\nBuoy,red;white', ','],
+  ['id,comment\n1,well, yes\n2,no, thanks, never; or later\n3,fine', ','],
 ])('the fields of %j are parted by %j', (text, delimiter) => {
   expect(findDelimiter(text)).toBe(delimiter)
 })

@@ -10,14 +10,31 @@ export type DelimitedTable = {
 
 const [quote, lineFeed, carriageReturn] = [0x22, 0x0a, 0x0d]
 
-/** What the first line has most of outside of quotes: where commas stand in numbers, spreadsheets write semicolons. */
+/** The first lines of a table are enough to know it by. */
+const linesLookedAt = 20
+
+/** The sign that parts line after line into as many fields: titles stand above the table, and commas in its headings and numbers. */
 export function findDelimiter(text: string): string {
-  const [line = ''] = text
+  const lines = text
     .slice(0, 100_000)
     .replace(/"[^"]*"/g, '')
-    .split(/[\r\n]/, 1)
-  const count = (sign: string) => line.split(sign).length
-  return [',', ';', '\t'].reduce((best, sign) => (count(sign) > count(best) ? sign : best))
+    .split(/[\r\n]+/, linesLookedAt)
+  // Where another sign does as well as the comma, that is in the numbers.
+  return [';', '\t'].reduce((best, sign) => {
+    return rateDelimiter(lines, sign) >= Math.max(1, rateDelimiter(lines, best)) ? sign : best
+  }, ',')
+}
+
+/** The longer lines go on alike, the more each of them counts. */
+function rateDelimiter(lines: readonly string[], sign: string): number {
+  let [rating, alike, before] = [0, 0, 0]
+  for (const line of lines) {
+    const count = line.split(sign).length
+    alike = count === before ? alike + 1 : 1
+    before = count
+    if (count > 1) rating += alike
+  }
+  return rating
 }
 
 /** Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks. */

@@ -1,9 +1,10 @@
-import { useVirtualizer } from '@tanstack/react-virtual'
-import { useMemo, useRef } from 'react'
+import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
+import { Fragment, useEffect, useMemo, useRef } from 'react'
 import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
 import { ArtifactInfoBar } from '../artifact-info-bar'
+import { copyRowsFrom, findMarkedEnds } from './copy-rows'
 import { type DelimitedTable, findDelimiter, parseDelimitedText } from './parse-delimited-text'
 
 type TableFilePreviewProps = {
@@ -52,17 +53,24 @@ const widestColumn = 66
 function Rows({ table: { header, rows, columnCount }, label }: { table: DelimitedTable; label: string }) {
   const scroller = useRef<HTMLDivElement>(null)
   const count = Math.min(columnCount, mostColumns)
-  const widths = useMemo(() => measureColumns([header, ...rows], count), [header, rows, count])
+  const records = useMemo(() => [header, ...rows], [header, rows])
+  const widths = useMemo(() => measureColumns(records, count), [records, count])
+  useEffect(() => copyRowsFrom(records, scroller.current!), [records])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: rows.length,
     getScrollElement: () => scroller.current,
     estimateSize: () => rowHeight,
     overscan: 20,
+    rangeExtractor: (range) => {
+      const marked = findMarkedEnds(scroller.current).map((row) => row - 1)
+      const known = marked.filter((index) => index >= 0 && index < range.count)
+      return [...new Set([...defaultRangeExtractor(range), ...known])].sort((one, other) => one - other)
+    },
   })
   const shown = list.getVirtualItems()
   const columns = Array.from({ length: count }, (_, column) => column)
-  const [before, after] = [shown[0]?.start ?? 0, list.getTotalSize() - (shown.at(-1)?.end ?? 0)]
+  const after = list.getTotalSize() - (shown.at(-1)?.end ?? 0)
   return (
     <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
       <table
@@ -90,21 +98,28 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
           </tr>
         </thead>
         <tbody>
-          {before > 0 && <tr aria-hidden="true" style={{ height: before }} />}
-          {shown.map(({ index }) => (
-            <tr key={index} aria-rowindex={index + 2} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
-              {columns.map((column) => (
-                <td key={column} title={rows[index]![column]} className="truncate px-3">
-                  {rows[index]![column]}
-                </td>
-              ))}
-            </tr>
+          {shown.map(({ index, start }, place) => (
+            <Fragment key={index}>
+              <Gap height={start - (shown[place - 1]?.end ?? 0)} />
+              <tr aria-rowindex={index + 2} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
+                {columns.map((column) => (
+                  <td key={column} title={rows[index]![column]} className="truncate px-3">
+                    {rows[index]![column]}
+                  </td>
+                ))}
+              </tr>
+            </Fragment>
           ))}
-          {after > 0 && <tr aria-hidden="true" style={{ height: after }} />}
+          <Gap height={after} />
         </tbody>
       </table>
     </div>
   )
+}
+
+/** In place of rows that are not in the page. */
+function Gap({ height }: { height: number }) {
+  return height > 0 && <tr aria-hidden="true" style={{ height }} />
 }
 
 function measureColumns(records: readonly string[][], count: number): number[] {
