@@ -66,8 +66,8 @@ export async function tryChange(root: string, wanted: string[], options: RunOpti
   }
 }
 
-/** A filter may hang, and has to end some time. */
-const longestWriting = 30_000
+/** For hundreds of thousands of files, or a slow disk. But a filter may hang, and has to end some time. */
+const longestWriting = 5 * 60_000
 
 /**
  * For a command that brings other files here: ended halfway it would leave a mixture, which looks like work of the user. So a stop waits
