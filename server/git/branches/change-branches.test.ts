@@ -9,7 +9,7 @@ let room: TestRoom
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const checkOut = (body: object) => room.call('POST', '/api/git/checkout', { directory: room.project }, body)
 const resetTo = async (hash: string) => {
-  const { body } = await room.call('POST', '/api/git/changes-state', { directory: room.project }, {})
+  const { body } = await room.call<{ state: string }>('POST', '/api/git/changes-state', { directory: room.project }, {})
   const request = { hash, mode: 'hard', branch: git('branch', '--show-current'), state: body.state }
   return room.call('POST', '/api/git/reset', { directory: room.project }, request)
 }
