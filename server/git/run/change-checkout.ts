@@ -77,7 +77,7 @@ export async function tryReplacingFiles(
   { root, ownData }: Checkout,
   args: string[],
   signal: AbortSignal | undefined,
-  variables?: RunOptions['variables'],
+  options?: Pick<RunOptions, 'variables' | 'onStart'>,
 ): Promise<RunResult> {
   const stop = new AbortController()
   const end = async () => {
@@ -91,7 +91,7 @@ export async function tryReplacingFiles(
   }
   if (signal?.aborted) return { isFine: false, code: null, output: '', messages: '' }
   signal?.addEventListener('abort', end, { once: true })
-  return tryChange(root, args, { signal: stop.signal, variables }).finally(() => signal?.removeEventListener('abort', end))
+  return tryChange(root, args, { ...options, signal: stop.signal }).finally(() => signal?.removeEventListener('abort', end))
 }
 
 /** Stashing fails without a word when another program holds the index. */
