@@ -184,6 +184,14 @@ test('a clone explains what is wrong, outlives a reload, stops, and ends as a pr
   await page.setViewportSize({ width: 390, height: 480 })
   for (const part of [dialog.getByRole('alert'), dialog.getByRole('button', { name: 'Clone and add' })])
     await expect(part).toBeInViewport({ ratio: 1 })
+  // Nor do they cover the field that the reason leads to.
+  await dialog.getByLabel('Address of the repository').press('Tab')
+  const isUncovered = (field: Element) => {
+    const { x, y, width, height } = field.getBoundingClientRect()
+    return document.elementFromPoint(x + width / 2, y + height - 2) === field
+  }
+  await expect.poll(() => dialog.getByRole('combobox', { name: 'Clone into' }).evaluate(isUncovered)).toBe(true)
+  await page.keyboard.press('Shift+Tab')
   await page.setViewportSize({ width: 1440, height: 900 })
   await dialog.getByLabel('Address of the repository').press('Backspace')
   await expect(dialog.getByRole('alert')).toBeHidden()

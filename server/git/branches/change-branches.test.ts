@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
 
@@ -8,6 +8,11 @@ let room: TestRoom
 
 const git = (...args: string[]) => room.git(room.project, ...args).trim()
 const checkOut = (body: object) => room.call('POST', '/api/git/checkout', { directory: room.project }, body)
+const resetTo = async (hash: string) => {
+  const { body } = await room.call<{ state: string }>('POST', '/api/git/changes-state', { directory: room.project }, {})
+  const request = { hash, mode: 'hard', branch: git('branch', '--show-current'), state: body.state }
+  return room.call('POST', '/api/git/reset', { directory: room.project }, request)
+}
 
 const fill = fillOnce(() => {
   git('init', '--initial-branch=start')
@@ -21,7 +26,7 @@ beforeEach(async () => {
   room = await serveGitRoom()
   fill(room)
 })
-afterEach(() => room.close())
+afterEach(() => (vi.useRealTimers(), room.close()))
 
 const follow = (branch: string, remote: string) => {
   git('config', `branch.${branch}.remote`, remote)
@@ -70,7 +75,10 @@ test('a branch that can’t be checked out now is not made either', async () => 
   expect(git('branch', '--show-current')).toBe('next')
 })
 
-test('a switch that is stopped while git writes files leaves those of one branch only', async () => {
+test.each([
+  ['switch', () => checkOut({ branch: 'tide' }), 'tide'],
+  ['reset', () => resetTo('tide'), 'ebb'],
+])('a %s that is stopped while git writes files leaves those of one commit only', async (_name, change, branch) => {
   const names = Array.from({ length: 20 }, (_name, index) => `${index}.txt`)
   const write = (text: string) => room.put(Object.fromEntries(names.map((name) => [`project/${name}`, `${text}\n`])))
   for (const branch of ['tide', 'ebb']) {
@@ -81,11 +89,14 @@ test('a switch that is stopped while git writes files leaves those of one branch
   }
   git('config', 'filter.slow.smudge', 'sleep 0.05; cat')
   room.put({ 'project/.git/info/attributes': '*.txt filter=slow\n' })
-  const answer = checkOut({ branch: 'tide' })
+  const answer = change()
   await expect.poll(() => readFileSync(join(room.project, names[0]!), 'utf8')).toBe('tide\n')
+  // In a large repository this takes minutes.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() })
   await room.call('POST', '/api/git/stop', { directory: room.project })
+  vi.setSystemTime(Date.now() + 120_000)
   expect((await answer).status).toBe(200)
-  expect([git('branch', '--show-current'), git('status', '--porcelain')]).toEqual(['tide', ''])
+  expect([git('branch', '--show-current'), git('log', '-1', '--format=%s'), git('status', '--porcelain')]).toEqual([branch, 'tide', ''])
 })
 
 test.each([

@@ -180,7 +180,9 @@ export async function reset(checkout: Checkout, { hash, mode, branch, state }: R
   await requireSeenPull(root, tree)
   if (mode === 'hard') await refuseOverwriting(root, { tree })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
-  await runChange(root, ['reset', `--${mode}`, tree], { signal })
+  // Whoever waits behind it with another change may stop it.
+  const result = await tryReplacingFiles(checkout, ['reset', `--${mode}`, tree], signal)
+  if (!result.isFine) throw gitFailure(result, signal)
 }
 
 export async function findUnmergedFiles(root: string): Promise<string[]> {

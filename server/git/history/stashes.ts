@@ -63,7 +63,7 @@ export async function createStash(checkout: Checkout, message: string | undefine
   const announced = joinPaths(files.filter(isAnnounced))
   if (announced) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input: announced, signal })
   const args = ['stash', 'push', '--include-untracked', ...(message ? [`--message=${message}`] : [])]
-  const result = await tryReplacingFiles(checkout, args, signal, variables)
+  const result = await tryReplacingFiles(checkout, args, signal, { variables })
   if (!result.isFine) throw gitFailure(result, signal)
   const created = await findCommit(root, 'refs/stash')
   return created === former ? null : created
@@ -94,7 +94,7 @@ async function apply(checkout: Checkout, commit: string, isRemoved: boolean, sig
   await refuseOverwriting(root, { tree: commit, changes: `${commit}^..${commit}` })
   const newFiles = await findNewFiles(root, commit)
   const tracked = newFiles ? await withoutNewFiles(root, commit) : commit
-  const tryApplying = (...options: string[]) => tryReplacingFiles(checkout, ['stash', 'apply', ...options, tracked], signal, variables)
+  const tryApplying = (...options: string[]) => tryReplacingFiles(checkout, ['stash', 'apply', ...options, tracked], signal, { variables })
   // What was staged is staged again, where git can do that. Beside other staged files it would unstage these, and refuse.
   const first = (await hasNothingStaged(root)) ? await tryApplying('--index') : await tryApplying()
   const isIndexInTheWay = /without --index|Conflicts in index/.test(first.messages)

@@ -536,6 +536,27 @@ test('a push that waits for a server that does not answer is cancelled at once',
   expect([(await act('cancel', operationId)).state, (await running).state, await current()]).toEqual(['cancelled', 'cancelled', null])
 })
 
+test.each([
+  ['pull', 'post-merge', 'succeeded'],
+  ['sync', 'commit-msg', 'cancelled'],
+] as const)('a %s that hangs in the hook %s can be cancelled, and leaves nothing half done', async (operation, name, state) => {
+  share()
+  const own = state === 'cancelled' && commit(room.project, 'a.txt', 'two\n')
+  const their = theyPush('b.txt', 'theirs\n')
+  const begun = join(room.disk, 'begun')
+  writeFileSync(join(room.project, '.git/hooks', name), `#!/bin/sh\ntouch ${begun}\nsleep 600\n`, { mode: 0o755 })
+  const {
+    body: { operationId },
+  } = await plan(await targetOf(operation))
+  const running = act('execute', operationId)
+  await expect.poll(() => existsSync(begun)).toBe(true)
+  expect([(await act('cancel', operationId)).state, (await running).state]).toEqual([state, state])
+  expect([tip(room.project, 'HEAD'), git(room.project, 'status', '--porcelain', '--branch')]).toEqual([
+    own || their,
+    expect.stringMatching(/^## main\S*( \[.*\])?$/),
+  ])
+})
+
 // ---- over http
 
 let web: Server | undefined

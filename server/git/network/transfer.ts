@@ -7,7 +7,7 @@ import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
-import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { changeCheckout, gitFailure, runChange, tryChange, tryReplacingFiles } from '../run/change-checkout'
 import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
@@ -20,7 +20,7 @@ import { followRemote, neverAsks } from './remotes'
 export type TransferEnd = Pick<Transfer, 'state' | 'error'>
 
 type TransferWatch = {
-  /** Ends what talks to the remote; never a merge, which would stay behind half done. */
+  /** Ends what talks to the remote, and the hooks of a merge. Nothing of that stays behind half done. */
   signal: AbortSignal
   onProgress(progress: Transfer['progress']): void
   onStep(step: 'fetch' | 'pull' | 'push'): Promise<void>
@@ -128,7 +128,7 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   const { branch, from } = target
   if (watch.signal.aborted) throw new TransferStop(cancelled)
   const { root, ownData } = checkout
-  const run = (...args: string[]) => tryChange(root, args, { onStart: watch.onStart })
+  const { onStart } = watch
   const ref = trackingRef(from)
   if ((await readCurrentBranch(root)) !== branch)
     throw failure('FAILED', `"${branch}" is not checked out here any more. Nothing was merged.`)
@@ -160,17 +160,22 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
       () => false,
     )
   if (isStraight && (await isHarmless())) {
-    const rebased = await run('rebase', '--quiet', ref)
+    // It can't be stopped: whoever aborts it loses what was written meanwhile.
+    const rebased = await tryChange(root, ['rebase', '--quiet', ref], { onStart })
     if (rebased.isFine) return watch.onStep('pull')
     if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
-    await runChange(root, ['rebase', '--abort'], { onStart: watch.onStart })
+    await runChange(root, ['rebase', '--abort'], { onStart })
   }
   const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
   await refuseOverwriting(root, incomingMerge(ref))
-  const merged = await run('merge', '--quiet', '--ff', '--no-edit', '-m', message, ref)
-  if (merged.isFine) return watch.onStep('pull')
-  const isConflict = findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0
-  throw isConflict ? new TransferStop(conflicted(from)) : gitFailure(merged)
+  const merged = await tryReplacingFiles(checkout, ['merge', '--quiet', '--ff', '--no-edit', '-m', message, ref], watch.signal, { onStart })
+  const isUnfinished = findUnfinishedWork(ownData) === 'merge'
+  if (isUnfinished && (await findUnmergedFiles(root)).length > 0) throw new TransferStop(conflicted(from))
+  // A hook that runs after it may have been stopped.
+  if (merged.isFine || (await tryAskGit(root, ['merge-base', '--is-ancestor', ref, 'HEAD'])).isFine) return watch.onStep('pull')
+  if (!watch.signal.aborted) throw gitFailure(merged)
+  if (isUnfinished) await runChange(root, ['merge', '--abort'], { onStart })
+  throw new TransferStop(cancelled)
 }
 
 /** What git itself would do with `git pull`. */

@@ -66,8 +66,8 @@ export async function tryChange(root: string, wanted: string[], options: RunOpti
   }
 }
 
-/** A filter may hang, and has to end some time. */
-const longestWriting = 30_000
+/** For hundreds of thousands of files, or a slow disk. But a filter may hang, and has to end some time. */
+const longestWriting = 5 * 60_000
 
 /**
  * For a command that brings other files here: ended halfway it would leave a mixture, which looks like work of the user. So a stop waits
@@ -77,7 +77,7 @@ export async function tryReplacingFiles(
   { root, ownData }: Checkout,
   args: string[],
   signal: AbortSignal | undefined,
-  variables?: RunOptions['variables'],
+  options?: Pick<RunOptions, 'variables' | 'onStart'>,
 ): Promise<RunResult> {
   const stop = new AbortController()
   const end = async () => {
@@ -91,7 +91,7 @@ export async function tryReplacingFiles(
   }
   if (signal?.aborted) return { isFine: false, code: null, output: '', messages: '' }
   signal?.addEventListener('abort', end, { once: true })
-  return tryChange(root, args, { signal: stop.signal, variables }).finally(() => signal?.removeEventListener('abort', end))
+  return tryChange(root, args, { ...options, signal: stop.signal }).finally(() => signal?.removeEventListener('abort', end))
 }
 
 /** Stashing fails without a word when another program holds the index. */

@@ -42,9 +42,11 @@ const tell = (event: OpenCodeEvent) => tellFollowers(event, '/shop')
 const reconnect = () => tellStreamFollowers({ type: 'connected', runtimeKey: '', eventsMissed: true })
 const commit = () => tell({ type: 'session.revert.committed', properties: { sessionID, to: 'msg' } })
 
+const modified = (file: string) => ({ file, status: 'modified' as const, additions: 1, deletions: 1, patch: '' })
+
 /** Another browser takes back what was done to this file. Null: it restores that. */
 function revertElsewhere(at: number, file: string | null) {
-  const files = [{ file: file ?? '', status: 'modified' as const, additions: 1, deletions: 1, patch: '' }]
+  const files = [modified(file ?? '')]
   tell({ type: 'session.revert.written', properties: { sessionID, at, revert: file === null ? null : { messageID: 'msg', files } } })
 }
 
@@ -75,7 +77,7 @@ test.each([
   ['is not asked about what they have written', 20_000, 0],
   ['is asked about what was written since', 25_000, 1],
 ])('whoever opens a window after others have taken back and restored %s', async (_name, time, questions) => {
-  const files = [{ file: 'b.ts', status: 'modified' as const, additions: 1, deletions: 1, patch: '' }]
+  const files = [modified('b.ts')]
   vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([
     { at: 10_000, revert: { messageID: 'msg', files } },
     { at: 20_000, revert: null },
@@ -87,7 +89,7 @@ test.each([
 })
 
 test('whoever restores what others have taken back is asked, too, when a pull has written all of its files at once', async () => {
-  const files = ['a.ts', 'b.ts'].map((file) => ({ file, status: 'modified' as const, additions: 1, deletions: 1, patch: '' }))
+  const files = ['a.ts', 'b.ts'].map(modified)
   const revert = { messageID: 'msg', files }
   useGlobalSessions.getState().upsertSession({ ...session, revert })
   vi.spyOn(opencodeClient, 'listReverts').mockResolvedValue([{ at: 10_000, revert }])
@@ -139,18 +141,18 @@ test.each([
   ['in a file that the agent has changed, too', 'b.ts', 1_500, 1],
   ['before that', 'b.ts', 500, 0],
   ['in a file that stays as it is', 'c.ts', 1_500, 0],
-  ['in another file before the step that is under way', 'c.ts', 2_500, 0],
-  ['in another file during that', 'c.ts', 3_500, 1],
-  ['in a folder without snapshots, where nothing is taken back', 'c.ts', 3_500, 0, false],
+  ['in a file of which later changes are taken back already', 'a.ts', 1_500, 1],
+  ['with those', 'a.ts', 5_000, 0],
 ])(
   'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
-  async (_name, file, mtimeMs, questions, hasSnapshots = true) => {
+  async (_name, file, mtimeMs, questions) => {
     const runtimeKey = getRuntimeKey()
     settleSavedDraft({ runtimeKey, path: `/shop/${file}`, text: '', form: readText('').form, changedAt: 0 }, { mtimeMs, size: 0 })
-    const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['b.ts'] } })
-    const { info: step } = answer([], { time: { created: 3_000 }, snapshot: hasSnapshots ? { start: 's1' } : undefined })
+    const { info } = answer([], { time: { created: 1_000, completed: 2_000 }, snapshot: { files: ['a.ts', 'b.ts'] } })
     disk.clear()
-    await askBesideLaterChanges({ directory: '/shop', messages: [info, step], reverted: readRevertedFiles(sessionID) })
-    expect(ask).toHaveBeenCalledTimes(questions)
+    revertElsewhere(10_000, 'a.ts')
+    useGlobalSessions.getState().upsertSession({ ...session, revert: { messageID: 'msg', files: [modified('a.ts')] } })
+    await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID) })
+    expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(Array(questions).fill(expect.stringContaining('You can restore it')))
   },
 )

@@ -1,5 +1,5 @@
 import { findFilesChangedByOthers } from '../../kit/diffs/files-of-others'
-import { listFilesSavedSince } from '../../kit/files/file-drafts'
+import { listSavesSince } from '../../kit/files/file-drafts'
 import { whenFilesAreSaved } from '../../kit/files/save-draft'
 import { formatList } from '../../i18n/format-list'
 import { translateNow } from '../../i18n/translate-now'
@@ -45,10 +45,12 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   const revertedPaths = reverted.files.map(({ path }) => path)
   // OpenCode notes every file that changes while the agent is at work, after each of its steps, unless it keeps no snapshots of the folder.
   const step = messages.findLast((message) => message.role === 'assistant' && message.snapshot && !message.time.completed)
+  const end = messages.findLast(({ role }) => role === 'assistant')?.time.completed ?? Infinity
   const savedMeanwhile = [
-    ...listFilesSavedSince(directory, messages[0]?.time.created ?? Infinity).filter((path) => changedAt.has(path)),
-    ...listFilesSavedSince(directory, step?.time.created ?? Infinity),
-  ].filter((path) => !revertedPaths.includes(path))
+    ...listSavesSince(directory, messages[0]?.time.created ?? Infinity).filter(({ path }) => changedAt.has(path)),
+    ...listSavesSince(directory, step?.time.created ?? Infinity),
+    // What was saved there later has been taken back already.
+  ].flatMap(({ path, savedAt }) => (savedAt > end && revertedPaths.includes(path) ? [] : path))
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
   const revertedTimes = reverted.files.flatMap(({ path, isGone }) => (isGone ? [] : (times.get(path) ?? [])))
@@ -69,7 +71,7 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   }
   if (later.length > 0) {
     const files = nameFiles(later)
-    const isLost = later.some((path) => revertedPaths.includes(path))
+    const isLost = writtenLater.some((path) => revertedPaths.includes(path))
     const isGuess = isUnknown && later.length === 1
     await untilTypingPauses()
     runtime.assertCurrent()

@@ -29,12 +29,10 @@ export function countSaves(path: string): number {
   return saves.get(keyOf(path))?.count ?? 0
 }
 
-/** The files below a folder into which somebody has written here. */
-export function listFilesSavedSince(folder: string, time: number): string[] {
+/** Of the files below a folder into which somebody has written here. */
+export function listSavesSince(folder: string, time: number): Pick<Saves, 'path' | 'savedAt'>[] {
   const runtimeKey = getRuntimeKey()
-  return [...saves.values()].flatMap(({ path, savedAt, ...file }) =>
-    file.runtimeKey === runtimeKey && savedAt >= time && isPathWithin(path, folder) ? path : [],
-  )
+  return [...saves.values()].filter((file) => file.runtimeKey === runtimeKey && file.savedAt >= time && isPathWithin(file.path, folder))
 }
 
 /** After a save only what was typed meanwhile is still unsaved. The window may show another server by then. */

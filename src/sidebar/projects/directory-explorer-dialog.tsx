@@ -132,7 +132,7 @@ export function DirectoryExplorerDialog({ initialMode, onClosed }: DirectoryExpl
       {/* Of one height: what comes and goes takes its room from the list, and the buttons stay where they are. */}
       <DialogContent
         ref={dialogRef}
-        className="h-152 max-w-xl scroll-pb-48"
+        className="h-152 max-w-xl scroll-pb-72"
         // A finger goes through the list, which a keyboard on the screen would cover.
         initialFocus={hasTouchOnlyPointer && !isClone ? dialogRef : undefined}
         finalFocus={() => !isAdding || (!isFingerAtWork() && findChatInput())}
