@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, handOver, readPrompts, shownSession } from './composer'
+import { chatOf, handOver, openBusyChat, readPrompts, shownSession } from './composer'
 import { skipFirefox } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
@@ -81,6 +81,20 @@ test('comments on several files go out with one message, and come back when it f
   await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
   const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
   for (const words of ['See to these', 'Why ten? And not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+})
+
+test('a queued message says how many comments it has taken along', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  const { chat } = await openBusyChat(page, agent)
+  await togglePanel(page, 'Changes')
+  for (const line of [9, 11]) {
+    await numberOf(page, 'one.txt', line).click()
+    await fieldFor(page, `Line ${line}`).fill('Why?')
+    await page.keyboard.press('Enter')
+  }
+  await chat.send('See to these')
+  await expect(chat.queue).toContainText('2 attached')
+  await expect(cardFor(page, 'Line 9')).toBeHidden()
 })
 
 test('of two new sessions that are begun in two windows each keeps its own comments, over a reload too', async ({
