@@ -269,11 +269,14 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await writeFile(join(project, 'harbors.ts'), boats.join(''))
   await openChanges(page, await agent.createSession())
   await numberOf(page, 'boats.ts', 51).click()
+  await expect(fieldFor(page, 'Line 51')).toBeFocused()
+  const focusedBorder = await cardFor(page, 'Line 51').evaluate((card) => getComputedStyle(card).borderColor)
   await writeFile(file, `// first\n${boats.with(50, 'ferry\n').join('')}`)
   const moved = fieldFor(page, 'Line 52')
   let text = ''
   for (; !(await moved.isVisible()); text += 'x') await page.keyboard.type('x', { delay: 20 })
   await expect(moved).toHaveText(text)
+  await expect(cardFor(page, 'Line 52')).toHaveCSS('border-color', focusedBorder)
 
   await page.keyboard.press('ControlOrMeta+End')
   await panelOf(page).hover()
