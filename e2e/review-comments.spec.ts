@@ -2,7 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import { mkdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, handOver, readPrompts, shownSession } from './composer'
+import { chatOf, handOver, openBusyChat, readPrompts, shownSession } from './composer'
 import { skipFirefox } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { expect, git, openWindow, test } from './workspace'
@@ -81,6 +81,20 @@ test('comments on several files go out with one message, and come back when it f
   await expect(cardFor(page, 'Lines 9–11')).toBeHidden()
   const readSent = async () => JSON.stringify((await agent.client.message.list({ sessionID: session })).data)
   for (const words of ['See to these', 'Why ten? And not 10?', 'Both of them']) await expect.poll(readSent).toContain(words)
+})
+
+test('a queued message says how many comments it has taken along', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  const { chat } = await openBusyChat(page, agent)
+  await togglePanel(page, 'Changes')
+  for (const line of [9, 11]) {
+    await numberOf(page, 'one.txt', line).click()
+    await fieldFor(page, `Line ${line}`).fill('Why?')
+    await page.keyboard.press('Enter')
+  }
+  await chat.send('See to these')
+  await expect(chat.queue).toContainText('2 attached')
+  await expect(cardFor(page, 'Line 9')).toBeHidden()
 })
 
 test('of two new sessions that are begun in two windows each keeps its own comments, over a reload too', async ({
@@ -255,11 +269,14 @@ test('a comment takes every key while its file changes or is scrolled, and none 
   await writeFile(join(project, 'harbors.ts'), boats.join(''))
   await openChanges(page, await agent.createSession())
   await numberOf(page, 'boats.ts', 51).click()
+  await expect(fieldFor(page, 'Line 51')).toBeFocused()
+  const focusedBorder = await cardFor(page, 'Line 51').evaluate((card) => getComputedStyle(card).borderColor)
   await writeFile(file, `// first\n${boats.with(50, 'ferry\n').join('')}`)
   const moved = fieldFor(page, 'Line 52')
   let text = ''
   for (; !(await moved.isVisible()); text += 'x') await page.keyboard.type('x', { delay: 20 })
   await expect(moved).toHaveText(text)
+  await expect(cardFor(page, 'Line 52')).toHaveCSS('border-color', focusedBorder)
 
   await page.keyboard.press('ControlOrMeta+End')
   await panelOf(page).hover()

@@ -8,7 +8,7 @@ import { chatOf, openBusyChat, openChat, readPromptTexts } from './composer'
 import { allowClipboard, needChromium, openDevtools } from './engine'
 import { compose } from './input-method'
 import { pressAgain, settingsOf, togglePanel } from './panels-and-settings'
-import { addOtherWork, expect, git, openWindow, test } from './workspace'
+import { addOtherWork, addProject, expect, git, openWindow, test } from './workspace'
 
 // Real shells beside the chat. What they do shows in the project's files; what is on the screen is read as users copy it.
 
@@ -632,6 +632,23 @@ test('an action of the project’s own folder is run, shown and stopped from a w
   await expect(panel(page).getByText('In harbor')).toBeVisible()
   await page.getByRole('button', { name: 'Stop Where' }).first().click()
   await expect(panel(page).getByRole('button', { name: 'Run again' })).toBeVisible()
+})
+
+test('a project whose action runs is marked, also in a window that has never shown it', async ({ page, workspace }) => {
+  const { address, agent, project } = workspace
+  const other = await addProject(workspace, 'lighthouse')
+  await openWindow(page, await agent.createSession({ directory: other }))
+  const mark = page.getByRole('button', { name: 'harbor' }).getByLabel('An action runs here')
+  await expect(mark).toBeHidden()
+  const id = 'startedElsewhere'
+  const action = { id: 'wait', name: 'Wait', command: 'sleep 1000' }
+  const body = JSON.stringify({ id, cwd: project, cols: 80, rows: 24, action })
+  await fetch(`${address}/api/terminal`, { method: 'POST', headers: { 'content-type': 'application/json' }, body })
+  await expect(mark).toBeVisible()
+  await page.reload()
+  await expect(mark).toBeVisible()
+  await fetch(`${address}/api/terminal/${id}`, { method: 'DELETE' })
+  await expect(mark).toBeHidden()
 })
 
 test('an action gets what it asks for, and says so when it fails out of sight', async ({ page, workspace }) => {

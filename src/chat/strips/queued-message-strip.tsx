@@ -200,6 +200,8 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
   const { t } = useI18n()
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
+  // Comments, too: they leave their lines with the message, and would be removed with it unseen.
+  const attachedCount = names.length + (message.context?.filter(({ kind }) => kind === 'context').length ?? 0)
   // The second click of a double click would meet the row that moved up.
   const once = (action: () => void) => (event: MouseEvent) => !findFirstHalf(event) && action()
   return (
@@ -213,7 +215,7 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
           <span className={mergeClassNames('text-meta', !isHintWhole && 'max-w-2/3 shrink-0 truncate @max-md:max-w-full')}>{hint}</span>
         )}
       </span>
-      {names.length > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: names.length })}</span>}
+      {attachedCount > 0 && <span className="shrink-0 text-meta">{t('chat.queuedMessage.attachments', { count: attachedCount })}</span>}
       <span className="ms-auto flex shrink-0">
         {onTakeBack && <StripButton onClick={once(onTakeBack)}>{t('chat.outbox.takeBack')}</StripButton>}
         {!onTakeBack && !message.scheduledTask && (

@@ -102,13 +102,14 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
     ? t('inlineComment.input.placeholderShort')
     : t('inlineComment.input.placeholder', { shortcut: formatShortcutBinding('enter') })
   return (
+    // With ":focus-within" Chromium would forget the focus when the lines around it are drawn anew.
     <div
       ref={formRef}
       role="group"
       aria-label={t('inlineComment.input.label', { lines: range })}
       data-comment-input="true"
       data-comment-id={id}
-      className="rounded-lg border border-border-strong bg-background font-sans text-ui focus-within:border-primary"
+      className="rounded-lg border border-border-strong bg-background font-sans text-ui has-focus:border-primary"
       onMouseDown={keepFocusInside}
       {...keepFocus}
     >

@@ -1,5 +1,11 @@
+import { normalizePath } from '../../lib/paths'
+import { captureRuntime } from '../../runtime/runtime-guard'
+import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { useRunningActions } from '../../shell/running-actions'
-import { type FolderTerminals, useTerminalStore } from '../sessions/terminal-store'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
+import { followStream } from '../../sync/events/event-followers'
+import { listTerminals } from '../sessions/terminal-calls'
+import type { FolderTerminals } from '../sessions/terminal-store'
 
 const live = new Set(['starting', 'running', 'stopping'])
 
@@ -11,13 +17,31 @@ export function runsAction({ tabs }: FolderTerminals): boolean {
   return tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status))
 }
 
-function showActionFolders({ folders }: { folders: Readonly<Record<string, FolderTerminals>> }): void {
-  const running = Object.entries(folders).flatMap(([folder, terminals]) => (runsAction(terminals) ? folder : []))
-  useRunningActions.setState({ folders: running.join('\n') })
+let requests = 0
+
+async function readActionFolders(): Promise<void> {
+  const runtime = captureRuntime()
+  const request = (requests += 1)
+  const terminals = await listTerminals()
+  if (!runtime.isCurrent() || request !== requests) return
+  const folders = terminals.flatMap(({ cwd, action, status }) => (action && status === 'running' ? normalizePath(cwd) : []))
+  useRunningActions.setState({ folders: [...new Set(folders)].join('\n') })
 }
 
-/** Lets lists of projects and sessions know where something runs, without the terminals' own code. */
+/**
+ * Lets lists of projects and sessions know where something runs. The server is asked: the window itself knows only the terminals of
+ * folders that it has shown.
+ */
 export function followActionFolders(): () => void {
-  showActionFolders(useTerminalStore.getState())
-  return useTerminalStore.subscribe(showActionFolders)
+  const read = () => {
+    readActionFolders().catch((error: unknown) => console.warn('[terminal] nobody could tell where actions run', error))
+  }
+  const stops = [
+    subscribeAppEvents(({ type }) => type === 'terminals-changed' && read()),
+    followStream(({ type }) => type === 'connected' && read()),
+  ]
+  read()
+  return () => stops.forEach((stop) => stop())
 }
+
+registerRuntimeReset('caches', () => useRunningActions.setState({ folders: '' }))

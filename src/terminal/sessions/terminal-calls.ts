@@ -17,8 +17,8 @@ export function createTerminal(wanted: Omit<CreateTerminal, 'shell' | 'isLoginSh
   return callServer('/api/terminal', terminalSchema, { method: 'POST', body })
 }
 
-/** What runs in a folder, and how each project action's last run there ended. */
-export async function listTerminals(cwd: string): Promise<TerminalInfo[]> {
+/** What runs in a folder, or in all, and how each project action's last run there ended. */
+export async function listTerminals(cwd?: string): Promise<TerminalInfo[]> {
   const { terminals } = await callServer('/api/terminal', terminalListSchema, { query: { cwd } })
   return terminals.flatMap((terminal) => terminalSchema.safeParse(terminal).data ?? [])
 }
