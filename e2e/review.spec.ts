@@ -223,6 +223,27 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
 })
 
+test('among lines of many rows the search leads to the right one, and that stays where it is while others come above it', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  const path = join(project, 'tale.md')
+  const tale = Array.from({ length: 300 }, (_, index) => `part ${index}\n${'So it goes on. '.repeat(index % 40)}\n`).join('')
+  await writeFile(path, tale)
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Show it' }).click()
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('part 210')
+  const sought = fileOf(page, 'tale.md').getByText('part 210', { exact: true })
+  await expect(sought).toBeInViewport()
+  const { y } = (await sought.boundingBox())!
+  await writeFile(path, `${'Once upon a time. '.repeat(40)}\n${tale}`)
+  await expect(fileOf(page, 'tale.md').getByRole('heading')).toContainText('+601')
+  await expect(fileOf(page, 'tale.md').locator('[data-line="422"]')).toHaveText('part 210')
+  await expect.poll(async () => Math.abs(((await sought.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+})
+
 test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({
   page,
   workspace,
