@@ -39,25 +39,19 @@ async function changeList(project: string): Promise<string> {
   return path
 }
 
-test('a changed word at the end of a paragraph shows at once, and that of a long line of code for whoever wants long lines wrapped', async ({
-  page,
-  workspace,
-}) => {
+test('a changed word at the end of a long line shows at once, until somebody wants each line in one row', async ({ page, workspace }) => {
   const { project } = workspace
-  const write = (word: string) =>
-    Promise.all(['plan.md', 'code.ts'].map((name) => writeFile(join(project, name), `${'So it goes on. '.repeat(30)}${word}\n`)))
+  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(30)}${word}\n`)
   await write('Before')
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=Long lines')
   await write('After')
   await openChanges(page, workspace)
-  const [prose, code] = ['plan.md', 'code.ts'].map((name) => fileOf(page, name).getByText('After', { exact: true }))
-  await expect(prose!).toBeInViewport()
-  await expect(code!).toBeAttached()
-  await expect(code!).not.toBeInViewport()
+  const word = fileOf(page, 'code.ts').getByText('After', { exact: true })
+  await expect(word).toBeInViewport()
   await panelOf(page).getByRole('button', { name: 'How changes are drawn' }).click()
-  await page.getByRole('menuitemcheckbox', { name: 'Wrap long lines', checked: false }).click()
-  await expect(code!).toBeInViewport()
+  await page.getByRole('menuitemcheckbox', { name: 'Wrap long lines', checked: true }).click()
+  await expect(word).not.toBeInViewport()
 })
 
 test('wrapped prose leaves its end free for the buttons of a change, and fills the lines where there are none', async ({
