@@ -39,25 +39,19 @@ async function changeList(project: string): Promise<string> {
   return path
 }
 
-test('a changed word at the end of a paragraph shows at once, and that of a long line of code for whoever wants long lines wrapped', async ({
-  page,
-  workspace,
-}) => {
+test('a changed word at the end of a long line shows at once, until somebody wants each line in one row', async ({ page, workspace }) => {
   const { project } = workspace
-  const write = (word: string) =>
-    Promise.all(['plan.md', 'code.ts'].map((name) => writeFile(join(project, name), `${'So it goes on. '.repeat(30)}${word}\n`)))
+  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(30)}${word}\n`)
   await write('Before')
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=Long lines')
   await write('After')
   await openChanges(page, workspace)
-  const [prose, code] = ['plan.md', 'code.ts'].map((name) => fileOf(page, name).getByText('After', { exact: true }))
-  await expect(prose!).toBeInViewport()
-  await expect(code!).toBeAttached()
-  await expect(code!).not.toBeInViewport()
+  const word = fileOf(page, 'code.ts').getByText('After', { exact: true })
+  await expect(word).toBeInViewport()
   await panelOf(page).getByRole('button', { name: 'How changes are drawn' }).click()
-  await page.getByRole('menuitemcheckbox', { name: 'Wrap long lines', checked: false }).click()
-  await expect(code!).toBeInViewport()
+  await page.getByRole('menuitemcheckbox', { name: 'Wrap long lines', checked: true }).click()
+  await expect(word).not.toBeInViewport()
 })
 
 test('wrapped prose leaves its end free for the buttons of a change, and fills the lines where there are none', async ({
@@ -221,6 +215,27 @@ test('the diff follows whoever writes, and what is read stays where it is', asyn
   await expect(fileOf(page, 'long.txt').getByRole('heading')).toContainText('+104')
   // Its row may just be drawn anew.
   await expect.poll(async () => Math.abs(((await read.boundingBox())?.y ?? Infinity) - before!.y)).toBeLessThan(2)
+})
+
+test('among lines of many rows the search leads to the right one, and that stays where it is while others come above it', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  const path = join(project, 'tale.md')
+  const tale = Array.from({ length: 300 }, (_, index) => `part ${index}\n${'So it goes on. '.repeat(index % 40)}\n`).join('')
+  await writeFile(path, tale)
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Show it' }).click()
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('part 210')
+  const sought = fileOf(page, 'tale.md').getByText('part 210', { exact: true })
+  await expect(sought).toBeInViewport()
+  const { y } = (await sought.boundingBox())!
+  await writeFile(path, `${'Once upon a time. '.repeat(40)}\n${tale}`)
+  await expect(fileOf(page, 'tale.md').getByRole('heading')).toContainText('+601')
+  await expect(fileOf(page, 'tale.md').locator('[data-line="422"]')).toHaveText('part 210')
+  await expect.poll(async () => Math.abs(((await sought.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
 })
 
 test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({

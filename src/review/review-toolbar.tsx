@@ -12,7 +12,6 @@ import type { ReviewCounts, ReviewScope } from './review-scopes'
 import { ScopeSelector } from './scope-selector'
 import { toolbarButtons, type ToolbarPlace } from './toolbar-buttons'
 import { useWidth } from './use-width'
-import { useWrapsLines } from './use-wraps-lines'
 
 type ReviewToolbarProps = {
   scope: ReviewScope
@@ -37,7 +36,7 @@ type Choice = { label: string; isOn: boolean; toggle: () => void }
 export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, provider, place, controls }: ReviewToolbarProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useWrapsLines(files)
+  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLongLines)
   const total = useMemo(
     () =>
       files.reduce(
@@ -55,7 +54,11 @@ export function ReviewToolbar({ scope, counts, files, onScopeChange, picker, pro
       isOn: hidesWhitespace,
       toggle: () => useUIStore.getState().setDiffHideWhitespace(!hidesWhitespace),
     },
-    { label: t('diffView.actions.wrapLines'), isOn: wrapsLines, toggle: () => useReviewChoicesStore.setState({ wrapsLines: !wrapsLines }) },
+    {
+      label: t('diffView.actions.wrapLines'),
+      isOn: wrapsLines,
+      toggle: () => useReviewChoicesStore.setState({ wrapsLongLines: !wrapsLines }),
+    },
   ]
   const frame = useRef<HTMLDivElement>(null)
   const width = useWidth(frame)

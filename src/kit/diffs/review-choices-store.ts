@@ -8,15 +8,14 @@ export const usualTreeWidth = 260
 type ReviewChoices = {
   /** Null: as there is room. */
   layout: DiffFileLayout | null
-  /** Null: as it is best read on this device. */
-  wrapsLines: boolean | null
+  wrapsLongLines: boolean
   /** In pixels, of the list of files beside the one that is read. */
   treeWidth: number
 }
 
 /** How this device shows changes. Whether white space counts is a setting of the user's. */
 export const useReviewChoicesStore = create<ReviewChoices>()(
-  persist((): ReviewChoices => ({ layout: null, wrapsLines: null, treeWidth: usualTreeWidth }), {
+  persist((): ReviewChoices => ({ layout: null, wrapsLongLines: true, treeWidth: usualTreeWidth }), {
     name: 'morvalen.review',
     storage: createWindowStorage<ReviewChoices>(),
   }),

@@ -8,6 +8,8 @@ import { carryUnfolded } from './unfolded-lines'
 
 type Side = 'deletions' | 'additions'
 export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number; row: Element }
+/** Where a line is that isn't drawn yet can only be guessed, for nobody knows how many rows those above it take. */
+export type LinePlace = { top: number; isDrawn: boolean }
 
 /** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
 export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
@@ -74,19 +76,22 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
     return null
   }
 
-  topOf({ diff, side, number, row: known }: ReadLine): number | null {
+  placeOf({ diff, side, number, row: known }: ReadLine): LinePlace | null {
     const shown = this.getRenderedDiff()
     if (!shown || !this.fileContainer?.isConnected) return null
-    if (diff === shown && known.isConnected) return known.getBoundingClientRect().top
-    const now = diff === shown ? number : followLine(diff, shown, side, number)
+    if (diff === shown && known.isConnected) return { top: known.getBoundingClientRect().top, isDrawn: true }
+    return this.findPlace(diff === shown ? number : followLine(diff, shown, side, number), side)
+  }
+
+  findPlace(number: number, side: Side): LinePlace | null {
     const isDeletion = '[data-line-type="change-deletion"]'
     const row =
       side === 'deletions'
-        ? this.columns()[0]?.querySelector(`[data-line="${now}"]${isDeletion}`)
-        : this.columns().at(-1)?.querySelector(`[data-line="${now}"]:not(${isDeletion})`)
-    if (row) return row.getBoundingClientRect().top
-    const place = this.getLinePosition(now, side)
-    return place ? this.fileContainer.getBoundingClientRect().top + place.top : null
+        ? this.columns()[0]?.querySelector(`[data-line="${number}"]${isDeletion}`)
+        : this.columns().at(-1)?.querySelector(`[data-line="${number}"]:not(${isDeletion})`)
+    if (row) return { top: row.getBoundingClientRect().top, isDrawn: true }
+    const place = this.getLinePosition(number, side)
+    return place && this.fileContainer ? { top: this.fileContainer.getBoundingClientRect().top + place.top, isDrawn: false } : null
   }
 
   /** Old and new lines, or both in one. */

@@ -1,4 +1,4 @@
-import type { FileDiffRenderer, ReadLine } from './file-diff-renderer'
+import type { FileDiffRenderer, LinePlace, ReadLine } from './file-diff-renderer'
 import { findFirst } from '../../lib/find-first'
 
 type ReadPlace = { section: Element; line: ({ renderer: FileDiffRenderer } & ReadLine) | null }
@@ -76,8 +76,8 @@ export function createSteadyScroll(): SteadyScroll {
   }
   const settle = (isScrolling = false) => {
     if (!area || !isShown()) return
-    const top = anchor && findTop(anchor, area)
-    if (!anchor || top === null) {
+    const place = anchor && findPlace(anchor, area)
+    if (!anchor || !place) {
       // The file was closed, or it has gone: it or the next one stands at the top.
       const isClosed = anchor?.line && ![...renderers.values()].includes(anchor.line.renderer)
       const rest = !anchor?.section.isConnected ? anchor?.next : isClosed ? anchor.section : null
@@ -87,6 +87,7 @@ export function createSteadyScroll(): SteadyScroll {
     const before = area.scrollTop
     // Whoever only watches, from the very top, sees what comes above. A file that somebody came for stays in sight.
     if (!wasLed && before === 0 && anchor.scrolled === 0 && !area.matches(inUse)) return remember()
+    const { top, isDrawn } = place
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
     // There may be too little below to scroll that far, until a file is drawn anew.
@@ -99,7 +100,7 @@ export function createSteadyScroll(): SteadyScroll {
         settle()
       }, restingTime)
       anchor = { ...anchor, seen, scrollTop: area.scrollTop }
-    } else if (isSteady) remember()
+    } else if (isSteady && (isDrawn || isScrolling || isMakeshift(anchor))) remember()
     else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
   }
   // In each frame this comes first. Whatever scrolls after it only puts right what it has moved itself.
@@ -115,8 +116,7 @@ export function createSteadyScroll(): SteadyScroll {
   return {
     renderers,
     noteDrawing(isOther) {
-      // After a jump no line is there at first, and one far above was chosen.
-      if (isOther || (anchor && anchor.found < -tolerance)) settle()
+      if (isOther || (anchor && isMakeshift(anchor))) settle()
       for (const listener of listeners) listener()
     },
     onDrawn(listener) {
@@ -149,6 +149,9 @@ export function createSteadyScroll(): SteadyScroll {
   }
 }
 
+/** After a jump no line is there at first, and one far away was chosen. */
+const isMakeshift = ({ found }: Anchor) => Math.abs(found) > tolerance
+
 function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffRenderer>): Anchor | null {
   const edge = findReadEdge(area)
   const endsBelow = (element: Element) => element.getBoundingClientRect().bottom > edge + nameHeight + 1
@@ -166,7 +169,7 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
   const renderer = container && renderers.get(container)
   const line = renderer?.findLine(edge + nameHeight)
   const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
-  const top = findTop(anchor, area) ?? 0
+  const top = findPlace(anchor, area)?.top ?? 0
   return { ...anchor, top, seen: top, found: top, scrolled: area.scrollTop, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
 }
 
@@ -178,8 +181,12 @@ function findReadEdge(area: HTMLElement): number {
   return written > top + nameHeight && written < bottom ? written - nameHeight : top
 }
 
-/** Null: it isn't there any more. */
-function findTop({ section, line }: ReadPlace, area: HTMLElement): number | null {
-  const top = line ? line.renderer.topOf(line) : section.isConnected ? section.getBoundingClientRect().top : null
-  return top === null ? null : top - area.getBoundingClientRect().top
+/** From the top of the area. Null: it isn't there any more. */
+function findPlace({ section, line }: ReadPlace, area: HTMLElement): LinePlace | null {
+  const place = line
+    ? line.renderer.placeOf(line)
+    : section.isConnected
+      ? { top: section.getBoundingClientRect().top, isDrawn: true }
+      : null
+  return place && { ...place, top: place.top - area.getBoundingClientRect().top }
 }

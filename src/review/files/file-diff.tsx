@@ -1,6 +1,7 @@
 import { useMemo, useRef, useState, type ReactNode } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
+import { useReviewChoicesStore } from '../../kit/diffs/review-choices-store'
 import { isImageFile } from '../../lib/file-kinds'
 import { useDeviceInfo } from '../../runtime/platform'
 import { useUIStore } from '../../shell/ui-store'
@@ -22,7 +23,6 @@ import {
 import { leftOutMark } from '../../lib/patched-files'
 import { holdsSelection } from '../diff/text-selection'
 import { readWholeFiles } from '../diff/whole-files'
-import { useWrapsLines } from '../use-wraps-lines'
 import { type DiffSource, readFileDiff } from './diff-source'
 import { HunkActionBar } from './hunk-action-bar'
 import { HunkMenu } from './hunk-menu'
@@ -161,7 +161,7 @@ export function PatchDiff({
 }: PatchDiffProps) {
   const { t } = useI18n()
   const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
-  const wrapsLines = useWrapsLines([file])
+  const wrapsLines = useReviewChoicesStore((state) => state.wrapsLongLines)
   const isLong = patch.length > mostLetters
   // To look for lines that resemble each other takes too long there.
   const pairsLines = !hidesWhitespace && !isLong

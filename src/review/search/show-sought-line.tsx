@@ -15,26 +15,28 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
     const section = area.querySelector(`[data-review-file="${CSS.escape(line.path)}"]`)
     const goThere = () => {
       for (const [container, renderer] of steadyScroll.renderers) {
-        const place = section?.contains(container) ? renderer.getLinePosition(line.lineNumber, line.side) : undefined
+        const place = section?.contains(container) ? renderer.findPlace(line.lineNumber, line.side) : null
         if (!place) continue
-        const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top
+        const top = place.top - area.getBoundingClientRect().top
         // Below the file's name and the search, and not at the very end.
-        if (top > 90 && top < area.clientHeight - 60) return true
-        steadyScroll.leave(() => {
-          area.scrollTop += top - area.clientHeight / 3
-        })
-        return true
+        if (top <= 90 || top >= area.clientHeight - 60) {
+          steadyScroll.leave(() => {
+            area.scrollTop += top - area.clientHeight / 3
+          })
+        }
+        return place
       }
-      return false
+      return null
     }
-    if (goThere()) return
+    const place = goThere()
+    if (place?.isDrawn) return
     // Only what is near is read.
-    if (section) {
+    if (section && !place) {
       steadyScroll.leave(() => {
         area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
       })
     }
-    return goOnceDrawn(area, steadyScroll, goThere)
+    return goOnceDrawn(area, steadyScroll, () => goThere()?.isDrawn === true)
   }, [line, element, steadyScroll])
 
   useEffect(() => {
