@@ -157,7 +157,7 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await expect(question).toBeHidden()
   await expect(stat(fileOf(workspace, 'skills/release-notes'))).rejects.toThrow()
   // The row that has asked is gone. What is typed next must not go into what lies behind the settings.
-  await expect(settings.locator(':focus')).toHaveCount(1)
+  await expect.poll(() => settings.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true)
 
   await settings.getByRole('button', { name: 'Snippets', exact: true }).click()
   await settings.getByRole('button', { name: 'New snippet' }).first().click()

@@ -91,7 +91,8 @@ test('every shortcut that the help lists does something, and the help lists no o
   await attempt('Search this session', 'Ctrl+F', 'Control+f', showsAndLeaves(page.getByPlaceholder('Search this session')))
   await attempt('Rename session', 'Ctrl+K R', 'Control+k r', showsAndLeaves(page.getByRole('textbox', { name: 'Rename' })))
   await attempt('Archive session', 'Ctrl+K Backspace', 'Control+k Backspace', showsAndLeaves(dialog(page, 'Archive this session?')))
-  await prompts.last().getByText('slow-command').selectText()
+  // By mouse, which takes the focus along: an editor that has it sets its caret again as soon as anything about it changes.
+  await prompts.last().getByText('slow-command').click({ clickCount: 3 })
   await attempt('Add selection to message', 'Ctrl+L', 'Control+l', () => expect(card).toContainText('Quotes1'))
 
   // The composer.

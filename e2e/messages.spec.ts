@@ -504,6 +504,33 @@ test('a path that is selected while the answer is written can be copied after it
   expect(await page.evaluate(() => getSelection()?.toString())).toBe('README')
 })
 
+test('words that are selected before the agent goes on to a tool can still be copied', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  // Within the page: the tool comes soon after the words.
+  const selected = page.evaluate(
+    () =>
+      new Promise<boolean>((resolve) => {
+        const select = (_changes: unknown, observer: MutationObserver) => {
+          const paragraph = [...document.querySelectorAll('p')].find(({ textContent }) => textContent.startsWith('Scaled recipes'))
+          if (!paragraph) return
+          observer.disconnect()
+          // As the mouse does.
+          if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+          getSelection()!.setBaseAndExtent(paragraph.firstChild!, 0, paragraph.firstChild!, 'Scaled'.length)
+          resolve(document.querySelector('[data-live-turn-activity]') === null)
+        }
+        new MutationObserver(select).observe(document, { childList: true, characterData: true, subtree: true })
+      }),
+  )
+  await agent.show(session, 'day')
+  expect(await selected).toBe(true)
+  // From here on the words stand among the turn's work.
+  await expect(page.getByRole('button', { name: /^Activity/ })).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+c')
+  expect(await clipboard(page)).toBe('Scaled')
+})
+
 test('whoever copies from an answer writes on, also where the browser keeps the clipboard to itself', async ({
   page,
   workspace: { agent },

@@ -78,6 +78,7 @@ function RenderedPart({
   const context = useMarkdownDecorationContext(theme, usePreviewOpener(directory))
   useRenderedMarkdownBlocks(contentRef, {
     text: content,
+    partId: part?.id,
     streaming: isStreaming,
     imageMode: 'label',
     rawHtml: 'escape',
@@ -240,10 +241,10 @@ function MarkdownBlocks({
 
 /** Keeps the blocks of a text in the element. */
 function useRenderedMarkdownBlocks(contentRef: RefObject<HTMLElement | null>, input: MarkdownViewInput): void {
-  const { text, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled } = input
+  const { text, partId, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled } = input
   const current = useMemo<MarkdownViewInput>(
-    () => ({ text, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled }),
-    [text, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled],
+    () => ({ text, partId, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled }),
+    [text, partId, streaming, imageMode, rawHtml, context, domCacheKey, tableLayoutSettled],
   )
   const view = useRef<MarkdownView | null>(null)
 

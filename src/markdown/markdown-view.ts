@@ -18,9 +18,12 @@ import { disclosureTitle, enterClass, enterDelay, morphBlock } from './morph-blo
 import { patchHighlightedFence } from './parsing/open-fence'
 import { createTableLayout, type TableLayout } from './tables/table-layout'
 import { digestKey, digestText } from './text-digest'
+import { rememberSelection } from './text-places'
 
 export type MarkdownViewInput = {
   text: string
+  /** Of an answer. */
+  partId?: string
   streaming: boolean
   imageMode: ImageMode
   rawHtml: RawHtmlMode
@@ -38,6 +41,9 @@ const patience = 120
 const calmPace = 400
 
 const signatureName = 'data-md-decoration'
+
+/** What is selected in a text that leaves its place: it stays so when the text is drawn in another one at the same moment. */
+let leaving: { partId: string; selectAgain(content: Element): void } | null = null
 
 /**
  * Keeps the elements of one rendered text in step with it, and touches as few of them as possible: a block that says the same
@@ -78,6 +84,11 @@ export class MarkdownView {
     // Elements of an earlier view, which took its hold of the diagrams along.
     else this.refreshDiagrams()
     if (this.content.hasChildNodes() || !input.text) return
+    this.fill(input)
+    if (leaving && leaving.partId === input.partId) leaving.selectAgain(this.content)
+  }
+
+  private fill(input: MarkdownViewInput): void {
     if (this.restore(input)) return
     const blocks = renderMarkdownNow(input.text, input)
     this.elements.append(createBlocks(blocks, input.context), input.streaming)
@@ -107,6 +118,12 @@ export class MarkdownView {
 
   dispose(): void {
     this.isGone = true
+    const partId = this.input?.partId
+    const selectAgain = rememberSelection(this.content)
+    if (partId && selectAgain) {
+      leaving = { partId, selectAgain }
+      queueMicrotask(() => (leaving = null))
+    }
     this.keep()
     this.tables.dispose()
     this.diagrams?.cleanup()

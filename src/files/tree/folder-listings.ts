@@ -67,10 +67,11 @@ export function listFolder(scope: TreeScope, path: string, { isChanged = false }
   return listing.done
 }
 
-/** After somebody has changed files here: git sees the change as well. */
+/** After somebody has changed files here: git sees the change as well. When it is done, the next key finds the new rows. */
 export async function showChanges(scope: TreeScope, ...folders: string[]): Promise<void> {
   requestGitRefresh({ directory: scope.root })
   await Promise.all(folders.map((folder) => listFolder(scope, folder, { isChanged: true })))
+  takeOver()
 }
 
 async function inTurn(work: () => Promise<void>): Promise<void> {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { ChangedFile, ConflictSide } from '../../contract/git'
 import type { Integration, IntegrationResult, WaitingPick } from '../../contract/git-history'
 import { useI18n } from '../../i18n/i18n-provider'
@@ -229,8 +229,8 @@ function WaitingConflict({ directory, waiting, targetDirectory, isBusy, run, onD
   const continueButton = useRef<HTMLButtonElement>(null)
   /** Where it stands in the list. */
   const settled = useRef<number | null>(null)
-  useEffect(() => {
-    // The row of a settled entry took the focus along. The keyboard goes on at the next one.
+  useLayoutEffect(() => {
+    // The row of a settled entry took the focus along. The keyboard goes on at the next one: at once, or the dialog takes it for good.
     if (settled.current === null || !document.activeElement?.matches('body, [role="dialog"]')) return
     const boxes = [...(list.current?.querySelectorAll<HTMLElement>('[role="checkbox"]') ?? [])]
     const next = boxes[settled.current] ?? boxes.at(-1) ?? continueButton.current

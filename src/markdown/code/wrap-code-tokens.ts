@@ -1,3 +1,5 @@
+import { findRange, rememberSelection, textNodesIn } from '../text-places'
+
 const tokenName = 'data-md-path-token'
 export const wrappedName = 'data-md-paths-found'
 
@@ -15,6 +17,7 @@ export function wrapCodeTokenReferences(block: Element, tokens: readonly CodeTok
   if (tokens.length === 0) return
   const nodes = textNodesIn(block)
   const text = nodes.map(({ node }) => node.data).join('')
+  // Somebody may be about to copy one of the pieces.
   const selectAgain = rememberSelection(block)
   // From the end, so that the places before stay true.
   for (const token of [...tokens].sort((one, other) => other.start - one.start)) {
@@ -28,23 +31,7 @@ export function wrapCodeTokenReferences(block: Element, tokens: readonly CodeTok
     range.deleteContents()
     range.insertNode(element)
   }
-  selectAgain()
-}
-
-/** Somebody may be about to copy one of the pieces. */
-function rememberSelection(block: Element): () => void {
-  const selection = getSelection()
-  const selected = selection?.isCollapsed === false ? selection.getRangeAt(0) : null
-  if (!selected || !block.contains(selected.commonAncestorContainer)) return () => {}
-  const before = document.createRange()
-  before.setStart(block, 0)
-  before.setEnd(selected.startContainer, selected.startOffset)
-  const start = before.toString().length
-  const end = start + selected.toString().length
-  return () => {
-    const range = findRange(textNodesIn(block), { start, end })
-    if (range) selection?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset)
-  }
+  selectAgain?.(block)
 }
 
 export function unwrapCodeTokens(container: Element): void {
@@ -54,27 +41,4 @@ export function unwrapCodeTokens(container: Element): void {
     parent?.normalize()
   }
   for (const block of container.querySelectorAll(`[${wrappedName}]`)) block.removeAttribute(wrappedName)
-}
-
-type TextPlace = { node: Text; start: number; end: number }
-
-function findRange(nodes: readonly TextPlace[], { start, end }: { start: number; end: number }): Range | null {
-  const first = nodes.find((place) => start < place.end)
-  const last = nodes.find((place) => end <= place.end)
-  if (!first || !last) return null
-  const range = document.createRange()
-  range.setStart(first.node, start - first.start)
-  range.setEnd(last.node, end - last.start)
-  return range
-}
-
-function textNodesIn(block: Element): TextPlace[] {
-  const walker = document.createTreeWalker(block, NodeFilter.SHOW_TEXT)
-  const nodes: TextPlace[] = []
-  let start = 0
-  for (let node = walker.nextNode(); node instanceof Text; node = walker.nextNode()) {
-    nodes.push({ node, start, end: start + node.length })
-    start += node.length
-  }
-  return nodes
 }
