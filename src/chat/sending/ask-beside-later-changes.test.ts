@@ -142,6 +142,7 @@ test.each([
   ['before that', 'b.ts', 500, 0],
   ['in a file that stays as it is', 'c.ts', 1_500, 0],
   ['in a file of which later changes are taken back already', 'a.ts', 1_500, 1],
+  ['between those and the answer', 'a.ts', 3_000, 1],
   ['with those', 'a.ts', 5_000, 0],
 ])(
   'before a prompt is taken back, what was saved here meanwhile %s brings this many questions',
@@ -152,7 +153,7 @@ test.each([
     disk.clear()
     revertElsewhere(10_000, 'a.ts')
     useGlobalSessions.getState().upsertSession({ ...session, revert: { messageID: 'msg', files: [modified('a.ts')] } })
-    await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID) })
+    await askBesideLaterChanges({ directory: '/shop', messages: [info], reverted: readRevertedFiles(sessionID), revertedSince: 4_000 })
     expect(ask.mock.calls.map(([{ message }]) => message)).toEqual(Array(questions).fill(expect.stringContaining('You can restore it')))
   },
 )

@@ -22,6 +22,8 @@ type Concerned = {
   messages?: readonly MessageRecord[]
   /** What is taken back already comes back first, and nothing keeps what was written into its files meanwhile. */
   reverted: RevertedFiles
+  /** When the first message of those came that are taken back already. */
+  revertedSince?: number
   /** Called once where the times of the files don't settle it: more may be known of `reverted`, and takes longer to find out. */
   learnMore?: () => Promise<RevertedFiles | null>
 }
@@ -30,7 +32,13 @@ type Concerned = {
  * Files go back and forth as a whole, with what the user, a pull or another session has written into them. Answers whether to go on;
  * asks only when there is such a file.
  */
-export async function askBesideLaterChanges({ directory, messages = [], reverted, learnMore }: Concerned): Promise<boolean> {
+export async function askBesideLaterChanges({
+  directory,
+  messages = [],
+  reverted,
+  revertedSince = Infinity,
+  learnMore,
+}: Concerned): Promise<boolean> {
   const runtime = captureRuntime()
   const changedAt = new Map<string, number>()
   for (const message of messages) {
@@ -45,12 +53,11 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   const revertedPaths = reverted.files.map(({ path }) => path)
   // OpenCode notes every file that changes while the agent is at work, after each of its steps, unless it keeps no snapshots of the folder.
   const step = messages.findLast((message) => message.role === 'assistant' && message.snapshot && !message.time.completed)
-  const end = messages.findLast(({ role }) => role === 'assistant')?.time.completed ?? Infinity
   const savedMeanwhile = [
     ...listSavesSince(directory, messages[0]?.time.created ?? Infinity).filter(({ path }) => changedAt.has(path)),
     ...listSavesSince(directory, step?.time.created ?? Infinity),
     // What was saved there later has been taken back already.
-  ].flatMap(({ path, savedAt }) => (savedAt > end && revertedPaths.includes(path) ? [] : path))
+  ].flatMap(({ path, savedAt }) => (savedAt >= revertedSince && revertedPaths.includes(path) ? [] : path))
   const times = await readChangeTimes(directory, [...new Set([...changedAt.keys(), ...revertedPaths])])
   runtime.assertCurrent()
   const revertedTimes = reverted.files.flatMap(({ path, isGone }) => (isGone ? [] : (times.get(path) ?? [])))
@@ -67,7 +74,7 @@ export async function askBesideLaterChanges({ directory, messages = [], reverted
   if (later.length > 0 || (!reverted.isNoted && reverted.files.length > 0)) {
     const known = await learnMore?.()
     runtime.assertCurrent()
-    if (known) return askBesideLaterChanges({ directory, messages, reverted: known })
+    if (known) return askBesideLaterChanges({ directory, messages, reverted: known, revertedSince })
   }
   if (later.length > 0) {
     const files = nameFiles(later)

@@ -29,11 +29,11 @@ export function restoreRevertedMessages(sessionId: string): Promise<boolean> {
   })
 }
 
-/** `messages`: those that are to be taken back. */
-async function mayPutFilesBack(sessionId: string, messages?: readonly MessageRecord[]): Promise<boolean> {
+/** `messages`: those that are to be taken back. `revertedSince`: when the first one came that is taken back already. */
+async function mayPutFilesBack(sessionId: string, messages?: readonly MessageRecord[], revertedSince?: number): Promise<boolean> {
   const directory = getDirectoryForSession(sessionId)
   const learnMore = () => readLoggedReverts(sessionId)
-  return !directory || askBesideLaterChanges({ directory, messages, reverted: readRevertedFiles(sessionId), learnMore })
+  return !directory || askBesideLaterChanges({ directory, messages, reverted: readRevertedFiles(sessionId), revertedSince, learnMore })
 }
 
 /** Reverts by what OpenCode holds now: another device may have written since. */
@@ -42,7 +42,7 @@ async function revertByNewest(sessionId: string, messageId: string): Promise<boo
   const messages = readSessionMessages(sessionId)
   const [start, cut] = [messageId, readRevertMarker(sessionId)].map((id) => messages.findIndex((message) => message.id === id))
   const standing = start! < 0 ? [] : messages.slice(start, cut! < 0 ? undefined : cut)
-  if (!(await mayPutFilesBack(sessionId, standing))) return false
+  if (!(await mayPutFilesBack(sessionId, standing, messages[cut!]?.time.created))) return false
   await writeRevertedFiles(sessionId, () => revertToMessage(sessionId, messageId))
   return true
 }
