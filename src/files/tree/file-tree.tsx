@@ -91,14 +91,14 @@ function WorkspaceTree({ root, visible }: { root: string; visible: boolean }) {
       refresh,
       refreshAll() {
         refreshMarks()
-        for (const path of shownFolders.current) void refresh(path)
+        void showChanges(scope, ...shownFolders.current)
       },
       openDialog: (kind, node) => setDialog({ request: { kind, node }, count: (dialogCount.current += 1) }),
       setMenu,
       pickFiles,
       findTree: () => treeRef.current,
     }),
-    [root, files, refresh, refreshMarks, shownFolders, pickFiles],
+    [root, scope, files, refresh, refreshMarks, shownFolders, pickFiles],
   )
 
   const isSearching = query.trim() !== ''
