@@ -5,16 +5,11 @@ import { useRunningActions } from '../../shell/running-actions'
 import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { followStream } from '../../sync/events/event-followers'
 import { listTerminals } from '../sessions/terminal-calls'
-import type { FolderTerminals } from '../sessions/terminal-store'
 
 const live = new Set(['starting', 'running', 'stopping'])
 
 export function isActionLive(status: string | undefined): boolean {
   return status !== undefined && live.has(status)
-}
-
-export function runsAction({ tabs }: FolderTerminals): boolean {
-  return tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status))
 }
 
 let requests = 0

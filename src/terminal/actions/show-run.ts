@@ -9,10 +9,12 @@ import { useUIStore } from '../../shell/ui-store'
 import { isFingerAtWork } from '../../ui/finger-at-work'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { findTerminalTab, getFolderTerminals, setActiveTab } from '../sessions/terminal-store'
-import { isActionLive, runsAction } from './action-folders'
+import { isActionLive } from './action-folders'
 
 // The panel goes on showing another folder's terminals for as long as an action runs there.
-registerLiveTerminalTest((directory) => runsAction(getFolderTerminals(directory)))
+registerLiveTerminalTest((directory) =>
+  getFolderTerminals(directory).tabs.some(({ actionId, status }) => actionId !== null && isActionLive(status)),
+)
 
 /**
  * For the press that starts or shows a run. What that asks for, such as a password, is typed into its terminal, and must not end as a
