@@ -451,6 +451,51 @@ test('what somebody has scrolled back to in a running turn stays there, also whe
   expect(await page.evaluate(() => getSelection()!.toString())).toContain('Scaled recipes show amounts')
 })
 
+test('work that stayed open for somebody who had scrolled back folds in its place when pressed, and by itself once they have left', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const addTurns = async (...texts: string[]) => {
+    for (const text of texts) {
+      await agent.prompt(session, text)
+      await agent.idle(session)
+    }
+  }
+  await addTurns('First', 'Second')
+  await openWindow(page, session)
+  const activity = page.getByRole('button', { name: /^Activity/ }).last()
+  const readWhileItEnds = async () => {
+    await agent.show(session, 'question')
+    await expect(page.getByRole('button', { name: 'Show thinking' }).last()).toBeInViewport()
+    await activity.hover()
+    await page.mouse.wheel(0, -60)
+    await expect(page.getByRole('button', { name: 'Go to the latest message' })).toBeVisible()
+    await agent.client.session.interrupt({ sessionID: session })
+    await agent.idle(session)
+    await expect(activity).toHaveAttribute('aria-expanded', 'true')
+  }
+  await readWhileItEnds()
+  // The first step may come while the question is still leaving.
+  await expect(async () => {
+    await page.mouse.wheel(0, 300)
+    await expect(activity).toHaveAttribute('aria-expanded', 'false', { timeout: 500 })
+  }).toPass()
+
+  await readWhileItEnds()
+  // What follows fills most of the view.
+  await addTurns('Third', 'Fourth')
+  await activity.evaluate((header) => {
+    const node = header.closest('[data-scrollbar="chat"]')!
+    node.scrollTop += header.getBoundingClientRect().top - node.getBoundingClientRect().top - 50
+  })
+  const { y } = (await activity.boundingBox())!
+  await activity.click()
+  await expect(activity).toHaveAttribute('aria-expanded', 'false')
+  await page.waitForTimeout(300)
+  expect((await activity.boundingBox())!.y).toBeCloseTo(y, 0)
+})
+
 test('words that were selected and scrolled away take no keys from the message, until they are in sight again', async ({
   page,
   workspace: { agent },
