@@ -36,6 +36,14 @@ async function dragOver(element: Locator, words: string): Promise<void> {
   await mouse.up()
 }
 
+/** Turns the wheel until a turn's work has folded: after the first step the chat may still grow. */
+async function foldByGoingOn(activity: Locator): Promise<void> {
+  await expect(async () => {
+    await activity.page().mouse.wheel(0, 3000)
+    await expect(activity).toHaveAttribute('aria-expanded', 'false', { timeout: 500 })
+  }).toPass({ timeout: 10_000 })
+}
+
 test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({
   page,
   workspace: { agent, saveSettings },
@@ -410,6 +418,24 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toHaveCount(0)
 })
 
+test('what the reader has opened in a running turn folds with the others once they have gone on to later answers', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  await agent.show(session, 'question')
+  await openWindow(page, session)
+  await page.getByRole('button', { name: 'Show thinking' }).click()
+  await agent.client.session.interrupt({ sessionID: session })
+  const activity = page.getByRole('button', { name: /^Activity/ })
+  await expect(activity).toHaveAttribute('aria-expanded', 'true')
+  for (const text of ['First', 'Second']) {
+    await agent.prompt(session, text)
+    await agent.idle(session)
+  }
+  await foldByGoingOn(activity)
+})
+
 test('what somebody has scrolled back to in a running turn stays there, also when the turn ends', async ({ page, workspace }) => {
   const { agent, project } = workspace
   // The run waits before each of its two commands.
@@ -476,15 +502,12 @@ test('work that stayed open for somebody who had scrolled back folds in its plac
     await expect(activity).toHaveAttribute('aria-expanded', 'true')
   }
   await readWhileItEnds()
-  // The first step may come while the question is still leaving.
-  await expect(async () => {
-    await page.mouse.wheel(0, 300)
-    await expect(activity).toHaveAttribute('aria-expanded', 'false', { timeout: 500 })
-  }).toPass()
+  await foldByGoingOn(activity)
 
   await readWhileItEnds()
   // What follows fills most of the view.
   await addTurns('Third', 'Fourth')
+  await expect(answers(page).last()).toContainText(/Fourth.*To work with/s)
   await activity.evaluate((header) => {
     const node = header.closest('[data-scrollbar="chat"]')!
     node.scrollTop += header.getBoundingClientRect().top - node.getBoundingClientRect().top - 50
