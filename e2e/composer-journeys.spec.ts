@@ -281,6 +281,20 @@ test('nobody is told that the agent works while a photo is still on its way to i
   await expect(status.getByText('Sending…')).toBeHidden()
 })
 
+test('no message promises to go out after the answer while it is still on its way to the queue', async ({ page, workspace: { agent } }) => {
+  const { chat } = await openBusyChat(page, agent)
+  let goOn = () => {}
+  await page.route('**/api/message-queue/**/items*', async (route) => {
+    await new Promise<void>((resolve) => (goOn = resolve))
+    await route.continue()
+  })
+  await chat.drop(['photo.png'])
+  await chat.send('What is this?')
+  await expect(chat.queue).toContainText('Sending…')
+  goOn()
+  await expect(chat.queue).toContainText('Sent after this answer')
+})
+
 const agentButton = (page: Page, name = '') => chatOf(page).card.getByRole('button', { name: `Agent: ${name}` })
 
 async function pickAgent(page: Page, name: string): Promise<void> {

@@ -36,6 +36,14 @@ async function dragOver(element: Locator, words: string): Promise<void> {
   await mouse.up()
 }
 
+/** Turns the wheel until a turn's work has folded: after the first step the chat may still grow. */
+async function foldByGoingOn(activity: Locator): Promise<void> {
+  await expect(async () => {
+    await activity.page().mouse.wheel(0, 3000)
+    await expect(activity).toHaveAttribute('aria-expanded', 'false', { timeout: 500 })
+  }).toPass({ timeout: 10_000 })
+}
+
 test('a finished turn folds its work away; its answer is copied, linked, pinned and saved', async ({
   page,
   workspace: { agent, saveSettings },
@@ -425,6 +433,24 @@ test('what the reader has opened in a running turn stays open when the turn ends
   await expect(thought).toHaveCount(0)
 })
 
+test('what the reader has opened in a running turn folds with the others once they have gone on to later answers', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  await agent.show(session, 'question')
+  await openWindow(page, session)
+  await page.getByRole('button', { name: 'Show thinking' }).click()
+  await agent.client.session.interrupt({ sessionID: session })
+  const activity = page.getByRole('button', { name: /^Activity/ })
+  await expect(activity).toHaveAttribute('aria-expanded', 'true')
+  for (const text of ['First', 'Second']) {
+    await agent.prompt(session, text)
+    await agent.idle(session)
+  }
+  await foldByGoingOn(activity)
+})
+
 test('what somebody has scrolled back to in a running turn stays there, also when the turn ends', async ({ page, workspace }) => {
   const { agent, project } = workspace
   // The run waits before each of its two commands.
@@ -464,6 +490,48 @@ test('what somebody has scrolled back to in a running turn stays there, also whe
   await page.waitForTimeout(300)
   expect((await sentence.boundingBox())!.y).toBeCloseTo(y, 0)
   expect(await page.evaluate(() => getSelection()!.toString())).toContain('Scaled recipes show amounts')
+})
+
+test('work that stayed open for somebody who had scrolled back folds in its place when pressed, and by itself once they have left', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  const addTurns = async (...texts: string[]) => {
+    for (const text of texts) {
+      await agent.prompt(session, text)
+      await agent.idle(session)
+    }
+  }
+  await addTurns('First', 'Second')
+  await openWindow(page, session)
+  const activity = page.getByRole('button', { name: /^Activity/ }).last()
+  const readWhileItEnds = async () => {
+    await agent.show(session, 'question')
+    await expect(page.getByRole('button', { name: 'Show thinking' }).last()).toBeInViewport()
+    await activity.hover()
+    await page.mouse.wheel(0, -60)
+    await expect(page.getByRole('button', { name: 'Go to the latest message' })).toBeVisible()
+    await agent.client.session.interrupt({ sessionID: session })
+    await agent.idle(session)
+    await expect(activity).toHaveAttribute('aria-expanded', 'true')
+  }
+  await readWhileItEnds()
+  await foldByGoingOn(activity)
+
+  await readWhileItEnds()
+  // What follows fills most of the view.
+  await addTurns('Third', 'Fourth')
+  await expect(answers(page).last()).toContainText(/Fourth.*To work with/s)
+  await activity.evaluate((header) => {
+    const node = header.closest('[data-scrollbar="chat"]')!
+    node.scrollTop += header.getBoundingClientRect().top - node.getBoundingClientRect().top - 50
+  })
+  const { y } = (await activity.boundingBox())!
+  await activity.click()
+  await expect(activity).toHaveAttribute('aria-expanded', 'false')
+  await page.waitForTimeout(300)
+  expect((await activity.boundingBox())!.y).toBeCloseTo(y, 0)
 })
 
 test('words that were selected and scrolled away take no keys from the message, until they are in sight again', async ({

@@ -21,6 +21,7 @@ import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
+import { useSecondTick } from '../../ui/use-ticker'
 import { hasContent } from '../composer/content/composer-content'
 import { changeComposerText, getComposerText, restoreComposerText, writtenText } from '../composer/content/composer-texts'
 import { ingestQueuedMessage } from '../composer/content/ingest-queued'
@@ -29,6 +30,7 @@ import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { type OutgoingMessage, takeBackMessage, useOutbox } from '../outbox/outbox'
 import { useHasRequests } from '../requests/waiting-requests'
 import { describeTakeFailure } from '../sending/send-failure'
+import { shortestSending } from '../transcript/status/status-line'
 import { queuedMessagePreview } from './queued-message-preview'
 import { StripButton, StripCloseButton, StripList } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
@@ -53,6 +55,9 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   })
   const isStill = useSessionSpace(target.directory)?.isRunning === false
   const isReverted = useRevertMarker(target.sessionId, target.directory) !== undefined
+  // What is only in this window doesn't go out after the answer when the phone is in a pocket by then.
+  const now = useSecondTick(sendingIds.length > 0)
+  const isSending = messages.some(({ id, createdAt }) => sendingIds.includes(id) && now - createdAt >= shortestSending)
   // Messages that have not left the window yet: they wait for OpenCode, or follow a message that does.
   const linedUp = useOutbox(useShallow((state) => state.messages.filter(isLinedUp)))
   /** What takes a queued message along, or is the message itself. */
@@ -144,7 +149,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
   // What names none goes to that of the session.
   const agent = messages[0]!.sendConfig.agent ?? readSessionChoice(target.sessionId)?.agent ?? ''
-  const hint = !held && t(`chat.queuedMessage.hint.${moment}`, { agent })
+  const hint = !held && (isSending ? t('chat.statusRow.sending') : t(`chat.queuedMessage.hint.${moment}`, { agent }))
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? (

@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
+import { Fragment, useId, useMemo, useRef, useState } from 'react'
 import type { MessageWithParts, ToolPart } from '../../../runtime/opencode/records'
 import { useUIStore } from '../../../shell/ui-store'
 import { TurnMessageWindow } from '../../transcript/list/turn-message-window'
@@ -31,7 +31,7 @@ type LiveTurnActivityProps = {
 
 /** A turn's work as one group: its last rows while it runs, one line once it has its answer. */
 export function LiveTurnActivity(props: LiveTurnActivityProps) {
-  const { scroller, turnId, messages, hasLaterAssistant, isOver, expanded: isUnfolded, onToggle, renderMessage } = props
+  const { scroller, turnId, messages, hasLaterAssistant, isOver, expanded, onToggle, renderMessage } = props
   const regionId = useId()
   const contentId = useId()
   const contentRef = useRef<HTMLDivElement>(null)
@@ -48,29 +48,23 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const [isNew] = useState(!isSettled && assistantMessages.length === 1)
   const summary = useMemo(() => (isSettled ? summarizeTurnActivity(assistantMessages) : null), [isSettled, assistantMessages])
 
-  // Where rows have left it can't count as unfolded: they would come back above what is read, and push that away.
-  const isWhole = isSettled && !isUnfolded && held?.hidden === 0
-  const unfold = useEffectEvent(() => {
-    hold(null)
-    onToggle()
-  })
-  useEffect(() => void (isWhole && unfold()), [isWhole])
-  const expanded = isUnfolded || isWhole
   /** Until the reader has left it. */
   const isLeftOpen = isSettled && !expanded && held !== null
   const isOpen = expanded || held !== null
 
-  // What the user folds away shows all its rows until it has closed.
-  const [wasExpanded, setWasExpanded] = useState(false)
-  if (isSettled && expanded && !wasExpanded) setWasExpanded(true)
-  const animateCollapse = !wasSettledAtFirst && !wasExpanded
+  // What was open after the end closes with the rows that it had.
+  const openHidden = expanded ? 0 : held?.hidden
+  const [lastHidden, setLastHidden] = useState<number>()
+  if (isSettled && openHidden !== undefined && openHidden !== lastHidden) setLastHidden(openHidden)
+  const wasOpen = isSettled && lastHidden !== undefined
+  const animateCollapse = !wasSettledAtFirst && !wasOpen
 
   const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
-  const mostHidden = expanded || wasExpanded ? 0 : (held?.hidden ?? Infinity)
+  const mostHidden = openHidden ?? (wasOpen ? lastHidden : undefined)
   const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, {
     mostHidden,
     // An answer is no longer among them: fewer would leave, and one came back above the reader.
-    budget: held === null ? undefined : 0,
+    budget: mostHidden === undefined ? undefined : 0,
   })
   const shown = activity.slice(hiddenMessages)
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))
@@ -106,7 +100,7 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
         finalMessageId={final?.info.id}
         pageIds={pages.map(({ id }) => id).join('\n')}
       >
-        <CollapsibleLiveActivity id={regionId} expanded={isOpen || !isSettled} closesByItself={!wasExpanded}>
+        <CollapsibleLiveActivity id={regionId} expanded={isOpen || !isSettled} closesByItself={!wasOpen}>
           <div className="overflow-y-clip">
             <div ref={contentRef} onClickCapture={noteClick}>
               <TurnMessageWindow turnId={turnId} messages={shown.slice(0, foldedCount)} renderMessage={renderMessage} />

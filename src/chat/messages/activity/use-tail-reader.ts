@@ -40,8 +40,11 @@ export function useTailReader(
     const rows = rowsRef.current
     if (!node || !rows) return
     const { top, bottom } = rows.getBoundingClientRect()
+    const { top: viewTop } = node.getBoundingClientRect()
+    // Whoever follows the end again has done with it.
+    if (isPinned && top < viewTop) hasOpened.current = false
     // Above a page that the agent draws the view stops by itself, with no more of them than their lower edge.
-    const isInSight = bottom > node.getBoundingClientRect().top + leastSight && top < findViewEnd(node)
+    const isInSight = bottom > viewTop + leastSight && top < findViewEnd(node)
     onLook(hasOpened.current || (!isPinned && isInSight))
   })
   useEffect(() => {

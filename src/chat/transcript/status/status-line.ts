@@ -7,7 +7,7 @@ import type { SessionWorkingRecord } from './status-row-state'
 
 const shortestDisplayTime = 900
 /** In milliseconds. On most lines a message has arrived before anybody could read that it is on its way. */
-const shortestSending = 1_500
+export const shortestSending = 1_500
 
 /** The sentence that says what the agent is doing. */
 export function useStatusLine(working: SessionWorkingRecord): string {
