@@ -67,7 +67,7 @@ test('a file that was never committed goes along to models in worktrees of their
 
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
   page,
-  workspace: { agent, project },
+  workspace: { agent, project, saveSettings },
   expectedErrors,
 }) => {
   test.slow()
@@ -140,8 +140,10 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 
-  // Whoever wants to see another one once more gets it back as it was, and not before all files are there.
+  // Whoever wants to see another one once more gets it back as it was, and not before all files are there. Its project may be closed.
   expectedErrors.push(/404/)
+  await saveSettings({ projects: [] })
+  await expect(page.getByRole('button', { name: 'harbor', exact: true })).toBeHidden()
   await writeFile(join(project, '.git/hooks/post-checkout'), '#!/bin/sh\nsleep 1\n', { mode: 0o755 })
   const restore = async (name: RegExp) => {
     await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
