@@ -149,6 +149,15 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
     await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
     await page.getByRole('button', { name }).click()
   }
+  // What fails half way leaves nothing that is in the way of the next try.
+  expectedErrors.push(/unarchiveSession failed/)
+  await writeFile(join(project, '.git/info/attributes'), '* filter=broken\n')
+  for (const [key, value] of Object.entries({ smudge: 'false', required: 'true' }))
+    await git(project, 'config', `filter.broken.${key}`, value)
+  await restore(/^Restore Instant #1/)
+  await expect(page.getByText('The session could not be restored')).toBeVisible()
+  await git(project, 'config', '--remove-section', 'filter.broken')
+  await page.keyboard.press('Escape')
   await restore(/^Restore Instant #1/)
   const isArchived = async () => (await sessions()).find(({ location }) => location.directory === source)?.time.archived !== undefined
   await expect.poll(isArchived, { timeout: 30_000 }).toBe(false)

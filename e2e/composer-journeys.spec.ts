@@ -1075,7 +1075,7 @@ test('documents that an earlier prompt names go out again as they are by now, an
   await expect(elsewhere.attachments).toHaveCount(1)
   await elsewhere.field.pressSequentially('Compare with @list.docx please')
   await elsewhere.field.press('Enter')
-  await expect.poll(async () => (await readPrompts(agent, session)).at(-1)?.files?.length).toBe(2)
+  await expect.poll(async () => (await readPrompts(agent, session))[3]?.files?.length).toBe(2)
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {
