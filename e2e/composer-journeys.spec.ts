@@ -1083,6 +1083,13 @@ test('documents that an earlier prompt names go out again as they are by now, an
   await expect(elsewhere.attachments).toHaveCount(2)
   page = other
   await expectSent(3, 'Three ships')
+  // A file of the same name from the user's own device does not stand for the one in the project.
+  const upload = zipSync({ 'word/document.xml': strToU8('<w:p><w:t>Old ships</w:t></w:p>') })
+  await elsewhere.paste({ files: [['list.docx', [...upload]]] })
+  await expect(elsewhere.attachments).toHaveCount(1)
+  await elsewhere.field.pressSequentially('Compare with @list.docx please')
+  await elsewhere.field.press('Enter')
+  await expect.poll(async () => (await readPrompts(agent, session))[3]?.files?.length).toBe(2)
 })
 
 test('a file that is dropped beside the message does not take the place of the window', async ({ page, workspace: { agent, project } }) => {

@@ -50,10 +50,12 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const project = spaceIdOfDirectory(directory) === null ? findProjectForPath(directory) : null
   const isCode = project !== null && isAboutCode(finished.map(({ diff }) => diff))
 
+  // Not what the archive brings back: they may go on after this.
+  const snapshotKey = `${run.key}-fusion`
   const attempts: FusionAttempt[] = []
   for (const { source, reply, hasGoneOn, prompt, diff } of finished) {
     const label = labelOfMember(source, run.variants.length > 1)
-    const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(run.key, source.sessionId)) : undefined
+    const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(snapshotKey, source.sessionId)) : undefined
     attempts.push({ label, reply, hasGoneOn, prompt, ...(snapshot && diff && { code: { snapshot, stat: diff } }) })
   }
   const codes = attempts.flatMap(({ code }) => code ?? [])

@@ -46,8 +46,9 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
   const guessed = new Set(mentions.flatMap(({ attachment, isPicked }) => (isPicked ? [] : attachment)))
   const mentioned = mentions.flatMap(({ attachment, isPicked }) => {
     const { dataUrl, filename } = attachment
-    // A message that is sent once more still has the content of its documents.
-    const isContent = (file: AttachedFile) => !isPicked && isOfficeDocumentName(filename) && file.filename === filename
+    // A message that is sent once more still has the content of its documents. One from the user's own device is another.
+    const isContent = (file: AttachedFile) =>
+      !isPicked && isOfficeDocumentName(filename) && file.filename === filename && file.serverPath !== undefined
     return given.some((file) => file.dataUrl === dataUrl || isContent(file)) ? [] : attachment
   })
 

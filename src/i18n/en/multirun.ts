@@ -65,7 +65,7 @@ export const multirun = {
   'multirun.overview.keep.done': 'Kept “{name}”',
   'multirun.overview.keep.unfinished': '{names} {count, plural, one {is} other {are}} not done yet, and will be stopped.',
   'multirun.overview.keep.left.holdsMore':
-    '{count, plural, one {A worktree stays} other {# worktrees stay}}: there are files in it that are nowhere else, or something still runs.',
+    '{count, plural, one {A worktree stays: there are files in it} other {# worktrees stay: there are files in them}} that are nowhere else, or something still runs.',
   'multirun.overview.keep.left.inUse': '{count, plural, one {A worktree stays} other {# worktrees stay}}: another chat works there.',
   'multirun.overview.keep.left.failed': '{count, plural, one {A worktree} other {# worktrees}} could not be removed',
   'multirun.overview.keep.gone': '“{name}” is in the archive by now',

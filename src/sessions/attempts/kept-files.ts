@@ -1,4 +1,4 @@
-import { createdWorktreeSchema } from '../../contract/git'
+import { createdWorktreeSchema, removedWorktreeSchema, type RemoveWorktreeRequest } from '../../contract/git'
 import type { CreateWorktreeRequest } from '../../contract/git-worktrees'
 import { callServer, ServerCallError } from '../../runtime/call-server'
 import type { SessionRecord } from '../../runtime/opencode/records'
@@ -9,11 +9,11 @@ import { readMultiRunMembership } from './membership'
 /** Where the state of a session's worktree is kept for a month. */
 export const snapshotRefOf = (runKey: string, sessionId: string) => `refs/morvalen/runs/${runKey.replace(/[^\w-]/g, '-')}/${sessionId}`
 
-/** Makes the worktree of an attempt anew, in its old place and with all that it had when another one was kept. False: nothing is left of it. */
-export async function bringBackWorktree(session: SessionRecord, project: ProjectRecord): Promise<boolean> {
-  const { group, groupSlug, hasOwnWorktree } = readMultiRunMembership(session) ?? {}
+/** Makes the worktree of an attempt anew, in its old place and with all that it had when another one was kept, if that is still there. */
+export async function remakeWorktree(session: SessionRecord, project: ProjectRecord): Promise<void> {
+  const { group, groupSlug } = readMultiRunMembership(session) ?? {}
   const [, worktreeName] = /\/worktrees\/[^/]+\/([^/]+)/.exec(session.directory) ?? []
-  if (!group || !hasOwnWorktree || !worktreeName) return false
+  if (!group || !worktreeName) return
   const body: CreateWorktreeRequest = {
     mode: 'new',
     startRef: snapshotRefOf(group.id, session.id),
@@ -22,11 +22,16 @@ export async function bringBackWorktree(session: SessionRecord, project: Project
     branchName: `${groupSlug}/${worktreeName.replace(`${groupSlug}-`, '')}`,
     setupCommands: await readAllowedSetupCommands(project),
   }
-  try {
-    await callServer('/api/git/worktrees', createdWorktreeSchema, { method: 'POST', directory: project.path, body })
-    return true
-  } catch (error) {
-    if (error instanceof ServerCallError && error.status === 404) return false
-    throw error
-  }
+  const { path: directory } = project
+  const made = await callServer('/api/git/worktrees', createdWorktreeSchema, { method: 'POST', directory, body }).catch(
+    (error: unknown) => {
+      if (error instanceof ServerCallError && error.status === 404) return null
+      throw error
+    },
+  )
+  if (made?.bootstrapStatus.status !== 'failed') return
+  // Another try needs the place, and finds the files where these came from.
+  const removal: RemoveWorktreeRequest = { directory: made.path, deleteLocalBranch: true }
+  await callServer('/api/git/worktrees', removedWorktreeSchema, { method: 'DELETE', directory, body: removal })
+  throw new Error(made.bootstrapStatus.error)
 }

@@ -1,10 +1,13 @@
+import { translateNow } from '../../i18n/translate-now'
 import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { toast } from '../../ui/toast'
 import { explainFailure } from '../../sessions/describe-failure'
-import { bringBackWorktree } from '../attempts/kept-files'
+import { remakeWorktree } from '../attempts/kept-files'
+import { readMultiRunMembership } from '../attempts/membership'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
@@ -55,26 +58,23 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
   return collect(root)
 }
 
-/** The sessions that worked for it come after it, and find the folder again that it has brought back. */
+/** Whoever asks twice gets one worktree. */
 const inTurn = oneAtATime()
 
-/** For one that has just left the archive. `isFollower`: it came back with another one, of which the user is told. */
-export const settleRestoredSession = (sessionId: string, isFollower: boolean) =>
+/**
+ * Before an attempt leaves the archive: nobody writes to it while its files are on their way. Rejects when they could come back, but not
+ * now.
+ */
+export const bringBackWorktree = (sessionId: string) =>
   inTurn(async () => {
     const runtime = captureRuntime()
     const session = useGlobalSessions.getState().entityById.get(sessionId)
-    const projectRoot = session && normalizeCandidatePath(findSessionProjectRoot(session))
+    if (!session || !readMultiRunMembership(session)?.hasOwnWorktree) return
+    const projectRoot = normalizeCandidatePath(findSessionProjectRoot(session))
     const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)
-    if (session && project && (await opencodeClient.getDirectoryAvailability(session.directory)) === 'missing' && runtime.isCurrent()) {
-      try {
-        if (await bringBackWorktree(session, project)) return
-      } catch (error) {
-        // Its files can still come back as long as it stays where it was.
-        if (runtime.isCurrent()) notify('error', 'worktree.quick.failed', explainFailure(error))
-        return
-      }
-    }
-    if (runtime.isCurrent()) await relocateRestoredSessionWithNotice(sessionId, isFollower)
+    if (!project || (await opencodeClient.getDirectoryAvailability(session.directory)) !== 'missing' || !runtime.isCurrent()) return
+    const notice = toast.loading(translateNow('chat.worktreeSetup.running'))
+    await remakeWorktree(session, project).finally(() => toast.dismiss(notice))
   })
 
 /** Also tells the user what happened. `isFollower`: the session came back with another one, of which that is told. */
