@@ -67,7 +67,7 @@ test('a file that was never committed goes along to models in worktrees of their
 
 test('one prompt goes to several models, each in a worktree of its own, and one of them is kept', async ({
   page,
-  workspace: { agent, project, saveSettings },
+  workspace: { agent, project },
   expectedErrors,
 }) => {
   test.slow()
@@ -140,73 +140,17 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect(branches).toEqual(['main', 'precious', 'show-edit/demonstration-swift'])
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeHidden()
 
-  // Whoever wants to see another one once more gets it back as it was, and not before all files are there. Its project may be closed.
+  // Whoever prefers another one after all gets it back without its files: those of the first choice stay.
   expectedErrors.push(/404/)
-  await saveSettings({ projects: [] })
-  await expect(page.getByRole('button', { name: 'harbor', exact: true })).toBeHidden()
-  await writeFile(join(project, '.git/hooks/post-checkout'), '#!/bin/sh\nsleep 1\n', { mode: 0o755 })
-  const restore = async (name: RegExp) => {
-    await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
-    await page.getByRole('button', { name }).click()
-  }
-  // What fails half way leaves nothing that is in the way of the next try.
-  expectedErrors.push(/unarchiveSession failed/)
-  await writeFile(join(project, '.git/info/attributes'), '* filter=broken\n')
-  for (const [key, value] of Object.entries({ smudge: 'false', required: 'true' }))
-    await git(project, 'config', `filter.broken.${key}`, value)
-  await restore(/^Restore Instant #1/)
-  await expect(page.getByText('The session could not be restored')).toBeVisible()
-  await git(project, 'config', '--remove-section', 'filter.broken')
-  await page.keyboard.press('Escape')
-  await restore(/^Restore Instant #1/)
-  const isArchived = async () => (await sessions()).find(({ location }) => location.directory === source)?.time.archived !== undefined
-  await expect.poll(isArchived, { timeout: 30_000 }).toBe(false)
-  expect(await git(source, 'status', '--short')).toBe('?? "unknown to git.txt"')
-  expect(await git(source, 'log', '-1', '--format=%s')).toBe('By the agent')
-  await page.keyboard.press('Escape')
-
-  // After a month an attempt has lost its files. Then those of the others stay, also when it is kept after all.
-  const late = (await sessions()).find(({ title }) => title?.startsWith('Instant #2'))!
-  const kept = (await git(project, 'for-each-ref', '--format=%(refname)', 'refs/morvalen/')).split('\n')
-  await git(
-    project,
-    'update-ref',
-    '-d',
-    kept.find((ref) => ref.endsWith(late.id))!,
-  )
-  await restore(/^Restore Instant #2/)
+  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
+  await page.getByRole('button', { name: /^Restore Instant #1/ }).click()
   await expect(page.getByText('The session moved to its project')).toBeVisible()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Compare', exact: true }).click()
-  await cardOf(page, 'Instant #2').getByRole('button', { name: 'Keep' }).click()
+  await cardOf(page, 'Instant').getByRole('button', { name: 'Keep' }).click()
   await page.getByRole('button', { name: 'Keep this one' }).click()
-  await expect(page.locator('[data-sonner-toast]', { hasText: '2 worktrees stay' })).toContainText('files in them that are nowhere else')
-  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(3)
-})
-
-test('an attempt that went on after it was taken for one result does not come back as it was then', async ({
-  page,
-  workspace: { agent, project },
-  expectedErrors,
-}) => {
-  const chat = await openChat(page)
-  await chooseModels(page, chat, ['Swift'])
-  await chat.send('/show edit')
-  await expect(cardOf(page, 'Instant')).toContainText('2 files', { timeout: 40_000 })
-  await expect(cardOf(page, 'Swift')).toContainText('2 files', { timeout: 40_000 })
-  await page.getByRole('button', { name: 'Make one result…' }).click()
-  await page.getByRole('button', { name: 'Start', exact: true }).click()
-  await expect(page.getByRole('heading', { name: 'One result of all' })).toBeVisible()
-
-  await page.getByRole('button', { name: 'Archive all' }).click()
-  await expect(page.locator('[data-sonner-toast]', { hasText: 'archived' })).toBeVisible()
-  const attempt = (await agent.client.session.list({ order: 'asc' })).data.find(({ title }) => title?.startsWith('Instant'))!
-  await writeFile(join(attempt.location.directory, 'later.txt'), 'New')
-  await git(project, 'worktree', 'remove', '--force', attempt.location.directory)
-  expectedErrors.push(/404/)
-  await page.getByRole('button', { name: 'Archived sessions', exact: true }).click()
-  await page.getByRole('button', { name: /^Restore Instant/ }).click()
-  await expect(page.getByText('The session moved to its project')).toBeVisible()
+  await expect(page.locator('[data-sonner-toast]', { hasText: 'A worktree stays' })).toContainText('files in it that are nowhere else')
+  expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
 })
 
 test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({

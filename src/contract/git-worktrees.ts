@@ -22,7 +22,6 @@ export const createWorktreeRequestSchema = z.object({
   existingBranch: z.string().optional(),
   /** In place of a branch, with the mode "existing". */
   pull: pullCheckoutSchema.optional(),
-  /** At the name of a snapshot all is as it was then: what was not committed is not committed. */
   startRef: z.string().optional(),
   /** Run in the new folder, one after the other in the same shell, until one fails. */
   setupCommands: z.array(z.string()).optional(),

@@ -71,20 +71,6 @@ test('what a worktree has done since its beginning can be counted, kept and comp
     ['+two', '+y', '+x'],
     { diff: expect.stringContaining('\n-one\n two\n'), isCut: false, reachesEnd: true },
   ])
-
-  // Its place stays free for it.
-  const creation = { mode: 'new', branchName: 'lane' }
-  const other = await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: room.project }, creation)
-  expect(other.body.path).toBe(`${worktree}-2`)
-
-  // It can be gone on with: only what was committed is committed.
-  const request = { mode: 'new', branchName: 'again/lane', worktreeName: 'lane', startRef: 'refs/morvalen/runs/one/a' }
-  const again = await room.call<CreatedWorktree>('POST', '/api/git/worktrees', { directory: room.project }, request)
-  expect(again.body.bootstrapStatus.startCommit).toBe(start)
-  expect(inWorktree('log', '--format=%s').trim().split('\n')).toEqual(['Second', 'First'])
-  expect(inWorktree('status', '--porcelain').trimEnd().split('\n')).toEqual([' M a.txt', '?? "new file.txt"', '?? staged.txt'])
-  // What is done there now must not give way to that state another time.
-  expect(git('for-each-ref', 'refs/morvalen/')).toBe('')
 })
 
 test.each([

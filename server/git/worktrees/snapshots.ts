@@ -8,9 +8,6 @@ import { readRangeFiles } from '../history/comparisons'
 import { findCommit } from '../repository'
 import { askGit, runGit } from '../run/run-git'
 
-/** Before the place of the worktree. */
-const subject = 'Snapshot of '
-
 const kept = 30 * 24 * 60 * 60 * 1000
 
 /** The hooks of the repository are for the user's own commits. */
@@ -37,30 +34,13 @@ export async function takeSnapshot({ root, ownData }: Checkout, ref: string, sta
     const variables = { ...own, GIT_INDEX_FILE: index }
     await runGit(root, ['add', '--all', '--', ':/'], { variables })
     const tree = (await runGit(root, ['write-tree'], { variables })).trim()
-    const began = start ?? head
-    const words = ['-m', `${subject}${root}`, '-m', began]
-    const commit = (await runGit(root, ['commit-tree', '--no-gpg-sign', '-p', head, ...words, tree], { variables })).trim()
+    const commit = (await runGit(root, ['commit-tree', '--no-gpg-sign', '-p', head, '-m', 'Snapshot', tree], { variables })).trim()
     await runGit(root, ['update-ref', ref, commit], { variables })
     await dropOldSnapshots(root)
-    return { head, commit, start: began }
+    return { head, commit, start: start ?? head }
   } finally {
     await rm(place, { recursive: true, force: true })
   }
-}
-
-/** Where the worktree began whose state it is. Null for one that doesn't say so. */
-export async function readSnapshotStart(root: string, ref: string): Promise<string | null> {
-  return findCommit(root, (await askGit(root, ['log', '--max-count=1', '--format=%b', ref, '--'])).trim())
-}
-
-/** Where worktrees have been that may come back. */
-export async function listKeptPlaces(root: string): Promise<string[]> {
-  const subjects = (await askGit(root, ['for-each-ref', '--format=%(contents:subject)', 'refs/morvalen/'])).split('\n')
-  return subjects.map((text) => text.slice(subject.length))
-}
-
-export async function dropSnapshot(root: string, ref: string): Promise<void> {
-  await runGit(root, ['update-ref', '-d', ref], { variables: own })
 }
 
 async function dropOldSnapshots(root: string): Promise<void> {
@@ -70,7 +50,7 @@ async function dropOldSnapshots(root: string): Promise<void> {
     .split('\n')
     .filter((line) => line && Number(line.split(' ')[0]) < oldest)
     .map((line) => line.slice(line.indexOf(' ') + 1))
-  for (const name of names) await dropSnapshot(root, name)
+  for (const name of names) await runGit(root, ['update-ref', '-d', name], { variables: own })
 }
 
 export async function readDiffStat(checkout: Checkout, start: string | undefined): Promise<WorktreeDiffStat> {

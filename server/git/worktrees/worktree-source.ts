@@ -16,8 +16,6 @@ import { choosePullSource } from './pull-source'
 type WorktreeSource = Pick<CreatedWorktree, 'branch' | 'sourceFetchFailed' | 'sourceFetchReason' | 'branchBackup'> & {
   /** Where the branch is to be made; missing when it is there already. */
   start?: string
-  /** The name of a snapshot: the files are as in it, and what sets them apart from the start is not committed. */
-  snapshot?: string
   /** The branch that was chosen for that. */
   createdFrom?: string
   upstream?: RemoteBranch
@@ -40,15 +38,14 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
   const remoteBranch = await findRemoteBranch(root, named)
   const fetched = remoteBranch ? await fetchBranch(credentials, checkout, remoteBranch) : {}
   const place = remoteBranch ? `refs/${named}` : request.mode === 'new' ? named : `refs/heads/${named}`
-  const snapshot = place.startsWith('refs/morvalen/') ? place : undefined
-  const start = await findCommit(root, snapshot ? `${snapshot}^` : place)
+  const start = await findCommit(root, place)
   if (!start) {
     const sentence = named === 'HEAD' ? 'The repository has no commit yet to begin a worktree from.' : `The repository has no "${named}".`
     throw new HttpFailure(404, sentence, { code: named === 'HEAD' ? 'no-commit' : 'REF_NOT_FOUND' })
   }
   const strangeWork = (await findStrangeWork(root, place)) ?? undefined
   const isWithheld = strangeWork && !(await isAllowed(root, strangeWork, start))
-  const found = { ...fetched, snapshot, strangeWork, isWithheld }
+  const found = { ...fetched, strangeWork, isWithheld }
   const { all, branches, current } = await readBranches(root, { onlyLocal: true })
 
   if (request.mode === 'new') {

@@ -37,7 +37,6 @@ import { findProjectFolder, makeProjectFolder } from './project-folder'
 import { reconnectWorktrees } from './reconnect-worktrees'
 import { WorktreeBook } from './worktree-book'
 import { joinSetupCommands } from './setup-commands'
-import { dropSnapshot, listKeptPlaces, readSnapshotStart } from './snapshots'
 import { allowPull, findPullParts, markPullRemotes, markWithheld } from './unseen-programs'
 import { bringWithheld, hasWithheldParts, listWithheld, readOptionalFilters, withholdParts } from './withheld-parts'
 import { chooseSource } from './worktree-source'
@@ -183,7 +182,7 @@ export class Worktrees implements WorktreeKeeper {
     const setupCommand = source.isWithheld ? undefined : joinSetupCommands(setupCommands)
     if (source.isWithheld) await this.book.change(path, { withheld: { commands: setupCommands } })
     const checkedOut = (source.isWithheld ? withholdParts(path) : Promise.resolve()).then(() =>
-      this.#checkOut(path, setupCommand !== undefined, stop.signal, source.snapshot),
+      this.#checkOut(path, setupCommand !== undefined, stop.signal),
     )
     const ended = checkedOut
       .then((isFine) => (isFine && setupCommand ? this.#setUp(path, setupCommand, stop.signal) : undefined))
@@ -197,15 +196,7 @@ export class Worktrees implements WorktreeKeeper {
     if (!request.returnAfterDirectoryCreated) await checkedOut.catch(() => ended)
     const bootstrapStatus = this.book.find(path)
     if (!bootstrapStatus) throw new HttpFailure(409, 'The worktree was removed while it was made.', { code: 'gone' })
-    const {
-      start: _start,
-      snapshot: _snapshot,
-      createdFrom: _createdFrom,
-      upstream: _upstream,
-      strangeWork: _work,
-      isWithheld: _isWithheld,
-      ...told
-    } = source
+    const { start: _start, createdFrom: _createdFrom, upstream: _upstream, strangeWork: _work, isWithheld: _isWithheld, ...told } = source
     return { ...told, name: basename(path), path: writePath(path), folder: writePath(folder), directoryCreated: true, bootstrapStatus }
   }
 
@@ -215,10 +206,12 @@ export class Worktrees implements WorktreeKeeper {
     const known = await listWorktrees(root)
     const main = known[0]!.path
     const source = await chooseSource(this.services, checkout, request)
-    const { branch, start, snapshot, createdFrom, upstream } = source
+    const { branch, start, createdFrom, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
-    const taken = [...known.map((worktree) => worktree.path), ...(snapshot ? [] : await listKeptPlaces(root))]
-    const path = firstFree(await this.#folderFor(main, name), (free) => existsSync(free) || taken.includes(free))
+    const path = firstFree(
+      await this.#folderFor(main, name),
+      (free) => existsSync(free) || known.some((worktree) => worktree.path === free),
+    )
     await this.book.begin(path, request.requestId)
     try {
       await refuseEndless(root, start ?? `refs/heads/${branch}`)
@@ -232,7 +225,7 @@ export class Worktrees implements WorktreeKeeper {
     }
     const folder = await makeProjectFolder(path, root, project)
     await this.book.change(path, {
-      startCommit: (snapshot && (await readSnapshotStart(root, snapshot))) ?? (await findCommit(path, 'HEAD')) ?? undefined,
+      startCommit: (await findCommit(path, 'HEAD')) ?? undefined,
       ownBranch: start && branch,
       project,
       folder,
@@ -252,18 +245,13 @@ export class Worktrees implements WorktreeKeeper {
     return findWorktreeProblems(checkout.root, request, (main, name) => this.#folderFor(main, name))
   }
 
-  async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal, snapshot?: string): Promise<boolean> {
+  async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
     const isWithheld = this.book.find(path)?.withheld !== undefined
     const options = isWithheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
     const settings = isWithheld ? await readOptionalFilters(path) : {}
     const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal, settings })
     const isFine = hasPassed || (await isCheckedOut(path, signal))
-    if (isFine && snapshot) {
-      await runGit(path, [...options, 'restore', `--source=${snapshot}`, '--worktree', '--', ':/'], { signal, settings })
-      // From now on it would be an older state.
-      await dropSnapshot(path, snapshot)
-    }
     const checkout = isFine && (await findCheckout(path))
     if (checkout) await bringLargeFiles(this.services, checkout, { signal })
     const failed = { status: 'failed', error: describeMessages(messages) } as const

@@ -6,7 +6,6 @@ import { isPathWithin } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import { isMissing } from '../../runtime/opencode/errors'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { snapshotRefOf } from '../../sessions/attempts/kept-files'
 import { type MultiRunMembership, readMultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
@@ -28,6 +27,9 @@ export type KeptLane = {
 /** Somebody has put it into the archive, such as another device that keeps another one. */
 export class KeptGoneError extends Error {}
 
+/** Where the state of a session's worktree is kept for a month. */
+export const snapshotRefOf = (runKey: string, sessionId: string) => `refs/morvalen/runs/${runKey.replace(/[^\w-]/g, '-')}/${sessionId}`
+
 /** Its own, and all that worked for it. */
 export function listSessionsOfAttempt(sessionId: string): string[] {
   return listFamily(useGlobalSessions.getState().entityById, sessionId).map(({ id }) => id)
@@ -40,7 +42,7 @@ export async function keepLane(run: MultiRunGroup, keptId: string): Promise<Kept
   const kept = members.find(({ sessionId }) => sessionId === keptId)
   const fresh = kept && (await opencodeClient.getSession(keptId, kept.session.directory))
   if (!fresh || fresh.time.archived) throw new KeptGoneError('The attempt to keep is no longer there')
-  // One that came back from the archive after its files had been given up works elsewhere now.
+  // One that came back from the archive left its files behind with its worktree.
   const hasLostFiles =
     kept.membership.hasOwnWorktree === true && !(await findOwnWorktree(fresh.directory, kept.membership).catch(passIfGone))
   const keeping = { runKey: run.key, keptId, hasLostFiles }

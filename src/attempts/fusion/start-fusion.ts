@@ -9,10 +9,10 @@ import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { createSessionId } from '../../lib/message-id'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { snapshotRefOf } from '../../sessions/attempts/kept-files'
 import { getMultiRunIndex, type MultiRunGroup, type MultiRunMember } from '../../sessions/attempts/run-index'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import { readFirstPrompt } from '../actions/first-prompt'
+import { snapshotRefOf } from '../actions/keep-lane'
 import type { JudgeChoice } from '../composer/parallel-draft'
 import { readFinalReply } from '../overview/final-reply'
 import { labelOfMember } from '../overview/member-label'
@@ -50,12 +50,10 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
   const project = spaceIdOfDirectory(directory) === null ? findProjectForPath(directory) : null
   const isCode = project !== null && isAboutCode(finished.map(({ diff }) => diff))
 
-  // Not what the archive brings back: they may go on after this.
-  const snapshotKey = `${run.key}-fusion`
   const attempts: FusionAttempt[] = []
   for (const { source, reply, hasGoneOn, prompt, diff } of finished) {
     const label = labelOfMember(source, run.variants.length > 1)
-    const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(snapshotKey, source.sessionId)) : undefined
+    const snapshot = isCode ? await snapshotWorktree(source.session.directory, snapshotRefOf(run.key, source.sessionId)) : undefined
     attempts.push({ label, reply, hasGoneOn, prompt, ...(snapshot && diff && { code: { snapshot, stat: diff } }) })
   }
   const codes = attempts.flatMap(({ code }) => code ?? [])

@@ -1,13 +1,8 @@
-import { translateNow } from '../../i18n/translate-now'
-import { oneAtATime } from '../../lib/in-turn'
 import { normalizeCandidatePath, pathBaseName } from '../../lib/paths'
 import { opencodeClient } from '../../runtime/opencode/client'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { captureRuntime } from '../../runtime/runtime-guard'
-import { toast } from '../../ui/toast'
 import { explainFailure } from '../../sessions/describe-failure'
-import { remakeWorktree } from '../attempts/kept-files'
-import { readMultiRunMembership } from '../attempts/membership'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { notify } from '../notify'
@@ -57,25 +52,6 @@ function collectFamilyIn(directory: string, root: SessionRecord, sessions: reado
   }
   return collect(root)
 }
-
-/** Whoever asks twice gets one worktree. */
-const inTurn = oneAtATime()
-
-/**
- * Before an attempt leaves the archive: nobody writes to it while its files are on their way. Rejects when they could come back, but not
- * now.
- */
-export const bringBackWorktree = (sessionId: string) =>
-  inTurn(async () => {
-    const runtime = captureRuntime()
-    const session = useGlobalSessions.getState().entityById.get(sessionId)
-    if (!session || !readMultiRunMembership(session)?.hasOwnWorktree) return
-    const projectRoot = normalizeCandidatePath(findSessionProjectRoot(session))
-    const project = useProjectsStore.getState().projects.find(({ path }) => normalizeCandidatePath(path) === projectRoot)
-    if (!project || (await opencodeClient.getDirectoryAvailability(session.directory)) !== 'missing' || !runtime.isCurrent()) return
-    const notice = toast.loading(translateNow('chat.worktreeSetup.running'))
-    await remakeWorktree(session, project).finally(() => toast.dismiss(notice))
-  })
 
 /** Also tells the user what happened. `isFollower`: the session came back with another one, of which that is told. */
 export async function relocateRestoredSessionWithNotice(sessionId: string, isFollower = false): Promise<RelocationOutcome['outcome']> {

@@ -8,8 +8,7 @@ import { restoreSessions } from './session-lifecycle'
 export async function returnFromArchive(session: SessionRecord): Promise<{ failedIds: string[]; reopened?: ProjectRecord }> {
   const runtime = captureRuntime()
   const closedProject = await findClosedProject(session)
-  // First: the session may need a worktree of it.
-  const reopened = closedProject && runtime.isCurrent() ? reopenProject(closedProject) : undefined
   const { failedIds } = await restoreSessions([session.id], { expectedRuntimeKey: runtime.runtimeKey })
-  return { failedIds, reopened }
+  const isBack = runtime.isCurrent() && failedIds.length === 0
+  return { failedIds, reopened: isBack && closedProject ? reopenProject(closedProject) : undefined }
 }

@@ -236,10 +236,7 @@ export async function restoreSessions(
 async function restoreOneSession(sessionId: string, runtimeKey: string): Promise<boolean> {
   if (isRuntimeChanged(runtimeKey)) return false
   const directory = getDirectoryForSession(sessionId)
-  const late = import('./relocate-restored-session')
   try {
-    await (await late).bringBackWorktree(sessionId)
-    if (isRuntimeChanged(runtimeKey)) return false
     const { restored } = await postUnarchiveRequest([sessionId], directory)
     if (isRuntimeChanged(runtimeKey)) return false
     if (!restored.some(({ id }) => id === sessionId))
@@ -255,7 +252,7 @@ async function restoreOneSession(sessionId: string, runtimeKey: string): Promise
   rememberSessionDirectory(sessionId, directory)
   await refreshStatus(sessionId, directory, runtimeKey)
   if (!isRuntimeChanged(runtimeKey)) {
-    late
+    import('./relocate-restored-session')
       .then(({ relocateRestoredSessionWithNotice }) => relocateRestoredSessionWithNotice(sessionId, Boolean(session?.parentID)))
       .catch((error: unknown) => console.warn('[session-actions] restored session relocation failed', error))
   }
