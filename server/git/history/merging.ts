@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
@@ -82,15 +84,39 @@ async function begin(
   await refuseOverwriting(checkout.root, incoming)
   if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
-  const isTakenBack = operation === 'revert' && (await hasNothingStaged(checkout.root))
+  const wasClean = await hasNothingStaged(checkout.root)
   const result = await follow(checkout, operation, [operation, ...args], signal).catch(async (error: unknown) => {
-    // Git forgets a revert whose commit was refused, and leaves it staged.
-    if (isTakenBack && !findUnfinishedWork(checkout.ownData)) await tryChange(checkout.root, ['reset', '--merge'])
+    // Nobody goes on with a revert whose commit was refused: git forgets it, and leaves it staged.
+    const isTakenBack = wasClean && (operation === 'revert' || (operation === 'merge' && signal.aborted))
+    if (isTakenBack && (await takeBack(checkout, operation, args.at(-1)!)) === 'done') return { conflict: false, conflictFiles: [] }
     throw error
   })
   const isOver = findUnfinishedWork(checkout.ownData) === undefined
   const isUnchanged = isOver && (await findCommit(checkout.root, 'HEAD')) === former
   return isUnchanged ? { ...result, isUnchanged } : result
+}
+
+/**
+ * For a merge or a revert that began with nothing staged, and was ended before its commit was made. Its files are here by then, and
+ * git may not have noted yet what they are. They go again if they are all that is staged, and nobody has written over them. Else it
+ * is left unfinished, to go on with or to abort.
+ */
+export async function takeBack(checkout: Checkout, operation: 'merge' | 'revert', name: string): Promise<'done' | 'undone' | 'left'> {
+  const { root, ownData } = checkout
+  if (operation === 'merge' && (await tryAskGit(root, ['merge-base', '--is-ancestor', name, 'HEAD'])).isFine) {
+    // Only a hook that runs after it was stopped, and git would take the merge for unfinished.
+    await tryChange(root, ['merge', '--quit'])
+    return 'done'
+  }
+  if (!findUnfinishedWork(ownData)) {
+    if (await hasNothingStaged(root)) return 'undone'
+    const message = join(ownData, 'MERGE_MSG')
+    if (!existsSync(message)) await writeFile(message, `Merge branch '${name.replace(/^refs\/remotes\//, '')}'\n`)
+    await writeFile(join(ownData, heads[operation]), `${await requireCommit(root, name)}\n`)
+  }
+  const isAllThere = (await tryAskGit(root, ['diff-index', '--cached', '--quiet', 'AUTO_MERGE', '--'])).isFine
+  if (isAllThere) await abortOperation(checkout, operation).catch(() => {})
+  return findUnfinishedWork(ownData) ? 'left' : 'undone'
 }
 
 export async function hasNothingStaged(root: string): Promise<boolean> {
