@@ -180,10 +180,25 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
-  if (operation !== 'bisect') return void (await runChange(root, [operation, '--abort']))
+  if (operation !== 'bisect') {
+    await keepAdded(root)
+    return void (await runChange(root, [operation, '--abort']))
+  }
   // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
   const { isFine } = await tryChange(root, ['bisect', 'reset'])
   if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
+}
+
+/** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
+async function keepAdded(root: string): Promise<void> {
+  const listNew = async (tree: string) => {
+    const args = ['diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z', tree, '--']
+    return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
+  }
+  // The latter is what git has written here.
+  const [added, others] = await Promise.all([listNew('HEAD'), listNew('AUTO_MERGE').then((paths) => new Set(paths))])
+  const input = added.filter((path) => others.has(path)).join('\0')
+  if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {

@@ -20,7 +20,7 @@ import { followRemote, neverAsks } from './remotes'
 export type TransferEnd = Pick<Transfer, 'state' | 'error'>
 
 type TransferWatch = {
-  /** Ends what talks to the remote, and the hooks of a merge. Nothing of that stays behind half done. */
+  /** Ends what talks to the remote, and the hooks of a merge. */
   signal: AbortSignal
   onProgress(progress: Transfer['progress']): void
   onStep(step: 'fetch' | 'pull' | 'push'): Promise<void>
