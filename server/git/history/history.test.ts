@@ -160,7 +160,7 @@ const conflicts: [GitOperation, string, () => object][] = [
 ]
 
 test.each(conflicts)(
-  'a %s that stops on a conflict is told, aborted without a trace, and finished once resolved',
+  'a %s that stops on a conflict is told, aborted without a trace or a loss, and finished once resolved',
   async (operation, path, bodyOf) => {
     commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
     if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
@@ -181,9 +181,12 @@ test.each(conflicts)(
     expect(details).toMatchObject({ operation, unmergedFiles: ['a.txt'], headInfo: expect.stringMatching(/^[0-9a-f]+ \w/) })
     expect(details.diff).toContain('<<<<<<<')
     expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
+    put({ 'new.txt': 'written meanwhile\n' })
+    git('add', 'new.txt')
     expect((await post('operation/abort', { operation })).status).toBe(200)
-    expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, ''])
+    expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, '?? new.txt'])
     expect((await post('operation/abort', { operation })).body.code).toBe('changed')
+    rmSync(join(room.project, 'new.txt'))
 
     await begin()
     put({ 'a.txt': 'one\nBOTH\nthree\n' })

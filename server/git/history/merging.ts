@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
@@ -82,15 +84,39 @@ async function begin(
   await refuseOverwriting(checkout.root, incoming)
   if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
-  const isTakenBack = operation === 'revert' && (await hasNothingStaged(checkout.root))
+  const wasClean = await hasNothingStaged(checkout.root)
   const result = await follow(checkout, operation, [operation, ...args], signal).catch(async (error: unknown) => {
-    // Git forgets a revert whose commit was refused, and leaves it staged.
-    if (isTakenBack && !findUnfinishedWork(checkout.ownData)) await tryChange(checkout.root, ['reset', '--merge'])
+    // Nobody goes on with a revert whose commit was refused: git forgets it, and leaves it staged.
+    const isTakenBack = wasClean && (operation === 'revert' || (operation === 'merge' && signal.aborted))
+    if (isTakenBack && (await takeBack(checkout, operation, args.at(-1)!)) === 'done') return { conflict: false, conflictFiles: [] }
     throw error
   })
   const isOver = findUnfinishedWork(checkout.ownData) === undefined
   const isUnchanged = isOver && (await findCommit(checkout.root, 'HEAD')) === former
   return isUnchanged ? { ...result, isUnchanged } : result
+}
+
+/**
+ * For a merge or a revert that began with nothing staged, and was ended before its commit was made. Its files are here by then, and
+ * git may not have noted yet what they are. They go again if they are all that is staged, and nobody has written over them. Else it
+ * is left unfinished, to go on with or to abort.
+ */
+export async function takeBack(checkout: Checkout, operation: 'merge' | 'revert', name: string): Promise<'done' | 'undone' | 'left'> {
+  const { root, ownData } = checkout
+  if (operation === 'merge' && (await tryAskGit(root, ['merge-base', '--is-ancestor', name, 'HEAD'])).isFine) {
+    // Only a hook that runs after it was stopped, and git would take the merge for unfinished.
+    await tryChange(root, ['merge', '--quit'])
+    return 'done'
+  }
+  if (!findUnfinishedWork(ownData)) {
+    if (await hasNothingStaged(root)) return 'undone'
+    const message = join(ownData, 'MERGE_MSG')
+    if (!existsSync(message)) await writeFile(message, `Merge branch '${name.replace(/^refs\/remotes\//, '')}'\n`)
+    await writeFile(join(ownData, heads[operation]), `${await requireCommit(root, name)}\n`)
+  }
+  const isAllThere = (await tryAskGit(root, ['diff-index', '--cached', '--quiet', 'AUTO_MERGE', '--'])).isFine
+  if (isAllThere) await abortOperation(checkout, operation).catch(() => {})
+  return findUnfinishedWork(ownData) ? 'left' : 'undone'
 }
 
 export async function hasNothingStaged(root: string): Promise<boolean> {
@@ -154,10 +180,25 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
-  if (operation !== 'bisect') return void (await runChange(root, [operation, '--abort']))
+  if (operation !== 'bisect') {
+    await keepAdded(root)
+    return void (await runChange(root, [operation, '--abort']))
+  }
   // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
   const { isFine } = await tryChange(root, ['bisect', 'reset'])
   if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
+}
+
+/** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
+async function keepAdded(root: string): Promise<void> {
+  const listNew = async (tree: string) => {
+    const args = ['diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z', tree, '--']
+    return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
+  }
+  // The latter is what git has written here.
+  const [added, others] = await Promise.all([listNew('HEAD'), listNew('AUTO_MERGE').then((paths) => new Set(paths))])
+  const input = added.filter((path) => others.has(path)).join('\0')
+  if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {

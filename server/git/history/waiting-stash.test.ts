@@ -81,7 +81,13 @@ const hindrances: Record<string, Hindrance> = {
     end: 'continue',
   },
   'a hook that refuses': { branch: 'clean', prepare: () => program(hook, 'exit 1'), mend: removeHook, end: 'abort' },
-  'somebody who stops it': { branch: 'clean', prepare: () => program(hook, 'touch .git/waits; sleep 20'), mend: removeHook, end: 'abort' },
+  'somebody who stops it': {
+    branch: 'clean',
+    // Of these only a merge runs the first, before git has noted that it is one.
+    prepare: () => ['hooks/pre-merge-commit', hook].forEach((name) => program(name, 'touch .git/waits; sleep 20')),
+    mend: removeHook,
+    end: 'abort',
+  },
 }
 
 test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) => [operation[0], name, operation] as const)))(
@@ -100,8 +106,8 @@ test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) =
     expect((await answer).body.conflict).toBe(branch === 'conflict' ? true : undefined)
     mend()
     const { attentionReason, waitingStash } = await readStatus()
-    // Git knows of no revert that it has not committed.
-    expect(attentionReason).toBe(operation === 'revert' && branch === 'clean' ? undefined : operation)
+    const isTakenBack = (operation === 'revert' && branch === 'clean') || (operation === 'merge' && name === 'somebody who stops it')
+    expect(attentionReason).toBe(isTakenBack ? undefined : operation)
     if (attentionReason) {
       expect((await post('stashes/pop', { commit: waitingStash })).body.code).toBe('operation-in-progress')
       expect((await post(`operation/${end}`, { operation })).body).not.toHaveProperty('error')
