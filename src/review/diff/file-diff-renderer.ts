@@ -14,13 +14,6 @@ export type LinePlace = { top: number; isDrawn: boolean }
 /** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
 export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
   #known: ParsedFileDiff | undefined
-  #wasMeasured = false
-
-  override reconcileHeights(): boolean {
-    // Otherwise all lines are equally high, and nothing between them takes any room.
-    this.#wasMeasured ||= !this.fileContainer?.hasAttribute('data-even-rows') || matchMedia('(pointer: coarse)').matches
-    return this.#wasMeasured && super.reconcileHeights()
-  }
 
   /** They'd be inherited by all that a diff consists of. What needs them knows the size of its column by itself. */
   protected override shouldApplyColumnVariables(): boolean {
