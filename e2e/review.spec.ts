@@ -238,6 +238,23 @@ test('among lines of many rows the search leads to the right one, and that stays
   await expect.poll(async () => Math.abs(((await sought.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
 })
 
+test('the search leads to its words, also where the line begins in sight and they are rows below', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'code.ts')
+  const write = (above: string, word: string) => writeFile(path, `${above}${'So it goes on. '.repeat(60)}${word}\n`)
+  await write('', 'Before')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=A long line')
+  await write(numbered(18), 'After')
+  await openChanges(page, workspace)
+  const word = fileOf(page, 'code.ts').getByText('After', { exact: true })
+  await expect(word).toBeAttached()
+  await expect(word).not.toBeInViewport()
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('after')
+  await expect(word).toBeInViewport()
+})
+
 test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({
   page,
   workspace,
