@@ -164,7 +164,7 @@ export function DiffFileViewer({
     steadyScroll,
   ])
   useLayoutEffect(() => placeNotes(container, renderer.current?.shows(fileDiff)))
-  useMarkedLines({ container, renderer, comments }, fileDiff)
+  useMarkedLines({ renderer, comments }, fileDiff)
   useEffect(() => (hasActions ? followPointedHunk(container, fileDiff) : undefined), [hasActions, container, fileDiff])
 
   return (
