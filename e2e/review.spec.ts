@@ -336,6 +336,19 @@ test('what somebody has opened stays open while the file and the width change', 
   }
 })
 
+test('two columns are one while a panel is too narrow for both, and come back with the room', async ({ page, workspace }) => {
+  await changeList(workspace.project)
+  await openChanges(page, workspace)
+  await page.getByRole('toolbar', { name: 'What is shown' }).getByRole('button', { name: 'Show side by side' }).click()
+  const columns = fileOf(page, 'list.txt').locator('[data-code]')
+  await expect(columns).toHaveCount(2)
+  await page.setViewportSize({ width: 1_000, height: 900 })
+  await expect(columns).toHaveCount(1)
+  await expect(fileOf(page, 'list.txt').getByText('thirty')).toBeVisible()
+  await page.setViewportSize({ width: 1_440, height: 900 })
+  await expect(columns).toHaveCount(2)
+})
+
 test('the line that somebody reads stays in sight when the panel becomes wide, over a reload, and when it is small again', async ({
   page,
   workspace,
