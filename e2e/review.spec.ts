@@ -380,6 +380,22 @@ test('the line that somebody reads stays in sight when the panel becomes wide, o
   }
 })
 
+test('the keys lead from a line to the first and the last one, also where the whole diff is in sight', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'short.txt'), numbered(6))
+  await openChanges(page, workspace)
+  const lineOf = (number: number) => fileOf(page, 'short.txt').locator(`[data-line="${number}"]`)
+  await lineOf(1).focus()
+  for (const [key, number] of [
+    ['End', 6],
+    ['Home', 1],
+    ['PageDown', 6],
+    ['PageUp', 1],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect(lineOf(number)).toBeFocused()
+  }
+})
+
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'code.py')
