@@ -471,8 +471,8 @@ test('changed prose reads as its language does, and its words can be commented o
       return { first, last: boxOf(texts.currentNode, texts.currentNode.textContent!.trimEnd().length - 1) }
     })
   for (const code of [lineOf('run.ts'), lineOf('README.md').getByText('/run()', { exact: true })]) {
-    const { first, last } = await endsOf(code)
-    expect(first.x).toBeLessThan(last.x)
+    // The lines are drawn once more when their colours are known: those before have no place any more.
+    await expect.poll(() => endsOf(code).then(({ first, last }) => last.x - first.x)).toBeGreaterThan(0)
   }
   const { first, last } = await endsOf(lineOf('README.md'))
   expect(first.x).toBeGreaterThan(last.x)
