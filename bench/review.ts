@@ -147,9 +147,7 @@ async function showFinishedLines(page: Page): Promise<void> {
       const copy = document.createElement('diffs-container')
       copy.shadowRoot!.adoptedStyleSheets = drawn.adoptedStyleSheets
       copy.shadowRoot!.innerHTML = drawn.innerHTML
-      copy.toggleAttribute('data-even-rows', true)
       // It may stand for lines that weren't drawn.
-      for (const column of copy.shadowRoot!.querySelectorAll<HTMLElement>('[data-gutter], [data-content]')) column.style.paddingTop = ''
       for (const empty of copy.shadowRoot!.querySelectorAll('[data-virtualizer-buffer]')) empty.remove()
       finished.append(copy)
     }

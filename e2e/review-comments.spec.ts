@@ -353,6 +353,30 @@ test('a comment keeps its place and its buttons while the agent writes above it,
   await expect(chatOf(page).card.getByRole('button', { name: 'Review comments 2' })).toBeVisible()
 })
 
+test('the words that a comment is about lead back to it from the message, however far down it stands', async ({
+  page,
+  workspace: { project, agent },
+}) => {
+  const tale = Array.from({ length: 200 }, (_, index) => `${'So it goes on. '.repeat(index % 30)}\n`).join('')
+  await writeFile(join(project, 'tale.txt'), `${tale}The end\n`)
+  await openChanges(page, await agent.createSession())
+  const file = fileOf(page, 'tale.txt')
+  await file.locator('[data-line="1"]').focus()
+  await page.keyboard.press('End')
+  await expect(file.locator('[data-line="201"]')).toBeFocused()
+  await page.keyboard.type('Why?')
+  await page.keyboard.press('Enter')
+  const comment = cardFor(page, 'Line 201')
+  await expect(comment).toBeInViewport()
+  await file.hover()
+  await page.mouse.wheel(0, -50_000)
+  await expect(file.locator('[data-line="1"]')).toBeInViewport()
+  await chatOf(page).card.getByRole('button', { name: 'Review comments 1' }).click()
+  await page.getByRole('group', { name: 'Review comments' }).getByRole('button', { name: 'The end' }).click()
+  await expect(comment).toBeFocused()
+  await expect(comment).toBeInViewport()
+})
+
 test('a line that is commented on stays, also where the list was too short before to keep its place', async ({
   page,
   workspace: { project, agent },
@@ -447,8 +471,8 @@ test('changed prose reads as its language does, and its words can be commented o
       return { first, last: boxOf(texts.currentNode, texts.currentNode.textContent!.trimEnd().length - 1) }
     })
   for (const code of [lineOf('run.ts'), lineOf('README.md').getByText('/run()', { exact: true })]) {
-    const { first, last } = await endsOf(code)
-    expect(first.x).toBeLessThan(last.x)
+    // The lines are drawn once more when their colours are known: those before have no place any more.
+    await expect.poll(() => endsOf(code).then(({ first, last }) => last.x - first.x)).toBeGreaterThan(0)
   }
   const { first, last } = await endsOf(lineOf('README.md'))
   expect(first.x).toBeGreaterThan(last.x)

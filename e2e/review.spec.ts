@@ -238,6 +238,23 @@ test('among lines of many rows the search leads to the right one, and that stays
   await expect.poll(async () => Math.abs(((await sought.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
 })
 
+test('the search leads to its words, also where the line begins in sight and they are rows below', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'code.ts')
+  const write = (above: string, word: string) => writeFile(path, `${above}${'So it goes on. '.repeat(60)}${word}\n`)
+  await write('', 'Before')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=A long line')
+  await write(numbered(18), 'After')
+  await openChanges(page, workspace)
+  const word = fileOf(page, 'code.ts').getByText('After', { exact: true })
+  await expect(word).toBeAttached()
+  await expect(word).not.toBeInViewport()
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('after')
+  await expect(word).toBeInViewport()
+})
+
 test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({
   page,
   workspace,
@@ -319,6 +336,19 @@ test('what somebody has opened stays open while the file and the width change', 
   }
 })
 
+test('two columns are one while a panel is too narrow for both, and come back with the room', async ({ page, workspace }) => {
+  await changeList(workspace.project)
+  await openChanges(page, workspace)
+  await page.getByRole('toolbar', { name: 'What is shown' }).getByRole('button', { name: 'Show side by side' }).click()
+  const columns = fileOf(page, 'list.txt').locator('[data-code]')
+  await expect(columns).toHaveCount(2)
+  await page.setViewportSize({ width: 1_000, height: 900 })
+  await expect(columns).toHaveCount(1)
+  await expect(fileOf(page, 'list.txt').getByText('thirty')).toBeVisible()
+  await page.setViewportSize({ width: 1_440, height: 900 })
+  await expect(columns).toHaveCount(2)
+})
+
 test('the line that somebody reads stays in sight when the panel becomes wide, over a reload, and when it is small again', async ({
   page,
   workspace,
@@ -347,6 +377,22 @@ test('the line that somebody reads stays in sight when the panel becomes wide, o
     await change()
     await expect(files).toBeVisible({ visible: index < 2 })
     await expect.poll(async () => Math.abs(((await line.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+  }
+})
+
+test('the keys lead from a line to the first and the last one, also where the whole diff is in sight', async ({ page, workspace }) => {
+  await writeFile(join(workspace.project, 'short.txt'), numbered(6))
+  await openChanges(page, workspace)
+  const lineOf = (number: number) => fileOf(page, 'short.txt').locator(`[data-line="${number}"]`)
+  await lineOf(1).focus()
+  for (const [key, number] of [
+    ['End', 6],
+    ['Home', 1],
+    ['PageDown', 6],
+    ['PageUp', 1],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect(lineOf(number)).toBeFocused()
   }
 })
 

@@ -72,8 +72,8 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   const { layout, treeWidth } = useReviewChoicesStore()
   const isWide = width >= leastForTree
   const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])
-  const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides
-  const canSplit = isSplit || width >= leastForLayouts
+  const canSplit = width >= leastForLayouts
+  const isSplit = canSplit && (layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides)
   const place: SectionPlace = { ...shared, isSplit, canSplit, canChange: shared.scope !== null }
   const reading = useReading(list)
   useLayoutEffect(() => {

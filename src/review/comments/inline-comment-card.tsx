@@ -83,7 +83,8 @@ function useShown(id: string) {
       ref.current.focus({ preventScroll: true })
       useShownCommentStore.setState({ id: null })
     }
-    look()
+    // A list of files goes to the file before.
+    frame = requestAnimationFrame(look)
     return () => cancelAnimationFrame(frame)
   }, [isWanted])
   useEffect(() => {

@@ -15,17 +15,3 @@ export function listDrawnNotes(container: HTMLElement): string[] {
   const names = rows.flatMap((row) => [...row.querySelectorAll('slot')].map(({ name }) => name))
   return [...names, container.querySelector(':scope > :focus-within')?.slot ?? '']
 }
-
-/**
- * Where lines above were left out, the component puts an element before the others, and all of them move within what surrounds
- * them: the browser would paint them anew. Here they keep their places.
- */
-export function keepPlaces(container: Element, hasEvenRows: boolean): void {
-  const left = [...(container.shadowRoot?.children ?? [])].find(
-    (element) => element instanceof HTMLElement && element.dataset.virtualizerBuffer === 'before',
-  )
-  const height = hasEvenRows && left instanceof HTMLElement ? left.style.height : ''
-  for (const column of listColumns(container).flatMap(({ numbers, lines }) => [numbers, lines])) {
-    if (column.style.paddingTop !== height) column.style.paddingTop = height
-  }
-}

@@ -10,7 +10,7 @@ import { toast } from '../../ui/toast'
 import type { DiffComments } from '../comments/diff-comments'
 import { SelectedLinesComment } from '../comments/selected-lines-comment'
 import { improveAccess, pressFocusedButton } from './diff-access'
-import { keepPlaces, listDrawnNotes } from './diff-columns'
+import { listDrawnNotes } from './diff-columns'
 import type { DiffSide } from './diff-lines'
 import { useDiffScroller } from './diff-scroller'
 import { diffTheme, getDiffWorkers } from './diff-workers'
@@ -88,7 +88,6 @@ export function DiffFileViewer({
     return [...places.values()]
     // oxlint-disable-next-line react/exhaustive-deps -- what they say is drawn without the viewer
   }, [anchors, noteLines])
-  const hasEvenRows = !wrapsLines && notes.length === 0
   const commenting = useCommentableLines({ container, renderer, comments })
   useLayoutEffect(() => {
     loader.current = loadWholeFiles
@@ -120,7 +119,6 @@ export function DiffFileViewer({
       ...commenting.options,
       onPostRender: (element) => {
         placeNotes(element, renderer.current?.shows(fileDiff))
-        keepPlaces(element, hasEvenRows)
         improveAccess(element)
         if (hasActions) setDrawnNotes(listDrawnNotes(element).join(' '))
         commenting.takeDrawnLines()
@@ -146,7 +144,6 @@ export function DiffFileViewer({
     if (known && known.fileDiff !== fileDiff) known.setSelectedLines(null, { notify: false })
     if (known) known.setOptions(options)
     container.toggleAttribute('data-reaches-end', reachesEnd)
-    container.toggleAttribute('data-even-rows', hasEvenRows)
     container.toggleAttribute('data-has-actions', hasActions)
     container.toggleAttribute('data-prose', ['markdown', 'text', null].includes(getLanguageForPath(fileDiff.name)))
     drawn.keepUnfolded(fileDiff)
@@ -159,7 +156,6 @@ export function DiffFileViewer({
     reachesEnd,
     canExpand,
     hasActions,
-    hasEvenRows,
     annotations,
     findFramed,
     commenting,
@@ -168,7 +164,7 @@ export function DiffFileViewer({
     steadyScroll,
   ])
   useLayoutEffect(() => placeNotes(container, renderer.current?.shows(fileDiff)))
-  useMarkedLines({ container, renderer, comments }, fileDiff)
+  useMarkedLines({ renderer, comments }, fileDiff)
   useEffect(() => (hasActions ? followPointedHunk(container, fileDiff) : undefined), [hasActions, container, fileDiff])
 
   return (

@@ -8,19 +8,12 @@ import { carryUnfolded } from './unfolded-lines'
 
 type Side = 'deletions' | 'additions'
 export type ReadLine = { diff: ParsedFileDiff; side: Side; number: number; row: Element }
-/** Where a line is that isn't drawn yet can only be guessed, for nobody knows how many rows those above it take. */
-export type LinePlace = { top: number; isDrawn: boolean }
+/** Where a line is that has no element yet can only be guessed, for nobody knows how many rows those above it take. */
+export type LinePlace = { top: number; element: Element | null }
 
 /** Draws the lines of one file, and finds those that somebody reads again after the file has changed. */
 export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
   #known: ParsedFileDiff | undefined
-  #wasMeasured = false
-
-  override reconcileHeights(): boolean {
-    // Otherwise all lines are equally high, and nothing between them takes any room.
-    this.#wasMeasured ||= !this.fileContainer?.hasAttribute('data-even-rows') || matchMedia('(pointer: coarse)').matches
-    return this.#wasMeasured && super.reconcileHeights()
-  }
 
   /** They'd be inherited by all that a diff consists of. What needs them knows the size of its column by itself. */
   protected override shouldApplyColumnVariables(): boolean {
@@ -79,7 +72,7 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
   placeOf({ diff, side, number, row: known }: ReadLine): LinePlace | null {
     const shown = this.getRenderedDiff()
     if (!shown || !this.fileContainer?.isConnected) return null
-    if (diff === shown && known.isConnected) return { top: known.getBoundingClientRect().top, isDrawn: true }
+    if (diff === shown && known.isConnected) return { top: known.getBoundingClientRect().top, element: known }
     return this.findPlace(diff === shown ? number : followLine(diff, shown, side, number), side)
   }
 
@@ -89,9 +82,9 @@ export class FileDiffRenderer extends VirtualizedFileDiff<undefined> {
       side === 'deletions'
         ? this.columns()[0]?.querySelector(`[data-line="${number}"]${isDeletion}`)
         : this.columns().at(-1)?.querySelector(`[data-line="${number}"]:not(${isDeletion})`)
-    if (row) return { top: row.getBoundingClientRect().top, isDrawn: true }
+    if (row) return { top: row.getBoundingClientRect().top, element: row }
     const place = this.getLinePosition(number, side)
-    return place && this.fileContainer ? { top: this.fileContainer.getBoundingClientRect().top + place.top, isDrawn: false } : null
+    return place && this.fileContainer ? { top: this.fileContainer.getBoundingClientRect().top + place.top, element: null } : null
   }
 
   /** Old and new lines, or both in one. */

@@ -125,8 +125,8 @@ function findNext(line: Element, key: string): HTMLElement | null {
   return next instanceof HTMLElement ? next : null
 }
 
-/** The name of the file covers the upper edge, in pixels. */
-const coveredHeight = 36
+/** The name of the file covers the upper edge of what scrolls, in pixels. */
+const nameHeight = 36
 
 /**
  * Scrolls within the diff and answers a line there: `way` is in heights of the view. Lines exist only around the screen, so that the diff
@@ -134,6 +134,8 @@ const coveredHeight = 36
  */
 async function goFar(container: HTMLElement, way: number, from: HTMLElement | null): Promise<HTMLElement | undefined> {
   const area = findScroller(container)
+  // A diff that is seen whole is its own area, and begins below the name.
+  const coveredHeight = area === container ? 0 : nameHeight
   const column = Math.max(
     0,
     listColumns(container).findIndex(({ lines }) => lines === from?.parentElement),

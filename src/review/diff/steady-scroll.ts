@@ -87,7 +87,7 @@ export function createSteadyScroll(): SteadyScroll {
     const before = area.scrollTop
     // Whoever only watches, from the very top, sees what comes above. A file that somebody came for stays in sight.
     if (!wasLed && before === 0 && anchor.scrolled === 0 && !area.matches(inUse)) return remember()
-    const { top, isDrawn } = place
+    const { top, element } = place
     if (Math.abs(top - anchor.top) >= 1) area.scrollTop += top - anchor.top
     const seen = top + before - area.scrollTop
     // There may be too little below to scroll that far, until a file is drawn anew.
@@ -100,7 +100,7 @@ export function createSteadyScroll(): SteadyScroll {
         settle()
       }, restingTime)
       anchor = { ...anchor, seen, scrollTop: area.scrollTop }
-    } else if (isSteady && (isDrawn || isScrolling || isMakeshift(anchor))) remember()
+    } else if (isSteady && (element || isScrolling || isMakeshift(anchor))) remember()
     else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
   }
   // In each frame this comes first. Whatever scrolls after it only puts right what it has moved itself.
@@ -186,7 +186,7 @@ function findPlace({ section, line }: ReadPlace, area: HTMLElement): LinePlace |
   const place = line
     ? line.renderer.placeOf(line)
     : section.isConnected
-      ? { top: section.getBoundingClientRect().top, isDrawn: true }
+      ? { top: section.getBoundingClientRect().top, element: section }
       : null
   return place && { ...place, top: place.top - area.getBoundingClientRect().top }
 }

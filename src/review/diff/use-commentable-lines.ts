@@ -1,10 +1,11 @@
 import type { FileDiffOptions } from '@pierre/diffs'
-import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useShownCommentStore } from '../../sessions/drafts/shown-comment-store'
 import type { DiffComments } from '../comments/diff-comments'
 import { nameCommentButton } from './diff-access'
 import { useDiffScroller } from './diff-scroller'
 import type { FileDiffRenderer } from './file-diff-renderer'
+import { goOnceDrawn } from './go-once-drawn'
 import { followLineKeys, type LineKeys, lineSelector, offerLines } from './line-keys'
 import type { ParsedFileDiff } from './patch-file-diff'
 
@@ -110,7 +111,7 @@ function markLines(drawn: FileDiffRenderer | null, selected: DiffComments['selec
 }
 
 /** Marks the lines that somebody writes about, and goes to those of a comment that somebody looks for. */
-export function useMarkedLines({ container, renderer, comments }: Drawing, fileDiff: ParsedFileDiff): void {
+export function useMarkedLines({ renderer, comments }: Omit<Drawing, 'container'>, fileDiff: ParsedFileDiff): void {
   const { element, steadyScroll } = useDiffScroller()
   const selected = comments?.selected ?? null
   useLayoutEffect(() => markLines(renderer.current, selected), [selected, fileDiff, renderer])
@@ -122,11 +123,27 @@ export function useMarkedLines({ container, renderer, comments }: Drawing, fileD
   }, [notes, fileDiff, renderer])
 
   const wanted = useShownCommentStore((state) => comments?.notes.find(({ id }) => id === state.id))
-  useLayoutEffect(() => {
+  useEffect(() => {
     const area = element.current
-    const place = wanted && renderer.current?.getLinePosition(wanted.lineNumber, wanted.side)
-    if (!area || !place) return
-    const top = container.getBoundingClientRect().top - area.getBoundingClientRect().top + place.top - area.clientHeight / 3
-    steadyScroll.leave(() => area.scrollBy({ top }))
-  }, [wanted, element, steadyScroll, container, renderer])
+    if (!area || !wanted) return
+    const goThere = () => {
+      const place = renderer.current?.findPlace(wanted.lineNumber, wanted.side)
+      // Once it is there, the comment itself comes into view.
+      if (place && !place.element) {
+        steadyScroll.leave(() => {
+          area.scrollTop += place.top - area.getBoundingClientRect().top - area.clientHeight / 3
+        })
+      }
+      return Boolean(place?.element)
+    }
+    let stop = () => {}
+    // The list goes to the file first.
+    const frame = requestAnimationFrame(() => {
+      if (!goThere()) stop = goOnceDrawn(area, steadyScroll, goThere)
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      stop()
+    }
+  }, [wanted, element, steadyScroll, renderer])
 }

@@ -12,14 +12,15 @@ export function paintWords(containers: readonly Element[], sought: SoughtLine): 
         path === line?.path &&
         Number(row.dataset.line) === line?.lineNumber &&
         (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
-      for (const range of findWords(row, query.toLowerCase())) marks[isCurrent ? 'current' : 'all'].push(range)
+      for (const range of findWords(row, query)) marks[isCurrent ? 'current' : 'all'].push(range)
     }
   }
   paintMatches(sought, marks)
 }
 
 /** The colours of code cut a line into many pieces. */
-function findWords(row: HTMLElement, wanted: string): Range[] {
+export function findWords(row: Element, query: string): Range[] {
+  const wanted = query.toLowerCase()
   const written = row.textContent
   const text = written.toLowerCase()
   // Some letters are longer in lower case, and the places would be wrong.

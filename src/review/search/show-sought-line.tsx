@@ -3,21 +3,23 @@ import { paintMatches } from '../../ui/text/text-matches'
 import { useDiffScroller } from '../diff/diff-scroller'
 import { goOnceDrawn } from '../diff/go-once-drawn'
 import type { SoughtLine } from './diff-search-bar'
-import { paintWords } from './paint-words'
+import { findWords, paintWords } from './paint-words'
 
 /** Goes to the line as soon as it is drawn, and marks the words wherever they stand. */
 export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
   const { element, steadyScroll } = useDiffScroller()
-  const line = sought?.line
   useEffect(() => {
     const area = element.current
-    if (!area || !line) return
+    if (!area || !sought?.line) return
+    const { line, query } = sought
     const section = area.querySelector(`[data-review-file="${CSS.escape(line.path)}"]`)
     const goThere = () => {
       for (const [container, renderer] of steadyScroll.renderers) {
         const place = section?.contains(container) ? renderer.findPlace(line.lineNumber, line.side) : null
         if (!place) continue
-        const top = place.top - area.getBoundingClientRect().top
+        // In a line of many rows the words may stand far below its beginning.
+        const words = place.element && findWords(place.element, query)[0]?.getBoundingClientRect()
+        const top = (words ?? place).top - area.getBoundingClientRect().top
         // Below the file's name and the search, and not at the very end.
         if (top <= 90 || top >= area.clientHeight - 60) {
           steadyScroll.leave(() => {
@@ -29,15 +31,15 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
       return null
     }
     const place = goThere()
-    if (place?.isDrawn) return
+    if (place?.element) return
     // Only what is near is read.
     if (section && !place) {
       steadyScroll.leave(() => {
         area.scrollTop += section.getBoundingClientRect().top - area.getBoundingClientRect().top
       })
     }
-    return goOnceDrawn(area, steadyScroll, () => goThere()?.isDrawn === true)
-  }, [line, element, steadyScroll])
+    return goOnceDrawn(area, steadyScroll, () => Boolean(goThere()?.element))
+  }, [sought, element, steadyScroll])
 
   useEffect(() => {
     if (!sought) return
