@@ -259,7 +259,8 @@ test('the desktop application leads to what a program in a space serves', async 
   expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/, /Storage' property from 'Window'/)
   await switchOn(workspace)
   const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
-  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
+  const name = 'Lighthouse at the northern end of the pier'
+  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, name)] }))
   await page.route(/\/api\/dev-servers/, (route) =>
     route.fulfill({ json: { servers: [{ url: site.address, port: Number(new URL(site.address).port) }] } }),
   )
@@ -268,7 +269,11 @@ test('the desktop application leads to what a program in a space serves', async 
   await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
   await page.getByRole('button', { name: 'New chat' }).click()
   await togglePanel(page, 'Browser')
-  await page.getByRole('button', { name: /In the isolated space “Lighthouse”/ }).click()
+  const server = page.getByRole('button', { name: `In the isolated space “${name}”` })
+  // The port tells it from others of the same space.
+  const address = server.getByText(new URL(site.address).host)
+  expect(await address.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await server.click()
   await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])
   site.stop()

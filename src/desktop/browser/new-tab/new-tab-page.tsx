@@ -96,7 +96,8 @@ function ServerRow({ directory, server: { url, port, folder, isAnnounced }, isRe
         onClick={isReachable ? () => onOpen(url) : undefined}
       >
         <Icon name={mark?.icon ?? (isReachable ? 'global' : 'server')} className="size-4 shrink-0 text-muted-foreground" />
-        <span dir="ltr" className="truncate">
+        {/* Whose it is may be long, and is cut first: the port tells one from the other. */}
+        <span dir="ltr" className="max-w-full shrink-0 truncate">
           {previewUrlHost(url)}
         </span>
         {mark && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
