@@ -45,6 +45,25 @@ const runningSpace = (project: string, name: string): SpaceEntry => ({
 
 const noPaths = { count: 0, paths: [] }
 
+const preview: ApplyPreview = {
+  changesRoute: 'closed',
+  changedPaths: 2,
+  changedBytes: 1536,
+  lastApplied: null,
+  isInterrupted: false,
+  newPaths: null,
+  newPathsUndecided: false,
+  startedByItself: noPaths,
+  outerLinks: { count: 1, paths: ['link'] },
+  nestedRepositories: noPaths,
+  otherWork: noPaths,
+  filtered: noPaths,
+  hasCommits: false,
+  unmerged: noPaths,
+  changedMeanwhile: { count: 1, paths: ['README.md'] },
+  state: 'seen',
+}
+
 /** The new session names the project as well, and is there first. */
 function openProjectMenu(page: Page): Promise<void> {
   const list = page.getByRole('complementary', { name: 'Sessions sidebar' })
@@ -68,24 +87,6 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   let looks = 0
   let isNamed = false
   let endWriting = () => {}
-  const preview: ApplyPreview = {
-    changesRoute: 'closed',
-    changedPaths: 2,
-    changedBytes: 1536,
-    lastApplied: null,
-    isInterrupted: false,
-    newPaths: null,
-    newPathsUndecided: false,
-    startedByItself: noPaths,
-    outerLinks: { count: 1, paths: ['link'] },
-    nestedRepositories: noPaths,
-    otherWork: noPaths,
-    filtered: noPaths,
-    hasCommits: false,
-    unmerged: noPaths,
-    changedMeanwhile: { count: 1, paths: ['README.md'] },
-    state: 'seen',
-  }
   await page.route(/\/api\/spaces(\/(machine|places\/docker|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname.replace('/api/spaces', '')
@@ -213,6 +214,34 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(message).not.toContainText('Build a pier')
   await notice.getByRole('button', { name: 'Cancel' }).click()
   await expect(message).toContainText('Build a pier')
+})
+
+test('where the work of a deleted space is can be read', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+  const { project } = workspace
+  await switchOn(workspace)
+  let spaces = [runningSpace(project, 'Lighthouse')]
+  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: spaces }))
+  await page.route(/\/api\/spaces\/deleted$/, (route) =>
+    route.fulfill({ json: spaces.length > 0 ? {} : { '/spaces/s-1': { name: 'Lighthouse', projectDirectory: project } } }),
+  )
+  await page.route(/\/api\/spaces\/s-1\/apply$/, (route) => {
+    if (route.request().method() === 'GET') return route.fulfill({ json: preview })
+    spaces = []
+    const removal = { chats: { archived: 1 }, failures: [] }
+    return route.fulfill({ json: { applied: { status: 'applied', branch: 'lighthouse' }, removal } })
+  })
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
+  await page.getByRole('button', { name: 'New chat' }).click()
+  await openProjectMenu(page)
+  await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
+  const view = page.getByRole('region', { name: 'Isolated spaces of harbor' })
+  await view.getByRole('button', { name: 'Actions for Lighthouse' }).click()
+  await page.getByRole('menuitem', { name: 'Bring changes over…' }).click()
+  await page.getByRole('dialog', { name: 'Bring changes over' }).getByRole('button', { name: 'Bring over' }).click()
+  const notices = page.getByRole('region', { name: 'Notices' }).getByRole('listitem')
+  await expect(notices).toHaveText(/The branch lighthouse holds the changes\..*“Lighthouse” are in the archive\./)
 })
 
 test('a project that is opened again has its spaces', async ({ page, workspace }) => {
