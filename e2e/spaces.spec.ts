@@ -3,7 +3,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { hasPodman, openTestEngine } from '../server/spaces/test-engine'
 import { findBarriers } from './barriers'
-import { openChat } from './composer'
+import { chatOf, openChat } from './composer'
 import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -216,7 +216,11 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(message).toContainText('Build a pier')
 })
 
-test('where the work of a deleted space is can be read', async ({ page, workspace, expectedErrors }) => {
+test('where the work of a deleted space is can be read, and what is half written for it can begin elsewhere', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
   expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
   const { project } = workspace
   await switchOn(workspace)
@@ -234,6 +238,8 @@ test('where the work of a deleted space is can be read', async ({ page, workspac
   await openWindow(page)
   await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
   await page.getByRole('button', { name: 'New chat' }).click()
+  const { field } = chatOf(page)
+  await field.fill('Light the lamp')
   await openProjectMenu(page)
   await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
   const view = page.getByRole('region', { name: 'Isolated spaces of harbor' })
@@ -242,6 +248,9 @@ test('where the work of a deleted space is can be read', async ({ page, workspac
   await page.getByRole('dialog', { name: 'Bring changes over' }).getByRole('button', { name: 'Bring over' }).click()
   const notices = page.getByRole('region', { name: 'Notices' }).getByRole('listitem')
   await expect(notices).toHaveText(/The branch lighthouse holds the changes\..*“Lighthouse” are in the archive\./)
+  await view.getByRole('button', { name: 'Back' }).click()
+  await field.press('Enter')
+  await expect(notices.first()).toHaveText(/Choose another place above what you wrote/)
 })
 
 test('a project that is opened again has its spaces', async ({ page, workspace }) => {
