@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { join } from 'node:path'
 import { clickElement, typeIntoField } from '../src/desktop/agent/page-scripts/act-on-page'
 import { readPage } from '../src/desktop/agent/page-scripts/read-page'
 import { onlyOnPage, writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
@@ -8,7 +9,7 @@ import { skipFirefox } from './engine'
 import { useHost } from './hosts'
 import { settingsOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { expect, openWindow, test, type Workspace } from './workspace'
+import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Pages beside the chat: the user and the agent look at the same ones. They come from servers of the tests' own.
 
@@ -276,6 +277,27 @@ test('a page has its address, its history and the size of a device', async ({ pa
   await page.keyboard.type('!')
   await expect(address).toHaveValue('bakery')
   site.stop()
+})
+
+test('what runs in another checkout or project is offered by the name of that', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const shop = await addProject(workspace, 'shop')
+  const worktree = join(project, '../harbor-side')
+  await git(project, 'worktree', 'add', worktree, '-b', 'side')
+  const servers = [project, join(worktree, 'site'), shop, '/var/lib'].map((folder, index) => ({
+    url: `http://localhost:${5173 + index}`,
+    port: 5173 + index,
+    folder,
+  }))
+  await page.route(/\/api\/dev-servers/, (route) => route.fulfill({ json: { servers } }))
+  await agent.createSession({ title: 'Beside', directory: worktree })
+  await openWindow(page, await agent.createSession())
+  const offered = page.getByRole('listitem').getByRole('button', { name: /^localhost/ })
+  await togglePanel(page, 'Browser')
+  await expect(offered).toHaveText(['localhost:5173', 'localhost:5174side', 'localhost:5175shop', 'localhost:5176'])
+  await page.getByRole('navigation').getByText('Beside').click()
+  await togglePanel(page, 'Browser')
+  await expect(offered.locator('visible=true')).toHaveText(['localhost:5173main', 'localhost:5174', 'localhost:5175shop', 'localhost:5176'])
 })
 
 test('a page beside the chat is read anew when it is loaded again, or its address entered once more', async ({ page }) => {

@@ -3,7 +3,7 @@ import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { hasPodman, openTestEngine } from '../server/spaces/test-engine'
 import { findBarriers } from './barriers'
-import { openChat } from './composer'
+import { chatOf, openChat } from './composer'
 import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -45,6 +45,25 @@ const runningSpace = (project: string, name: string): SpaceEntry => ({
 
 const noPaths = { count: 0, paths: [] }
 
+const preview: ApplyPreview = {
+  changesRoute: 'closed',
+  changedPaths: 2,
+  changedBytes: 1536,
+  lastApplied: null,
+  isInterrupted: false,
+  newPaths: null,
+  newPathsUndecided: false,
+  startedByItself: noPaths,
+  outerLinks: { count: 1, paths: ['link'] },
+  nestedRepositories: noPaths,
+  otherWork: noPaths,
+  filtered: noPaths,
+  hasCommits: false,
+  unmerged: noPaths,
+  changedMeanwhile: { count: 1, paths: ['README.md'] },
+  state: 'seen',
+}
+
 /** The new session names the project as well, and is there first. */
 function openProjectMenu(page: Page): Promise<void> {
   const list = page.getByRole('complementary', { name: 'Sessions sidebar' })
@@ -68,24 +87,6 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   let looks = 0
   let isNamed = false
   let endWriting = () => {}
-  const preview: ApplyPreview = {
-    changesRoute: 'closed',
-    changedPaths: 2,
-    changedBytes: 1536,
-    lastApplied: null,
-    isInterrupted: false,
-    newPaths: null,
-    newPathsUndecided: false,
-    startedByItself: noPaths,
-    outerLinks: { count: 1, paths: ['link'] },
-    nestedRepositories: noPaths,
-    otherWork: noPaths,
-    filtered: noPaths,
-    hasCommits: false,
-    unmerged: noPaths,
-    changedMeanwhile: { count: 1, paths: ['README.md'] },
-    state: 'seen',
-  }
   await page.route(/\/api\/spaces(\/(machine|places\/docker|s-1\/?.*))?(\?.*)?$/, async (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname.replace('/api/spaces', '')
@@ -215,6 +216,43 @@ test('a space is made, stopped and deleted, and what was done there comes into t
   await expect(message).toContainText('Build a pier')
 })
 
+test('where the work of a deleted space is can be read, and what is half written for it can begin elsewhere', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+  const { project } = workspace
+  await switchOn(workspace)
+  let spaces = [runningSpace(project, 'Lighthouse')]
+  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: spaces }))
+  await page.route(/\/api\/spaces\/deleted$/, (route) =>
+    route.fulfill({ json: spaces.length > 0 ? {} : { '/spaces/s-1': { name: 'Lighthouse', projectDirectory: project } } }),
+  )
+  await page.route(/\/api\/spaces\/s-1\/apply$/, (route) => {
+    if (route.request().method() === 'GET') return route.fulfill({ json: preview })
+    spaces = []
+    const removal = { chats: { archived: 1 }, failures: [] }
+    return route.fulfill({ json: { applied: { status: 'applied', branch: 'lighthouse' }, removal } })
+  })
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
+  await page.getByRole('button', { name: 'New chat' }).click()
+  const { field } = chatOf(page)
+  await field.fill('Light the lamp')
+  await openProjectMenu(page)
+  await page.getByRole('menuitem', { name: 'Isolated spaces' }).click()
+  const view = page.getByRole('region', { name: 'Isolated spaces of harbor' })
+  await view.getByRole('button', { name: 'Actions for Lighthouse' }).click()
+  await page.getByRole('menuitem', { name: 'Bring changes over…' }).click()
+  await page.getByRole('dialog', { name: 'Bring changes over' }).getByRole('button', { name: 'Bring over' }).click()
+  const notices = page.getByRole('region', { name: 'Notices' }).getByRole('listitem')
+  await expect(notices).toHaveText(/The branch lighthouse holds the changes\..*“Lighthouse” are in the archive\./)
+  await view.getByRole('button', { name: 'Back' }).click()
+  await field.press('Enter')
+  await expect(notices.first()).toHaveText(/Choose another place above what you wrote/)
+})
+
 test('a project that is opened again has its spaces', async ({ page, workspace }) => {
   const { project, saveSettings } = workspace
   await switchOn(workspace)
@@ -259,7 +297,8 @@ test('the desktop application leads to what a program in a space serves', async 
   expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/, /Storage' property from 'Window'/)
   await switchOn(workspace)
   const site = await servePages({ '/': '<h1>Bread of the day</h1>' })
-  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, 'Lighthouse')] }))
+  const name = 'Lighthouse at the northern end of the pier'
+  await page.route(/\/api\/spaces$/, (route) => route.fulfill({ json: [runningSpace(workspace.project, name)] }))
   await page.route(/\/api\/dev-servers/, (route) =>
     route.fulfill({ json: { servers: [{ url: site.address, port: Number(new URL(site.address).port) }] } }),
   )
@@ -268,7 +307,11 @@ test('the desktop application leads to what a program in a space serves', async 
   await page.getByRole('button', { name: 'Lighthouse' }).first().hover()
   await page.getByRole('button', { name: 'New chat' }).click()
   await togglePanel(page, 'Browser')
-  await page.getByRole('button', { name: /In the isolated space “Lighthouse”/ }).click()
+  const server = page.getByRole('button', { name: `In the isolated space “${name}”` })
+  // The port tells it from others of the same space.
+  const address = server.getByText(new URL(site.address).host)
+  expect(await address.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBe(0)
+  await server.click()
   await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])
   site.stop()

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import type { Request } from '@playwright/test'
 import { expectNoBarriers } from './barriers'
@@ -374,6 +374,7 @@ test('a conflict of commits for another branch is handed to a new session of the
 test('two projects in folders of one repository each work in their own place of a worktree, and panels follow a session that is moved elsewhere', async ({
   page,
   workspace: { project, agent, saveSettings },
+  expectedErrors,
 }) => {
   const [web, api] = [join(project, 'apps/web'), join(project, 'apps/api')]
   for (const [folder, file] of [
@@ -416,4 +417,11 @@ test('two projects in folders of one repository each work in their own place of 
   await expect(panelOf(page).getByText('page.ts')).toBeVisible()
   await agent.client.session.move({ sessionID, directory })
   await expect(panelOf(page).getByText('routes.ts')).toBeVisible()
+
+  // The folder has the name of the project, which is still there.
+  expectedErrors.push(/status of (404|502)/)
+  const worktree = resolve(directory, '../..')
+  await git(project, 'worktree', 'remove', '--force', worktree)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(chat.card.getByText(/folder is gone/)).toHaveText(`Its folder is gone: ${basename(worktree)}/apps/api`)
 })

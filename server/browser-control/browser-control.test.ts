@@ -1,8 +1,11 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { OpenCodeEvent } from '../opencode/link/open-code-link'
 import { createBrowserControl } from './browser-requests'
 import { createDevServerSearch } from './dev-servers'
 import { readKernelTable, readNetstat, readOpenFiles } from './listening-ports'
+import { findServingFolders, readFoldersAndPorts } from './serving-folders'
 
 const tell: ((event: OpenCodeEvent) => void)[] = []
 const notices: { type: string; requestId: unknown; lastTabId?: unknown }[] = []
@@ -124,6 +127,20 @@ it('finds the servers that others of the same user can reach from this machine',
     '  UDP    0.0.0.0:5353           *:*                                    9',
   ]
   expect(readNetstat(netstat.join('\r\n'), 7)).toEqual([5173, 8080])
+})
+
+it.skipIf(process.platform === 'win32')('tells in which folder a server works', async () => {
+  vi.useRealTimers()
+  const serve = "require('node:http').createServer().listen(0, '127.0.0.1', function () { console.log(this.address().port) })"
+  const program = spawn(process.execPath, ['-e', serve], { cwd: import.meta.dirname })
+  onTestFinished(() => void program.kill())
+  const [port] = await once(program.stdout, 'data')
+  expect((await findServingFolders()).get(Number(port))).toBe(import.meta.dirname)
+  const printed = `p1\nfcwd\nn/\np2\nfcwd\nn/work/side\nf19\nn*:5173\nf20\nn[::1]:5174\np3\nf5\nn127.0.0.1:8080\n`
+  expect([...readFoldersAndPorts(printed)]).toEqual([
+    [5173, '/work/side'],
+    [5174, '/work/side'],
+  ])
 })
 
 it('asks a development server once for as long as it runs, and no program whose port nobody chose', async () => {

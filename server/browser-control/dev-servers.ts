@@ -13,13 +13,15 @@ const longestProbe = 1_000
  */
 const lastChosenPort = 32_767
 
+const noFolders = async (): Promise<ReadonlyMap<number, string>> => new Map()
+
 /**
  * Finds the programs on this machine that answer in a browser. Each is asked once for as long as it runs: many write down every
  * request. Null: the machine doesn't tell.
  */
 export function createDevServerSearch(
   ownPorts: () => readonly (number | null)[],
-  { listPorts = listListeningPorts, answers = answersHttp } = {},
+  { listPorts = listListeningPorts, answers = answersHttp, findFolders = noFolders } = {},
 ): () => Promise<DevServer[] | null> {
   /** By port: whether it answers, and when it was asked. */
   let known = new Map<number, { isWeb: boolean; askedAt: number }>()
@@ -36,7 +38,10 @@ export function createDevServerSearch(
       }),
     )
     known = new Map(asked)
-    return asked.flatMap(([port, { isWeb }]) => (isWeb ? { url: `http://localhost:${port}`, port } : []))
+    const found = asked.flatMap(([port, { isWeb }]) => (isWeb ? port : []))
+    // Anew each time: another program may have taken the port meanwhile.
+    const folders = await findFolders().catch(noFolders)
+    return found.map((port) => ({ url: `http://localhost:${port}`, port, folder: folders.get(port) }))
   }
 
   return () => {

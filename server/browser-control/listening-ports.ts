@@ -44,17 +44,19 @@ export function readOpenFiles(output: string, ownProcess: number): number[] {
 }
 
 async function readKernelTables(): Promise<number[]> {
-  const [own, ...tables] = await Promise.all([
-    listOwnSockets(),
-    ...['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')),
-  ])
+  const [own, tables] = await Promise.all([listOwnSockets(), readSocketTables()])
   return [...new Set(tables.flatMap((table) => readKernelTable(table, { user: process.getuid!(), own })))].toSorted(isSorted)
 }
 
-async function listOwnSockets(): Promise<ReadonlySet<string>> {
-  const files = await readdir('/proc/self/fd')
-  const targets = await Promise.all(files.map((file) => readlink(`/proc/self/fd/${file}`).catch(() => '')))
-  return new Set(targets.flatMap((target) => /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? []))
+export const readSocketTables = () => Promise.all(['tcp', 'tcp6'].map((name) => readFile(`/proc/net/${name}`, 'utf8').catch(() => '')))
+
+const listOwnSockets = async () => new Set(await listSocketsOf('self'))
+
+/** By the number that the tables have for each. Empty for a process of somebody else. */
+export async function listSocketsOf(process: string): Promise<string[]> {
+  const files = await readdir(`/proc/${process}/fd`).catch(() => [])
+  const targets = await Promise.all(files.map((file) => readlink(`/proc/${process}/fd/${file}`).catch(() => '')))
+  return targets.flatMap((target) => /^socket:\[(\d+)\]$/.exec(target)?.[1] ?? [])
 }
 
 const listening = '0A'
@@ -62,12 +64,16 @@ const listening = '0A'
 const reachable = /^(0{8}|0100007F|0{32}|0{24}01000000|0{16}FFFF00000100007F)$/
 
 export function readKernelTable(table: string, { user, own }: { user: number; own: ReadonlySet<string> }): number[] {
+  return listListeners(table).flatMap((socket) => (socket.user === user && !own.has(socket.inode) ? socket.port : []))
+}
+
+export function listListeners(table: string): { port: number; user: number; inode: string }[] {
   return table
     .split('\n')
     .slice(1)
     .flatMap((line) => {
       const [, local = '', , state, , , , uid, , inode = ''] = line.trim().split(/\s+/)
       const [address = '', port = ''] = local.split(':')
-      return state === listening && Number(uid) === user && !own.has(inode) && reachable.test(address) ? Number.parseInt(port, 16) : []
+      return state === listening && reachable.test(address) ? { port: Number.parseInt(port, 16), user: Number(uid), inode } : []
     })
 }

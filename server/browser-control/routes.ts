@@ -8,6 +8,7 @@ import type { Room } from '../services'
 import { answersOn, createDevServerSearch } from './dev-servers'
 import { isPageHeld } from './held-page'
 import { enterPortTunnel } from './port-tunnel'
+import { findServingFolders } from './serving-folders'
 
 export const browserControlRoom: Room = (routes, services) => {
   const { http } = routes
@@ -23,7 +24,7 @@ export const browserControlRoom: Room = (routes, services) => {
     return new Response(null, { status: 204 })
   })
 
-  const search = createDevServerSearch(() => [environment.port, openCode.state().port])
+  const search = createDevServerSearch(() => [environment.port, openCode.state().port], { findFolders: findServingFolders })
   const searches = new Map<string, typeof search>()
   const searchIn = (spaceId: string) => {
     const known =

@@ -24,8 +24,12 @@ export const browserResult = z.intersection(browserClaim, browserOutcome)
 /** A socket that leads to a port of the server's machine. A URL token opens it only if it was made for terminals. */
 export const portTunnelPath = '/api/system/port-tunnel'
 
-/** A program on the server's machine that answers in a browser. */
-export const devServer = z.object({ url: z.url({ protocol: /^https?$/ }), port: z.int().min(1).max(65_535) })
+/** A program on the server's machine that answers in a browser. `folder`: where it works, if the machine tells. */
+export const devServer = z.object({
+  url: z.url({ protocol: /^https?$/ }),
+  port: z.int().min(1).max(65_535),
+  folder: z.string().optional(),
+})
 export type DevServer = z.output<typeof devServer>
 export const devServerList = z.object({ servers: z.array(devServer) })
 

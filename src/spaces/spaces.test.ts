@@ -12,6 +12,7 @@ import { findLackingProvider } from './state/space-models'
 
 test.each([
   ['Résumé: Neue  Idee', 'resume-neue-idee'],
+  ['Straße nach Ærø, Łódź', 'strasse-nach-aero-lodz'],
   ['Fix a..b/ c.lock', 'fix-a.b/c'],
   ['/-x-/.hidden/', 'x/hidden'],
   ['', 'space'],

@@ -40,6 +40,7 @@ test.each([
   ['\n  ## Fix the login!\nIt fails', 'Fix the login!', 'fix-the-login'],
   ['Do as @/home/anna/pier/src/, @/home/anna/LICENSE does', 'Do as src, @LICENSE does', 'do-as-src-license-does'],
   ['修复登录', '修复登录', 'multi-run'],
+  ['Größe ändern', 'Größe ändern', 'grosse-andern'],
   ['Move @src/harbor/lamps.ts to @lab/lights', 'Move lamps.ts to @lab/lights', 'move-lamps-ts-to-lab-lights'],
   [`${'word '.repeat(30)}`, 'word '.repeat(16).trim(), 'word-word-word-word-word-word-word-word-word-word'],
 ])('a run is called after the first line of %j', (prompt, title, slug) => {

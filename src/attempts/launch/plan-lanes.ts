@@ -1,4 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
+import { toPlainLetters } from '../../lib/plain-letters'
 import { titleWordsOf } from '../../lib/prompt/title-words'
 import { runGroupLetter } from '../../sessions/attempts/membership'
 import { countAttempts, type ParallelDraft, type ParallelModel } from '../composer/parallel-draft'
@@ -18,8 +19,7 @@ export function titleOfRun(prompt: string): string {
 
 /** For branches and folders. Empty where the text has neither latin letters nor digits. */
 export function slugOf(text: string): string {
-  return text
-    .toLowerCase()
+  return toPlainLetters(text)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, longestSlug)

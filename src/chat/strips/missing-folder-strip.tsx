@@ -29,6 +29,7 @@ function MissingFolder({ sessionId, directory }: { sessionId: string; directory:
     return normalizePath((session && findSessionProjectRoot(session)) ?? directory)
   })
   const isProjectMissing = useFolderMissing(projectRoot)
+  const subpath = useGlobalSessions(({ entityById }) => entityById.get(sessionId)?.subpath)
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))
   const moveToProject = async () => {
     const session = useGlobalSessions.getState().entityById.get(sessionId)
@@ -50,7 +51,7 @@ function MissingFolder({ sessionId, directory }: { sessionId: string; directory:
       ) : (
         <>
           <span className="grow truncate" title={directory}>
-            {t('chat.missingFolder.text', { folder: pathBaseName(directory) })}
+            {t('chat.missingFolder.text', { folder: nameInCheckout(directory, subpath) })}
           </span>
           <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>
             {t('chat.missingFolder.move')}
@@ -59,6 +60,15 @@ function MissingFolder({ sessionId, directory }: { sessionId: string; directory:
       )}
     </StripRow>
   )
+}
+
+/** With the name of its checkout: a project that is a folder of a repository is called the same in every worktree. */
+function nameInCheckout(directory: string, subpath = ''): string {
+  const depth = normalizePath(subpath).split('/').filter(Boolean).length
+  return normalizePath(directory)
+    .split('/')
+    .slice(-1 - depth)
+    .join('/')
 }
 
 function useFolderMissing(directory: string): boolean {

@@ -26,7 +26,7 @@ import { toast } from '../../ui/toast'
 import { MissingFolder } from '../page/missing-folder'
 import { allowedSpaceActions } from '../state/allowed-actions'
 import { takeBackChanges } from '../state/interrupted-writing'
-import { tellOfArchivedChats } from '../state/remove-space'
+import { noteArchivedChats } from '../state/remove-space'
 import { closeSpaceDialog, holdSpaceDialog, refreshSpaces } from '../state/spaces-store'
 import { formatJournalTime } from './blocked-connections'
 import { freeBranchSlug } from './branch-slug'
@@ -128,18 +128,27 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
         removal,
       } = outcome
       const isRemoved = removal?.failures.length === 0
+      const archived = isRemoved ? noteArchivedChats(name, removal!.chats) : null
+      const problems = [
+        ...(outcome.kept ? [t('spaces.apply.stays')] : []),
+        ...(removal?.failures ?? []).map(({ message }) => writeServerTextNow(recognizeServerText(message))),
+      ]
       const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
+      // All in one notice: of several the last hides the others, and nobody would read where the work is.
+      const say = problems.length > 0 ? toast.warning : toast.success
+      const notice = {
+        description: [...problems, ...(archived ? [archived.text] : [])].join('\n'),
+        action: archived?.action,
+        duration: 10_000,
+      }
       // Another window was quicker.
-      if (status === 'nothing_to_apply') toast.message(t('spaces.apply.nothingNew'))
-      else if (made) toast.success(t('spaces.apply.done.branch', { branch: made }))
+      if (status === 'nothing_to_apply') toast.message(t('spaces.apply.nothingNew'), notice)
+      else if (made) say(t('spaces.apply.done.branch', { branch: made }), notice)
       else
-        toast.success(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), {
-          action: undo,
-          duration: 10_000,
+        say(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), {
+          ...notice,
+          action: undo ?? notice.action,
         })
-      if (outcome.kept) toast.warning(t('spaces.apply.stays'))
-      for (const { message } of removal?.failures ?? []) toast.warning(writeServerTextNow(recognizeServerText(message)))
-      if (isRemoved) tellOfArchivedChats(name, removal!.chats)
       closeSpaceDialog()
       void refreshSpaces()
       if (isRemoved) reloadSessions()

@@ -1,10 +1,8 @@
+import { toPlainLetters } from '../../lib/plain-letters'
+
 /** A name for a branch out of any text. */
 export function spaceBranchSlug(text: string): string {
-  const plain = text
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-  const joined = plain
+  const joined = toPlainLetters(text)
     .replace(/[^a-z0-9._/-]+/g, '-')
     .replace(/\/+/g, '/')
     .replace(/\.+/g, '.')

@@ -30,6 +30,11 @@ export function refuseInStillSpace(directory: string, sessionId: string | null):
   const { journey } = useSpacesStore.getState()
   const space = journey?.get(id)
   const deleted = useDeletedSpaces.getState().spaces[spaceDirectory(id)]
+  // What is only half written can begin elsewhere.
+  if (sessionId === null && (space ? space.state === 'missing' : deleted)) {
+    toast.error(translateNow('spaces.strip.gone'))
+    return true
+  }
   if (deleted && !space) {
     toast.error(translateNow('spaces.strip.deleted', { name: deleted.name }))
     return true

@@ -21,7 +21,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
-import { toast } from '../../ui/toast'
+import { toast, type ToastAction } from '../../ui/toast'
 import { openSpaceDialog, useSpacesStore } from './spaces-store'
 
 /** In milliseconds. A space with very many files takes longer, and nobody waits for a question for that long. */
@@ -77,7 +77,8 @@ export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, reques
   const { id, name } = space
   try {
     const { chats } = await callServer(`/api/spaces/${id}`, spaceRemoval, { method: 'DELETE', body: request })
-    tellOfArchivedChats(name, chats)
+    const archived = noteArchivedChats(name, chats)
+    if (archived) toast.success(archived.text, { action: archived.action })
   } catch (error) {
     const unkept =
       error instanceof ServerCallError && error.code === 'chats_not_saved' ? unkeptChats.safeParse(error.answer).data?.details : undefined
@@ -99,14 +100,16 @@ export async function removeSpace(space: Pick<SpaceEntry, 'id' | 'name'>, reques
   }
 }
 
-export function tellOfArchivedChats(name: string, { archived }: SpaceRemoval['chats']): void {
+/** Answers what is to be said of a removed space's chats. Null: it had none. */
+export function noteArchivedChats(name: string, { archived }: SpaceRemoval['chats']): { text: string; action: ToastAction } | null {
   void refreshDeletedSpaces()
-  if (archived === 0) return
+  if (archived === 0) return null
   const openArchive = () => {
     useUIStore.getState().closeMainSurfaces()
     useUIStore.getState().setArchivePageOpen(true)
   }
-  toast.success(translateNow('spaces.delete.archived', { name }), {
+  return {
+    text: translateNow('spaces.delete.archived', { name }),
     action: { label: translateNow('spaces.delete.openArchive'), onClick: () => openInSight(openArchive) },
-  })
+  }
 }

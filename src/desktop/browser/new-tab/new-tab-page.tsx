@@ -10,6 +10,7 @@ import { isOwnMachineReachable } from '../reachable-address'
 import { useAddressMark } from '../toolbar/use-address-mark'
 import { PreviewButton, useFoundPreview } from './preview-button'
 import { changeHiddenPorts, mergeServers, type ServerEntry, useAnnouncedAddresses, useDevServers, useHiddenPorts } from './dev-servers'
+import { useServerPlace } from './use-server-place'
 
 type NewTabPageProps = { directory: string; visible: boolean; onOpen(address: string): void }
 
@@ -81,9 +82,11 @@ function useSteadyOrder(servers: readonly ServerEntry[]): ServerEntry[] {
 
 type ServerRowProps = { directory: string; server: ServerEntry; isReachable: boolean; onOpen(address: string): void }
 
-function ServerRow({ directory, server: { url, port, isAnnounced }, isReachable, onOpen }: ServerRowProps) {
+function ServerRow({ directory, server: { url, port, folder, isAnnounced }, isReachable, onOpen }: ServerRowProps) {
   const { t } = useI18n()
-  const mark = useAddressMark(directory, url)
+  const space = useAddressMark(directory, url)
+  const place = useServerPlace(directory, folder)
+  const mark = space ?? place
   return (
     <li className="group/server flex items-center gap-1">
       <button
@@ -93,7 +96,8 @@ function ServerRow({ directory, server: { url, port, isAnnounced }, isReachable,
         onClick={isReachable ? () => onOpen(url) : undefined}
       >
         <Icon name={mark?.icon ?? (isReachable ? 'global' : 'server')} className="size-4 shrink-0 text-muted-foreground" />
-        <span dir="ltr" className="truncate">
+        {/* Whose it is may be long, and is cut first: the port tells one from the other. */}
+        <span dir="ltr" className="max-w-full shrink-0 truncate">
           {previewUrlHost(url)}
         </span>
         {mark && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
