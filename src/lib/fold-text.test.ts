@@ -6,6 +6,7 @@ test.each([
   ['cafe', 'cafe\u0301', true],
   ['haslo', 'Hasło', true],
   ['schriftgrösse', 'Schriftgröße', true],
+  ['malmo da nang', 'Malmø Đà Nẵng', true],
   ['isik', 'IŞIK, ışık, İşik', true],
   ['اظهار الاشعارات', 'إظهار الإشعارات', true],
   ['مدرسة', 'مَدْرَسَة', true],

@@ -1,12 +1,14 @@
 /** Accents, the points of Hebrew and the marks of Arabic. In other scripts such signs are vowels, which nobody leaves out. */
 const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 
+/** Letters of their own, which have no accent to leave out, as people write them on other keyboards. */
+const spelled: Record<string, string> = { ł: 'l', ı: 'i', ß: 'ss', ø: 'o', æ: 'ae', œ: 'oe', đ: 'd', ð: 'd', þ: 'th' }
+
 /**
  * For comparing what is typed with what is written. People leave accents out, and a Mac keeps "é" in the names of files as a letter and
- * its accent, where keyboards write one character. Unicode counts neither the stroke of "ł" nor the missing dot of "ı" as an accent. In
- * Switzerland "ß" is "ss".
+ * its accent, where keyboards write one character.
  */
 export function foldText(text: string): string {
   const letters = text.toLowerCase().normalize('NFD').replace(omittedMarks, '').normalize('NFC')
-  return letters.replaceAll('ł', 'l').replaceAll('ı', 'i').replaceAll('ß', 'ss')
+  return letters.replace(/[łıßøæœđðþ]/g, (letter) => spelled[letter]!)
 }

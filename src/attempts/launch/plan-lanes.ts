@@ -1,5 +1,5 @@
 import type { MultirunMetadata } from '../../contract/sessions'
-import { toPlainLetters } from '../../lib/plain-letters'
+import { foldText } from '../../lib/fold-text'
 import { titleWordsOf } from '../../lib/prompt/title-words'
 import { runGroupLetter } from '../../sessions/attempts/membership'
 import { countAttempts, type ParallelDraft, type ParallelModel } from '../composer/parallel-draft'
@@ -19,7 +19,7 @@ export function titleOfRun(prompt: string): string {
 
 /** For branches and folders. Empty where the text has neither latin letters nor digits. */
 export function slugOf(text: string): string {
-  return toPlainLetters(text)
+  return foldText(text.normalize('NFKC'))
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, longestSlug)

@@ -1,8 +1,8 @@
-import { toPlainLetters } from '../../lib/plain-letters'
+import { foldText } from '../../lib/fold-text'
 
 /** A name for a branch out of any text. */
 export function spaceBranchSlug(text: string): string {
-  const joined = toPlainLetters(text)
+  const joined = foldText(text.normalize('NFKC'))
     .replace(/[^a-z0-9._/-]+/g, '-')
     .replace(/\/+/g, '/')
     .replace(/\.+/g, '.')

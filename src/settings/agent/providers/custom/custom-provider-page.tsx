@@ -14,6 +14,7 @@ import { type Protocol, protocols } from '../../../../config/models/custom/proto
 import { type CustomProviderForm as FormFields, isBlankModelRow } from '../../../../config/models/custom/provider-form'
 import { saveCustomProvider } from '../../../../config/models/custom/save-provider'
 import { useI18n } from '../../../../i18n/i18n-provider'
+import { foldText } from '../../../../lib/fold-text'
 import { useDeviceInfo } from '../../../../runtime/platform'
 import { useProjectsStore } from '../../../../sessions/projects/projects-store'
 import { Button } from '../../../../ui/button'
@@ -65,10 +66,7 @@ export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) 
 
 /** As an id, a name has only small letters, digits and dashes. In some scripts it has none of them. */
 function toProviderId(name: string): string {
-  const id = name
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
+  const id = foldText(name.normalize('NFKC'))
     .replace(/[^a-z\d_]+/g, '-')
     .replace(/^[-_]+|[-_]+$/g, '')
   return id || (name.trim() && 'my-provider')
