@@ -133,22 +133,19 @@ export function ApplyForm({ space }: { space: SpaceEntry }) {
         ...(outcome.kept ? [t('spaces.apply.stays')] : []),
         ...(removal?.failures ?? []).map(({ message }) => writeServerTextNow(recognizeServerText(message))),
       ]
-      const undo = isRemoved ? undefined : { label: t('spaces.apply.undo'), onClick: () => void takeBack() }
-      // All in one notice: of several the last hides the others, and nobody would read where the work is.
+      const isInFiles = status !== 'nothing_to_apply' && !made
+      const undo = isInFiles && !isRemoved ? { label: t('spaces.apply.undo'), onClick: () => void takeBack() } : undefined
+      const done = made
+        ? t('spaces.apply.done.branch', { branch: made })
+        : t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count })
       const say = problems.length > 0 ? toast.warning : toast.success
-      const notice = {
+      // All in one notice: of several the last hides the others, and nobody would read where the work is. If there is nothing new,
+      // another window was quicker.
+      say(status === 'nothing_to_apply' ? t('spaces.apply.nothingNew') : done, {
         description: [...problems, ...(archived ? [archived.text] : [])].join('\n'),
-        action: archived?.action,
+        action: undo ?? archived?.action,
         duration: 10_000,
-      }
-      // Another window was quicker.
-      if (status === 'nothing_to_apply') toast.message(t('spaces.apply.nothingNew'), notice)
-      else if (made) say(t('spaces.apply.done.branch', { branch: made }), notice)
-      else
-        say(t(byCount(count, 'spaces.apply.done.single', 'spaces.apply.done.plural'), { count }), {
-          ...notice,
-          action: undo ?? notice.action,
-        })
+      })
       closeSpaceDialog()
       void refreshSpaces()
       if (isRemoved) reloadSessions()
