@@ -52,6 +52,10 @@ test('a changed word at the end of a long line shows at once, until somebody wan
   await panelOf(page).getByRole('button', { name: 'How changes are drawn' }).click()
   await page.getByRole('menuitemcheckbox', { name: 'Wrap long lines', checked: true }).click()
   await expect(word).not.toBeInViewport()
+  await page.keyboard.press('Escape')
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('after')
+  await expect(word).toBeInViewport()
 })
 
 test('wrapped prose leaves its end free for the buttons of a change, and fills the lines where there are none', async ({

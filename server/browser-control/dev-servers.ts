@@ -39,6 +39,7 @@ export function createDevServerSearch(
     )
     known = new Map(asked)
     const found = asked.flatMap(([port, { isWeb }]) => (isWeb ? port : []))
+    if (found.length === 0) return []
     // Anew each time: another program may have taken the port meanwhile.
     const folders = await findFolders().catch(noFolders)
     return found.map((port) => ({ url: `http://localhost:${port}`, port, folder: folders.get(port) }))

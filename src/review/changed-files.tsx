@@ -40,14 +40,12 @@ import { DiffSearchBar, type SoughtLine } from './search/diff-search-bar'
 import { ShowSoughtLine } from './search/show-sought-line'
 import { TreeColumn } from './tree-column'
 import type { ReviewTarget } from './use-review-target'
-import { useWidth } from './use-width'
+import { leastForLayouts, useWidth } from './use-width'
 
 /** From here on, in pixels, one file stands beside the tree of all. */
 const leastForTree = 1_100
 /** From here on both sides of a file have room for lines of usual length. */
 const leastForBothSides = 1_100
-/** Two sides that are narrower can't be read. */
-const leastForLayouts = 480
 /** In pixels. */
 const nameHeight = 36
 /** In milliseconds. A file above may take so long to come before those below it show. */
@@ -73,7 +71,7 @@ export function ChangedFiles({ list, files, target, controls, ...shared }: Chang
   const isWide = width >= leastForTree
   const listed = useMemo(() => (isWide ? inTreeOrder(files) : files), [files, isWide])
   const canSplit = width >= leastForLayouts
-  const isSplit = canSplit && (layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides)
+  const isSplit = layout ? layout === 'side-by-side' : (isWide ? width - treeWidth : width) >= leastForBothSides
   const place: SectionPlace = { ...shared, isSplit, canSplit, canChange: shared.scope !== null }
   const reading = useReading(list)
   useLayoutEffect(() => {

@@ -26,6 +26,8 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
             area.scrollTop += top - area.clientHeight / 3
           })
         }
+        const column = place.element?.closest('[data-code]')
+        if (words && column) showSideways(column, words)
         return place
       }
       return null
@@ -52,4 +54,10 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
     }
   }, [sought, steadyScroll])
   return null
+}
+
+/** Lines may run on beside what is shown, and their numbers lie over the beginning. */
+function showSideways(column: Element, words: DOMRect): void {
+  const { left, right, width } = column.getBoundingClientRect()
+  if (words.left < left + 80 || words.right > right) column.scrollLeft += words.left - left - width / 3
 }

@@ -4,7 +4,7 @@ import { useReviewChoicesStore } from '../../kit/diffs/review-choices-store'
 import { DiffScrollerProvider, useDiffScroller } from '../diff/diff-scroller'
 import { findFirst } from '../../lib/find-first'
 import { ScrollableOverlay } from '../../ui/scrolling/scroll-area'
-import { useWidth } from '../use-width'
+import { leastForLayouts, useWidth } from '../use-width'
 import type { Tour } from './build-tour'
 import { ChapterTitle, TourContents, TourContentsMenu } from './tour-contents'
 import { RestOfTour, TourStopSection } from './tour-stop-section'
@@ -43,7 +43,7 @@ function Pages({ scroller, tour, ...place }: TourPagesProps & { scroller: RefObj
   const width = useWidth(frame)
   const layout = useReviewChoicesStore((state) => state.layout)
   const isWide = width >= leastForContents
-  const isSplit = layout ? layout === 'side-by-side' : width >= leastForBothSides
+  const isSplit = layout ? layout === 'side-by-side' && width >= leastForLayouts : width >= leastForBothSides
   const [activeId, setActiveId] = useState(tour.stops[0]?.stop.id)
   const [visited, setVisited] = useState<ReadonlySet<string>>(() => new Set(activeId ? [activeId] : []))
 

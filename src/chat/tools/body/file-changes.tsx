@@ -40,7 +40,7 @@ export function FileChanges(props: { partId: string; sections: ToolDiffSection[]
         <section key={section.id} className="not-first:border-t">
           {!only && <SectionHeading section={section}>{index === 0 && toggle}</SectionHeading>}
           {section.renderMode === 'diff' ? (
-            <ToolDiffBlock diff={section.patch} diffViewMode={layout} filePath={section.filePath} />
+            <ToolDiffBlock diff={section.patch} diffViewMode={canSplit ? layout : 'unified'} filePath={section.filePath} />
           ) : (
             <PlainDiffBlock diff={section.patch} />
           )}

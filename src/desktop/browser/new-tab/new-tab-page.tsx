@@ -97,10 +97,10 @@ function ServerRow({ directory, server: { url, port, folder, isAnnounced }, isRe
       >
         <Icon name={mark?.icon ?? (isReachable ? 'global' : 'server')} className="size-4 shrink-0 text-muted-foreground" />
         {/* Whose it is may be long, and is cut first: the port tells one from the other. */}
-        <span dir="ltr" className="max-w-full shrink-0 truncate">
+        <span dir="ltr" className="truncate">
           {previewUrlHost(url)}
         </span>
-        {mark && <bdi className="min-w-0 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
+        {mark && <bdi className="min-w-0 shrink-99 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
       </button>
       {!isAnnounced && (
         <IconButton
