@@ -228,7 +228,9 @@ test('among lines of many rows the search leads to the right one, and that stays
   await openChanges(page, workspace)
   await panelOf(page).getByRole('button', { name: 'Show it' }).click()
   await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
-  await page.keyboard.type('part 210')
+  await page.keyboard.type('part 21')
+  await expect(panelOf(page).getByText('1/11')).toBeVisible()
+  await page.keyboard.press('Enter')
   const sought = fileOf(page, 'tale.md').getByText('part 210', { exact: true })
   await expect(sought).toBeInViewport()
   const { y } = (await sought.boundingBox())!
