@@ -232,7 +232,9 @@ test('among lines of many rows the search leads to the right one, and that stays
   await openChanges(page, workspace)
   await panelOf(page).getByRole('button', { name: 'Show it' }).click()
   await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
-  await page.keyboard.type('part 210')
+  await page.keyboard.type('part 21')
+  await expect(panelOf(page).getByText('1/11')).toBeVisible()
+  await page.keyboard.press('Enter')
   const sought = fileOf(page, 'tale.md').getByText('part 210', { exact: true })
   await expect(sought).toBeInViewport()
   const { y } = (await sought.boundingBox())!
@@ -257,6 +259,39 @@ test('the search leads to its words, also where the line begins in sight and the
   await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
   await page.keyboard.type('after')
   await expect(word).toBeInViewport()
+})
+
+test('a long paragraph that is read, and later a line that is commented on, stay where they are while many rows come above them', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  const path = join(project, 'tale.md')
+  let tale = Array.from({ length: 200 }, (_, index) => `part ${index}\n${'So it goes on. '.repeat((index % 40) * 3)}\n`).join('')
+  await writeFile(path, tale)
+  await openChanges(page, workspace)
+  const file = fileOf(page, 'tale.md')
+  const part = (index: number) => file.getByText(`part ${index}`, { exact: true })
+  const lineOf = (index: number) => tale.split('\n').indexOf(`part ${index}`) + 1
+  const expectToStay = async (index: number) => {
+    const { y } = (await part(index).boundingBox())!
+    tale = `${`${'Once upon a time. '.repeat(40)}\n`.repeat(40)}${tale}`
+    await writeFile(path, tale)
+    await expect(file.locator(`[data-line="${lineOf(index)}"]`)).toHaveText(`part ${index}`)
+    await expect.poll(async () => Math.abs(((await part(index).boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+  }
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('part 119')
+  await expect(part(119)).toBeInViewport()
+  await page.keyboard.press('Escape')
+  await part(119).hover()
+  await page.mouse.wheel(0, (await part(119).boundingBox())!.y - (await file.getByRole('heading').boundingBox())!.y + 270)
+  await expect(part(119)).not.toBeInViewport()
+  await expectToStay(120)
+
+  await file.locator(`[data-column-number="${lineOf(125)}"]`).click()
+  await page.keyboard.type('Why?')
+  await expectToStay(125)
 })
 
 test('whoever watches from the top of the list sees what is written above it, and nothing moves under a hand', async ({

@@ -214,17 +214,17 @@ function KeepPlace({ list, only }: { list: string; only?: string }) {
 function findReadLine(area: HTMLElement, steadyScroll: SteadyScroll, known: Reading['place']): Reading['place'] {
   const file = findReadFile(area, false)
   const { top } = area.getBoundingClientRect()
-  const drawn = file && findRenderer(area, steadyScroll, file.path)
+  const renderer = file && findRenderer(area, steadyScroll, file.path)
   // Whoever leaves again before the lines were back still reads there.
-  if (!drawn && known?.line && known.path === file?.path) return known
+  if (!renderer && known?.line && known.path === file?.path) return known
   if (!file || area.scrollTop === 0) return null
-  const line = drawn?.renderer.findLine(top + nameHeight)
+  const line = renderer?.findLine(top + nameHeight)
   return line ? { ...file, line: { side: line.side, number: line.number, top: line.row.getBoundingClientRect().top - top } } : file
 }
 
 function findRenderer(area: HTMLElement, { renderers }: SteadyScroll, path: string) {
   const section = findSection(area, path)
-  for (const [container, renderer] of renderers) if (section?.contains(container)) return { container, renderer }
+  for (const [container, renderer] of renderers) if (section?.contains(container)) return renderer
   return null
 }
 
@@ -255,16 +255,14 @@ function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: 
     const { path, line } = place
     if (!line) return
     return goOnceDrawn(area, steadyScroll, () => {
-      const drawn = findRenderer(area, steadyScroll, path)
-      if (!drawn) return false
-      const position = drawn.renderer.getLinePosition(line.number, line.side)
-      if (!position) return true
-      const { top } = area.getBoundingClientRect()
+      const renderer = findRenderer(area, steadyScroll, path)
+      if (!renderer) return false
+      const found = renderer.findPlace(line.number, line.side)
+      if (!found) return true
       steadyScroll.leave(() => {
-        area.scrollTop += drawn.container.getBoundingClientRect().top + position.top - top - line.top
+        area.scrollTop += found.top - area.getBoundingClientRect().top - line.top
       })
-      // Comments above it are only measured with the lines around it.
-      return drawn.renderer.findLine(top + line.top + 1)?.number === line.number
+      return found.isDrawn
     })
   }, [place, isSought, element, steadyScroll])
   return null

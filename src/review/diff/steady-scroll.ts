@@ -100,7 +100,7 @@ export function createSteadyScroll(): SteadyScroll {
         settle()
       }, restingTime)
       anchor = { ...anchor, seen, scrollTop: area.scrollTop }
-    } else if (isSteady && (element || isScrolling || isMakeshift(anchor))) remember()
+    } else if (isSteady && (element || isScrolling)) remember()
     else anchor = { ...anchor, seen, scrollTop: area.scrollTop }
   }
   // In each frame this comes first. Whatever scrolls after it only puts right what it has moved itself.
@@ -116,7 +116,8 @@ export function createSteadyScroll(): SteadyScroll {
   return {
     renderers,
     noteDrawing(isOther) {
-      if (isOther || (anchor && isMakeshift(anchor))) settle()
+      // Until the lines are there that somebody has jumped to, only their file is held.
+      if (isOther || (anchor && !anchor.line && anchor.found < -tolerance)) settle()
       for (const listener of listeners) listener()
     },
     onDrawn(listener) {
@@ -149,9 +150,6 @@ export function createSteadyScroll(): SteadyScroll {
   }
 }
 
-/** After a jump no line is there at first, and one far away was chosen. */
-const isMakeshift = ({ found }: Anchor) => Math.abs(found) > tolerance
-
 function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffRenderer>): Anchor | null {
   const edge = findReadEdge(area)
   const endsBelow = (element: Element) => element.getBoundingClientRect().bottom > edge + nameHeight + 1
@@ -168,9 +166,15 @@ function findAnchor(area: HTMLElement, renderers: ReadonlyMap<Element, FileDiffR
     section.getBoundingClientRect().top < edge ? [...section.querySelectorAll('diffs-container')].find(endsBelow) : undefined
   const renderer = container && renderers.get(container)
   const line = renderer?.findLine(edge + nameHeight)
-  const anchor = { section, line: renderer && line ? { ...line, renderer } : null }
+  const anchor = { section, line: renderer && line && isAmongRows(line, edge + nameHeight) ? { ...line, renderer } : null }
   const top = findPlace(anchor, area)?.top ?? 0
   return { ...anchor, top, seen: top, found: top, scrolled: area.scrollTop, scrollTop: area.scrollTop, next: sections[place + 1] ?? null }
+}
+
+/** After a jump the only lines that are drawn may be far away. */
+function isAmongRows({ row }: ReadLine, place: number): boolean {
+  const { firstElementChild: first, lastElementChild: last } = row.parentElement!
+  return first!.getBoundingClientRect().top < place + tolerance && last!.getBoundingClientRect().bottom > place - tolerance
 }
 
 /** Whoever writes a comment looks at its line, and not at the first one in sight. */

@@ -29,11 +29,13 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
   const [chosen, setChosen] = useState<SoughtLine>({ query: '', line: null })
-  const place = chosen.query === query ? lines.findIndex((line) => isSameLine(line, chosen.line)) : -1
+  const known = chosen.query === query ? chosen.line : null
+  // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
+  const place = lines.findIndex(({ path, side, lineNumber }) => {
+    return path === known?.path && side === known.side && lineNumber >= known.lineNumber
+  })
   const index = Math.max(0, place)
-  const line = lines[index] ?? null
-  // While more is being read, earlier lines may come up. The one on screen stays.
-  if (line && place < 0) setChosen({ query, line })
+  if (lines[0] && !known) setChosen({ query, line: lines[0] })
   const step = (by: number) => lines.length > 0 && setChosen({ query, line: lines[(index + by + lines.length) % lines.length]! })
   const shown = chosen.query === query ? chosen : null
   useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
@@ -54,8 +56,4 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
       />
     </div>
   )
-}
-
-function isSameLine(one: FoundLine, other: FoundLine | null): boolean {
-  return one.path === other?.path && one.side === other.side && one.lineNumber === other.lineNumber
 }
