@@ -1,5 +1,6 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { openFileToUse } from '../../../kit/files/open-file-to-use'
 import { useFocusWhenAsked } from '../../../shell/awaited-focus'
 import { normalizePreviewUrl, previewUrlHost } from '../../../shell/context-panel/preview-urls'
 import { focusForKeys } from '../../../ui/finger-at-work'
@@ -9,8 +10,11 @@ import { isImeComposing } from '../../../ui/ime-composing'
 import { Input } from '../../../ui/input'
 import { selectText } from '../../../ui/select-text'
 import { forgetVisit, pagesOf, suggestPages, useBrowserHistory, type VisitedPage } from '../history/browser-history'
+import { findTypedFile } from './typed-file'
 
 type AddressFieldProps = {
+  /** The folder whose panel has the tab. */
+  panel: string
   directory: string
   /** Of the page that is shown; empty: none is. */
   address: string
@@ -21,7 +25,7 @@ type AddressFieldProps = {
 }
 
 /** Shows where the tab is. What somebody types stays, wherever the page goes meanwhile. */
-export function AddressField({ directory, address, mark, isVisible, onOpen }: AddressFieldProps) {
+export function AddressField({ panel, directory, address, mark, isVisible, onOpen }: AddressFieldProps) {
   const { t } = useI18n()
   const listId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -53,6 +57,14 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
     field.current?.form?.focus()
     if (text.trim()) onOpen(text)
   }
+  const openTyped = async (text: string) => {
+    const file = await findTypedFile(text, panel)
+    // It has been typed on meanwhile.
+    if (field.current?.value !== text) return
+    if (!file) return open(text)
+    edit(null)
+    openFileToUse(panel, file)
+  }
   const edit = (text: string | null) => {
     setTyped(text)
     setInvalid(false)
@@ -83,7 +95,8 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
       onKeyDown={pressKey}
       onSubmit={(event) => {
         event.preventDefault()
-        open(highlighted?.url ?? typed ?? address)
+        if (highlighted || typed === null) open(highlighted?.url ?? address)
+        else void openTyped(typed)
       }}
     >
       {mark && (
