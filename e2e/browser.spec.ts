@@ -303,10 +303,17 @@ test('a file that is entered as an address opens among the files, and is looked 
     await expect(tab, typed).toHaveAttribute('aria-selected', 'true')
   }
   await togglePanel(page, 'Browser')
-  // A page of the web may be called like a file.
+  // A page of the web may be called like a file. Whoever writes elsewhere before that is known goes on there.
+  const chat = chatOf(page)
+  await page.route('**/api/fs/stat?*', async (route) => {
+    await expect(chat.field).toBeFocused()
+    await route.continue()
+  })
   await addressOf(page).fill('example.com/README.md')
   await page.keyboard.press('Enter')
+  await chat.field.click()
   await expect(siteOf(page).getByRole('heading', { name: 'Bread of the day' })).toBeVisible()
+  await expect(chat.field).toBeFocused()
   expect(asked).toEqual(['https://example.com/README.md'])
 })
 

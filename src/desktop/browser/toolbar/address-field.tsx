@@ -3,6 +3,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { openFileToUse } from '../../../kit/files/open-file-to-use'
 import { useFocusWhenAsked } from '../../../shell/awaited-focus'
 import { normalizePreviewUrl, previewUrlHost } from '../../../shell/context-panel/preview-urls'
+import { useUIStore } from '../../../shell/ui-store'
 import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
@@ -47,6 +48,8 @@ export function AddressField({ panel, directory, address, mark, isVisible, onOpe
     setListClosed(true)
   })
 
+  /** Whoever has pressed Enter may write elsewhere by the time a file has been looked up. */
+  const hasFocus = () => document.activeElement === field.current
   const open = (text: string) => {
     // Whoever has mistyped it goes on from there.
     if (text.trim() && normalizePreviewUrl(text) === 'about:blank') return setInvalid(true)
@@ -54,7 +57,7 @@ export function AddressField({ panel, directory, address, mark, isVisible, onOpe
     setListClosed(true)
     setMarked(-1)
     // What is typed next may be meant for the page, such as a password, and must not go to the agent.
-    field.current?.form?.focus()
+    if (hasFocus()) field.current?.form?.focus()
     if (text.trim()) onOpen(text)
   }
   const openTyped = async (text: string) => {
@@ -63,7 +66,8 @@ export function AddressField({ panel, directory, address, mark, isVisible, onOpe
     if (field.current?.value !== text) return
     if (!file) return open(text)
     edit(null)
-    openFileToUse(panel, file)
+    if (hasFocus()) openFileToUse(panel, file)
+    else useUIStore.getState().openContextFile(panel, file)
   }
   const edit = (text: string | null) => {
     setTyped(text)
