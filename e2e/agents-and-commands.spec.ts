@@ -190,6 +190,31 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await expect(name).toBeFocused()
 })
 
+test.describe('in a low window', () => {
+  test.use({ viewport: { width: 1024, height: 576 } })
+
+  test('nothing that Tab leads to in a new agent lies under the bar that creates it', async ({ page }) => {
+    await openWindow(page)
+    const settings = await openSettings(page, 'Agents')
+    await settings.getByRole('button', { name: 'New agent' }).first().click()
+    await expect(settings.getByRole('textbox', { name: 'Name', exact: true })).toBeFocused()
+    const isAtEnd = () => settings.getByRole('button', { name: 'Discard' }).evaluate((button) => button === document.activeElement)
+    const covered: string[] = []
+    while (!(await isAtEnd())) {
+      const name = await page.evaluate(() => {
+        const focused = document.activeElement!
+        const { left, top } = focused.getBoundingClientRect()
+        // Of a text area the first line counts, in which one begins to write.
+        const isSeen = focused.contains(document.elementFromPoint(left + 12, top + 14))
+        return isSeen ? null : focused.outerHTML
+      })
+      if (name) covered.push(name)
+      await page.keyboard.press('Tab')
+    }
+    expect(covered).toEqual([])
+  })
+})
+
 test('words typed for a command that somebody else deletes wait until the user has taken them', async ({
   page,
   context,

@@ -1,5 +1,7 @@
 import type { Page } from '@playwright/test'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { clickElement, typeIntoField } from '../src/desktop/agent/page-scripts/act-on-page'
 import { readPage } from '../src/desktop/agent/page-scripts/read-page'
 import { onlyOnPage, writePageScript } from '../src/desktop/agent/page-scripts/run-in-page'
@@ -298,6 +300,42 @@ test('what runs in another checkout or project is offered by the name of that', 
   await page.getByRole('navigation').getByText('Beside').click()
   await togglePanel(page, 'Browser')
   await expect(offered.locator('visible=true')).toHaveText(['localhost:5173main', 'localhost:5174', 'localhost:5175shop', 'localhost:5176'])
+})
+
+test('a file that is entered as an address opens among the files, and is looked for nowhere in the web', async ({
+  page,
+  context,
+  workspace: { project },
+}) => {
+  const asked: string[] = []
+  await context.route(/^https:/, (route) => {
+    asked.push(route.request().url())
+    return route.fulfill({ contentType: 'text/html', body: bakery })
+  })
+  await mkdir(join(project, 'my site'))
+  const path = join(project, 'my site', 'Bread & rolls.html')
+  await writeFile(path, 'Only rolls')
+  await openWindow(page)
+  const tab = page.getByRole('tab', { name: 'Bread & rolls.html' })
+  for (const typed of ['my site/Bread & rolls.html', path, `"${path}"`, pathToFileURL(path).href]) {
+    await togglePanel(page, 'Browser')
+    await addressOf(page).fill(typed)
+    await page.keyboard.press('Enter')
+    await expect(tab, typed).toHaveAttribute('aria-selected', 'true')
+  }
+  await togglePanel(page, 'Browser')
+  // A page of the web may be called like a file. Whoever writes elsewhere before that is known goes on there.
+  const chat = chatOf(page)
+  await page.route('**/api/fs/stat?*', async (route) => {
+    await expect(chat.field).toBeFocused()
+    await route.continue()
+  })
+  await addressOf(page).fill('example.com/README.md')
+  await page.keyboard.press('Enter')
+  await chat.field.click()
+  await expect(siteOf(page).getByRole('heading', { name: 'Bread of the day' })).toBeVisible()
+  await expect(chat.field).toBeFocused()
+  expect(asked).toEqual(['https://example.com/README.md'])
 })
 
 test('a page beside the chat is read anew when it is loaded again, or its address entered once more', async ({ page }) => {

@@ -200,15 +200,28 @@ test('in a narrow desktop window without tabs the title leads to the other sessi
   await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toHaveText('Half a thought')
 })
 
-test('Back shows the session that it leads to, whatever lay over the other one', async ({ page, workspace: { agent } }) => {
+test('Back gives a covered chat back, and then shows the session before, whatever lies over this one', async ({
+  page,
+  workspace: { agent },
+}) => {
   const [before, session] = [await agent.createSession({ title: 'Before' }), await agent.createSession({ title: 'Now' })]
   await openWindow(page, before)
   const row = page.locator('[data-left-sidebar]').getByText('Now', { exact: true })
   await row.click()
+  const field = page.getByRole('textbox', { name: 'Message', exact: true })
+  await field.fill('Half a thought')
   await togglePanel(page, 'Files')
   const enlarge = page.getByRole('button', { name: 'Expand panel' })
   await enlarge.click()
   await expect(enlarge).toBeHidden()
+  // A file beside their list is no step of its own.
+  await page.getByRole('treeitem', { name: /README/ }).dblclick()
+  await expect(page.getByRole('tab', { name: 'README.md' })).toBeVisible()
+  await page.waitForFunction(() => history.state?.layers === 1)
+  await page.goBack()
+  await expect(enlarge).toBeVisible()
+  await expect(page).toHaveURL(`/?session=${session}`)
+  await expect(field).toHaveText('Half a thought')
   await row.hover()
   await page.getByRole('button', { name: 'Archive', exact: true }).first().click()
   const question = page.getByRole('dialog', { name: 'Archive this session?' })
@@ -217,8 +230,7 @@ test('Back shows the session that it leads to, whatever lay over the other one',
   await page.goBack()
   await expect(question).toBeHidden()
   await expect(page).toHaveURL(`/?session=${before}`)
-  await expect(enlarge).toBeVisible()
-  await expect(page.getByRole('textbox', { name: 'Message', exact: true })).toBeInViewport()
+  await expect(field).toBeInViewport()
 })
 
 test('a panel that made way for a message in a narrow window is back in a wide one, also after a look at another project', async ({

@@ -262,7 +262,7 @@ function ScrollToFile({ place, isSought }: Pick<Reading, 'place'> & { isSought: 
       steadyScroll.leave(() => {
         area.scrollTop += found.top - area.getBoundingClientRect().top - line.top
       })
-      return found.isDrawn
+      return found.element !== null
     })
   }, [place, isSought, element, steadyScroll])
   return null

@@ -13,7 +13,7 @@ import { readCoveringZone, readZone, type ZoneView } from '../panels/zones/zone-
 /**
  * On phones and tablets Back closes menus, dialogs and sheets, then the panel or page that hides the chat, and then the panels
  * beside it. What was opened in a panel, such as a file in the changes or these in a pull request, leads back there first. With a mouse
- * it closes only a page in place of the chat.
+ * it closes only what hides the chat.
  */
 export function closeOnBack(): () => void {
   let place: Place = 'chat'
@@ -45,8 +45,8 @@ export function closeOnBack(): () => void {
     count,
     countEntries() {
       const open = count()
-      if (matchMedia('(pointer: coarse)').matches) return open
-      return Number(place === 'page' && !useUIStore.getState().isSettingsDialogOpen)
+      if (isTouchScreen()) return open
+      return Number(place !== 'chat' && !useUIStore.getState().isSettingsDialogOpen)
     },
     closeTop() {
       if (consumeOverlayBack()) return
@@ -78,6 +78,8 @@ function readZonesBeside(): ContextZone[] {
   return contextZones.filter((zone) => readZone(directory, zone).isOpen && !(isRowNarrow && zone !== 'bottom'))
 }
 
+const isTouchScreen = () => matchMedia('(pointer: coarse)').matches
+
 /** A tab of a panel, among them the list of files. */
 type Place = 'chat' | 'page' | 'file' | ContextPanelTab
 
@@ -86,7 +88,8 @@ function readPlace(): Place {
   if (getOpenMainSurface(state) !== null) return 'page'
   const tab = readCoveringView()?.activeTab
   if (!tab) return 'chat'
-  return isFileTab(tab) && state.contextEditorVisible ? 'file' : tab
+  // With a mouse the list is mostly in sight beside the file: there is nothing to go back to.
+  return isFileTab(tab) && state.contextEditorVisible && isTouchScreen() ? 'file' : tab
 }
 
 function readCoveringView(): ZoneView | null {

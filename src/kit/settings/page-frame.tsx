@@ -25,7 +25,12 @@ export function SettingsPageFrame(props: SettingsPageFrameProps) {
   const trackStart = useContext(PageScrollTrackStart)
   const hasHeader = Boolean(title || description || headerEnd || showSaveStatus)
   return (
-    <ScrollableOverlay outerClassName="h-full" className="[scrollbar-gutter:stable]" verticalTrackStart={trackStart}>
+    <ScrollableOverlay
+      outerClassName="h-full"
+      // What gets the focus, and the line that is written in, stay clear of a bar that lies over the end of the page.
+      className="[scrollbar-gutter:stable] has-data-save-bar:scroll-pb-28"
+      verticalTrackStart={trackStart}
+    >
       <div className="@container">
         <div
           // Wider pages have a margin for the button that closes the settings.

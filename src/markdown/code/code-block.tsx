@@ -47,7 +47,10 @@ export function CodeBlock({ code, language = 'text', className, wrap = false }: 
       dir="ltr"
       // Without a mouse, long lines are read with the arrow keys.
       tabIndex={wrap ? undefined : 0}
-      className={mergeClassNames('mv-surface-code overflow-x-auto bg-code-background font-mono text-code text-code-foreground', className)}
+      className={mergeClassNames(
+        'mv-surface-code overflow-x-auto overscroll-x-contain bg-code-background font-mono text-code text-code-foreground',
+        className,
+      )}
       style={colors}
     />
   )

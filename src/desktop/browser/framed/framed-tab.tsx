@@ -65,6 +65,7 @@ export function FramedTab({ panel, directory, tabId, initialUrl, visible }: Brow
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <BrowserToolbar
+        panel={panel}
         directory={directory}
         address={address}
         mark={mark}

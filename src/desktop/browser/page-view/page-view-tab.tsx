@@ -77,6 +77,7 @@ export function PageViewTab(place: BrowserTabPlace) {
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <BrowserToolbar
+        panel={panel}
         directory={directory}
         address={url}
         mark={mark}

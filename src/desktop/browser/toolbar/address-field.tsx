@@ -1,7 +1,9 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
+import { openFileToUse } from '../../../kit/files/open-file-to-use'
 import { useFocusWhenAsked } from '../../../shell/awaited-focus'
 import { normalizePreviewUrl, previewUrlHost } from '../../../shell/context-panel/preview-urls'
+import { useUIStore } from '../../../shell/ui-store'
 import { focusForKeys } from '../../../ui/finger-at-work'
 import { Icon } from '../../../ui/icons/icon'
 import { IconButton } from '../../../ui/icon-button'
@@ -9,8 +11,11 @@ import { isImeComposing } from '../../../ui/ime-composing'
 import { Input } from '../../../ui/input'
 import { selectText } from '../../../ui/select-text'
 import { forgetVisit, pagesOf, suggestPages, useBrowserHistory, type VisitedPage } from '../history/browser-history'
+import { findTypedFile } from './typed-file'
 
 type AddressFieldProps = {
+  /** The folder whose panel has the tab. */
+  panel: string
   directory: string
   /** Of the page that is shown; empty: none is. */
   address: string
@@ -21,7 +26,7 @@ type AddressFieldProps = {
 }
 
 /** Shows where the tab is. What somebody types stays, wherever the page goes meanwhile. */
-export function AddressField({ directory, address, mark, isVisible, onOpen }: AddressFieldProps) {
+export function AddressField({ panel, directory, address, mark, isVisible, onOpen }: AddressFieldProps) {
   const { t } = useI18n()
   const listId = useId()
   const field = useRef<HTMLInputElement>(null)
@@ -43,6 +48,8 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
     setListClosed(true)
   })
 
+  /** Whoever has pressed Enter may write elsewhere by the time a file has been looked up. */
+  const hasFocus = () => document.activeElement === field.current
   const open = (text: string) => {
     // Whoever has mistyped it goes on from there.
     if (text.trim() && normalizePreviewUrl(text) === 'about:blank') return setInvalid(true)
@@ -50,8 +57,17 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
     setListClosed(true)
     setMarked(-1)
     // What is typed next may be meant for the page, such as a password, and must not go to the agent.
-    field.current?.form?.focus()
+    if (hasFocus()) field.current?.form?.focus()
     if (text.trim()) onOpen(text)
+  }
+  const openTyped = async (text: string) => {
+    const file = await findTypedFile(text, panel)
+    // It has been typed on meanwhile.
+    if (field.current?.value !== text) return
+    if (!file) return open(text)
+    edit(null)
+    if (hasFocus()) openFileToUse(panel, file)
+    else useUIStore.getState().openContextFile(panel, file)
   }
   const edit = (text: string | null) => {
     setTyped(text)
@@ -83,7 +99,8 @@ export function AddressField({ directory, address, mark, isVisible, onOpen }: Ad
       onKeyDown={pressKey}
       onSubmit={(event) => {
         event.preventDefault()
-        open(highlighted?.url ?? typed ?? address)
+        if (highlighted || typed === null) open(highlighted?.url ?? address)
+        else void openTyped(typed)
       }}
     >
       {mark && (

@@ -72,7 +72,14 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
   const columns = Array.from({ length: count }, (_, column) => column)
   const after = list.getTotalSize() - (shown.at(-1)?.end ?? 0)
   return (
-    <div ref={scroller} dir="ltr" tabIndex={0} role="region" aria-label={label} className="min-h-0 flex-1 overflow-auto -outline-offset-2">
+    <div
+      ref={scroller}
+      dir="ltr"
+      tabIndex={0}
+      role="region"
+      aria-label={label}
+      className="min-h-0 flex-1 overflow-auto overscroll-x-contain -outline-offset-2"
+    >
       <table
         aria-rowcount={rows.length + 1}
         className="table-fixed border-separate border-spacing-0 font-mono text-meta"

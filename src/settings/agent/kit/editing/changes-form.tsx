@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../../i18n/i18n-provider'
 import { mayInterrupt } from './interruption'
-import { clearOfSaveBar, SaveBar } from './save-bar'
+import { SaveBar } from './save-bar'
 import { SaveNotice } from './save-notice'
 import type { ItemEditing } from './use-item-edits'
 
@@ -14,14 +14,14 @@ type ChangesFormProps = {
 }
 
 /** The page of a stored item whose changes install or run something: only a button saves them. */
-export function ChangesForm({ edits, problem, className = '', children }: ChangesFormProps) {
+export function ChangesForm({ edits, problem, className, children }: ChangesFormProps) {
   const { t } = useI18n()
   const action = t('settings.common.actions.saveChanges')
   const save = async () => {
     if (!problem && (await mayInterrupt(t, action))) await edits.save()
   }
   return (
-    <div data-unsaved={edits.isDirty && 'kept'} className={`${className} ${clearOfSaveBar}`}>
+    <div data-unsaved={edits.isDirty && 'kept'} className={className}>
       <SaveNotice edits={edits} />
       {children}
       {edits.isDirty && (

@@ -5,7 +5,7 @@ import { isTextEntryTarget } from '../../../../ui/text-entry'
 import { toast } from '../../../../ui/toast'
 import { focusWhenThere } from '../../../view/use-focus-on-arrival'
 import { type Draft, isTouchedDraft, mayDiscardDraft } from './drafts'
-import { clearOfSaveBar, SaveBar } from './save-bar'
+import { SaveBar } from './save-bar'
 
 type DraftActionsProps = {
   /** What is missing still. It is said once somebody tries to create the item. */
@@ -51,7 +51,7 @@ export function DraftActions({ problem, onCreate, onDiscard, draft, isTouched = 
     if (!isTouched || (await mayDiscardDraft(draft, t))) onDiscard()
   }
   return (
-    <div data-unsaved={isTouched && 'kept'} className={clearOfSaveBar}>
+    <div data-unsaved={isTouched && 'kept'}>
       <fieldset ref={fields} data-new-item="" disabled={isRunning} className="contents">
         {children}
       </fieldset>

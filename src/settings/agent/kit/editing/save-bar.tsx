@@ -2,9 +2,6 @@ import { useI18n } from '../../../../i18n/i18n-provider'
 import { Button } from '../../../../ui/button'
 import { Spinner } from '../../../../ui/spinner'
 
-/** For the form that it lies over: the field that gets the focus is scrolled clear of it. */
-export const clearOfSaveBar = '[&_:is(input,textarea,button)]:scroll-mb-24'
-
 type SaveBarProps = {
   /** What the button says. */
   action: string
@@ -22,7 +19,10 @@ type SaveBarProps = {
 export function SaveBar({ action, isSaving, onSave, onDiscard, isDraft = false, problem }: SaveBarProps) {
   const { t } = useI18n()
   return (
-    <div className="sticky bottom-4 z-1 mt-7 flex flex-wrap items-center justify-end gap-2 rounded-lg bg-elevated px-3.5 py-2.5 shadow-popup">
+    <div
+      data-save-bar=""
+      className="sticky bottom-4 z-1 mt-7 flex flex-wrap items-center justify-end gap-2 rounded-lg bg-elevated px-3.5 py-2.5 shadow-popup"
+    >
       <p role="status" className={`min-w-0 flex-[1_1_10rem] text-ui ${problem ? 'text-error' : 'text-muted-foreground'}`}>
         {problem ?? t('settings.agent.unsaved')}
       </p>

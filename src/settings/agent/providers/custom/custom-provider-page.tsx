@@ -25,7 +25,7 @@ import { SettingsPageFrame } from '../../../../kit/settings/page-frame'
 import { SecretField } from '../../../../kit/settings/secret-field'
 import { SettingsCard } from '../../../../kit/settings/settings-card'
 import { askBeforeUnload } from '../../kit/editing/item-edits'
-import { clearOfSaveBar, SaveBar } from '../../kit/editing/save-bar'
+import { SaveBar } from '../../kit/editing/save-bar'
 import { ScopeChoice } from '../../kit/fields/scope-choice'
 import { BackButton } from '../back-button'
 import { ProviderWords } from '../connecting/provider-words'
@@ -130,7 +130,7 @@ function CustomProviderForm({ draft, onOpen, onBack }: CustomProviderPageProps &
   const errors = showsErrors ? check.err : {}
   const modelErrors = new Map(showsErrors ? models.map(({ row }, index) => [row, check.models[index] ?? {}]) : [])
   return (
-    <form noValidate data-unsaved={isDraftTyped(draft) && 'kept'} className={clearOfSaveBar} onSubmit={(event) => void submit(event)}>
+    <form noValidate data-unsaved={isDraftTyped(draft) && 'kept'} onSubmit={(event) => void submit(event)}>
       <fieldset disabled={isSaving} className="contents">
         <SettingsCard title={t('settings.providers.page.custom.section.service')}>
           <FormRow label={t('settings.providers.page.custom.name')} error={errors.name}>
