@@ -6,13 +6,10 @@ import { isImeComposing } from '../../ui/ime-composing'
 /** Password managers would offer to keep or fill it. */
 const leftAlone = { 'data-bwignore': 'true', 'data-1p-ignore': 'true', 'data-lpignore': 'true' }
 
-/** In lines, as a mail or terminal has broken it. Files with keys have other signs, too, and keep their lines. */
-const brokenKey = /^[\w.~+/:-]+(?:[\r\n]+[\w.~+/:-]+)*=*[\r\n]*$/
-
-/** A key copied with the end of a line would be another one, and covered, nobody sees that. Those of several lines need their last end. */
+/** A key copied with the end of its line would be another one, and covered, nobody sees that. Those of several lines need their last end. */
 function pasteLine(event: ClipboardEvent): void {
   const text = event.clipboardData.getData('text/plain')
-  const line = text.replace(brokenKey.test(text) ? /[\r\n]+/g : /[\r\n]+$/, '')
+  const line = text.replace(/[\r\n]+$/, '')
   if (line === text || /[\r\n]/.test(line)) return
   event.preventDefault()
   document.execCommand('insertText', false, line)
