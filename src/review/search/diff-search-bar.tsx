@@ -31,10 +31,9 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [chosen, setChosen] = useState<SoughtLine>({ query: '', line: null })
   const known = chosen.query === query ? chosen.line : null
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
-  const place = lines.findIndex(({ path, side, lineNumber }) => {
-    return path === known?.path && side === known.side && lineNumber >= known.lineNumber
-  })
-  const index = Math.max(0, place)
+  const isBesideKnown = ({ path, side }: FoundLine) => path === known?.path && side === known.side
+  const place = lines.findIndex((line) => isBesideKnown(line) && line.lineNumber >= known!.lineNumber)
+  const index = Math.max(0, place < 0 ? lines.findLastIndex(isBesideKnown) : place)
   if (lines[0] && !known) setChosen({ query, line: lines[0] })
   const step = (by: number) => lines.length > 0 && setChosen({ query, line: lines[(index + by + lines.length) % lines.length]! })
   const shown = chosen.query === query ? chosen : null
