@@ -64,6 +64,7 @@ export function closeOnBack(): () => void {
     stop,
     followOverlays(follow),
     useUIStore.subscribe(follow),
+    useLayoutStore.subscribe(follow),
     () => document.removeEventListener('click', notePress, { capture: true }),
   ]
   return () => {
