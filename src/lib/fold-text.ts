@@ -9,6 +9,6 @@ const spelled: Record<string, string> = { ł: 'l', ı: 'i', ß: 'ss', ø: 'o', �
  * its accent, where keyboards write one character.
  */
 export function foldText(text: string): string {
-  const letters = text.toLowerCase().normalize('NFD').replace(omittedMarks, '').normalize('NFC')
+  const letters = text.normalize('NFKD').toLowerCase().replace(omittedMarks, '').normalize('NFC')
   return letters.replace(/[łıßøæœđðþ]/g, (letter) => spelled[letter]!)
 }

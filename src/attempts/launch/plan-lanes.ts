@@ -19,7 +19,7 @@ export function titleOfRun(prompt: string): string {
 
 /** For branches and folders. Empty where the text has neither latin letters nor digits. */
 export function slugOf(text: string): string {
-  return foldText(text.normalize('NFKC'))
+  return foldText(text)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, longestSlug)

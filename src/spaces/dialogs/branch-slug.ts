@@ -2,7 +2,7 @@ import { foldText } from '../../lib/fold-text'
 
 /** A name for a branch out of any text. */
 export function spaceBranchSlug(text: string): string {
-  const joined = foldText(text.normalize('NFKC'))
+  const joined = foldText(text)
     .replace(/[^a-z0-9._/-]+/g, '-')
     .replace(/\/+/g, '/')
     .replace(/\.+/g, '.')

@@ -66,7 +66,7 @@ export function CustomProviderPage({ onOpen, onBack }: CustomProviderPageProps) 
 
 /** As an id, a name has only small letters, digits and dashes. In some scripts it has none of them. */
 function toProviderId(name: string): string {
-  const id = foldText(name.normalize('NFKC'))
+  const id = foldText(name)
     .replace(/[^a-z\d_]+/g, '-')
     .replace(/^[-_]+|[-_]+$/g, '')
   return id || (name.trim() && 'my-provider')

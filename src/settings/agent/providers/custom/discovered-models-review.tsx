@@ -48,7 +48,7 @@ export function DiscoveredModelsReview({ models, existingIds, onAdd, onCancel, a
       ref={showWhole}
       role="group"
       aria-label={t('settings.providers.page.custom.discovery.review')}
-      className="flex scroll-mb-16 flex-col gap-2.5 bg-background px-3.5 py-3"
+      className="flex flex-col gap-2.5 bg-background px-3.5 py-3"
     >
       <div className="flex items-center justify-between gap-4">
         <span className="flex min-w-0 flex-col">
