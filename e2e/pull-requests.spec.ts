@@ -373,6 +373,40 @@ test('a new pull request takes its branch along to the host, once, though the an
   expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on at night')
 })
 
+test('a new pull request goes where its branch began, also when that is known late and an agent has gone on elsewhere', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  for (const branch of ['next', 'lamp']) {
+    await git(project, 'switch', '-q', '--create', branch)
+    await git(project, 'commit', '-q', '--allow-empty', '-m', `Only in ${branch}`)
+  }
+  const isAsked = page.waitForRequest('**/api/git/branch-base?*')
+  let answer!: () => void
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/git/branch-base?*', (route) => answered.then(() => route.continue()))
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await isAsked
+  const create = panel.getByRole('button', { name: 'Push and create in harbor/quay' })
+  await expect(create).toBeDisabled()
+  await panel.getByRole('textbox', { name: 'What it does, and why' }).fill('It is dark')
+  answer()
+  const target = panel.getByRole('button', { name: 'From lamp into: next' })
+  await expect(target).toBeVisible()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Only in lamp')
+  await expect(create).toBeEnabled()
+
+  const isKnown = page.waitForResponse(async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes('"main"'))
+  await git(project, 'switch', '-q', 'main')
+  await isKnown
+  await target.click()
+  await expect(page.getByRole('option')).toHaveText(['main', 'next'])
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Only in lamp')
+})
+
 test('from a fork, too, the words of the only commit go to the original', async ({ page, workspace, host }) => {
   const { agent, project, home } = workspace
   host.data.addRepository('pier/quay')
