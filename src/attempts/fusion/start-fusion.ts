@@ -9,6 +9,7 @@ import { snapshotWorktree } from '../../git/worktrees/worktrees-api'
 import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { createSessionId } from '../../lib/message-id'
 import { captureRuntime } from '../../runtime/runtime-guard'
+import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { snapshotRefOf } from '../../sessions/attempts/kept-files'
 import { getMultiRunIndex, type MultiRunGroup, type MultiRunMember } from '../../sessions/attempts/run-index'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
@@ -72,6 +73,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
     ? await renderMagicPrompt('session.fusion.codeInstructions', { baseCommit, attemptCount: String(attempts.length) })
     : await renderMagicPrompt('session.fusion.instructions')
   const visible = await renderMagicPrompt('session.fusion.visible')
+  const createdFrom = isCode ? (await readWorktreeBootstrap(directory))?.createdFrom : undefined
   runtime.assertCurrent()
   const memberIds = getMultiRunIndex().groups.get(run.key)?.memberIds ?? []
   if (!finished.every(({ source }) => memberIds.includes(source.sessionId)))
@@ -104,7 +106,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
           requestId: createWorktreeRequestId(),
           projectId: project.id,
           from: project.path,
-          wish: { mode: 'new', preferredName: name, branchName: name, worktreeName: name, startRef: baseCommit },
+          wish: { mode: 'new', preferredName: name, branchName: name, worktreeName: name, startRef: baseCommit, createdFrom },
         },
       }),
     },
