@@ -214,6 +214,40 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   await expectScope(page, 'Not staged')
 })
 
+test('the comment on a pull request goes on though an agent switches to another branch, which counts once nobody looks', async ({
+  page,
+  workspace: { agent, project },
+  host,
+}) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  const panel = panelOf(page)
+  const file = panel.getByRole('region', { name: 'lamp.ts' })
+  const switchTo = async (branch: string) => {
+    const isKnown = page.waitForResponse(
+      async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes(`"${branch}"`),
+    )
+    await git(project, 'switch', '-q', '--create', branch)
+    await isKnown
+  }
+  await reviewPull(page)
+  await file.locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Why not')
+  await switchTo('cranes')
+  await expect(page.getByText('cranes', { exact: true }).first()).toBeVisible()
+  await page.keyboard.type(' the sun')
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+  // Whoever chooses it there reads it on that branch.
+  await reviewPull(page)
+  await switchTo('gulls')
+  await expect(page.getByText('gulls', { exact: true }).first()).toBeVisible()
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
+  await expect(panel.getByText('No pull request yet')).toBeVisible()
+  await reviewPull(page)
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+})
+
 test('a pull request stays over a glance at another project although another agent has changed files meanwhile', async ({
   page,
   workspace,
