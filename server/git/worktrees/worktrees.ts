@@ -214,7 +214,7 @@ export class Worktrees implements WorktreeKeeper {
     const known = await listWorktrees(root)
     const main = known[0]!.path
     const source = await chooseSource(this.services, checkout, request)
-    const { branch, start, createdFrom = request.createdFrom, upstream } = source
+    const { branch, start, createdFrom, upstream } = source
     const name = request.worktreeName && request.worktreeName !== request.branchName ? request.worktreeName : branch
     const path = firstFree(
       await this.#folderFor(main, name),
