@@ -126,6 +126,9 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   await git(source, 'add', '--all')
   expect(await git(result.location.directory, 'rev-parse', `${commit}^{tree}`)).toBe(await git(source, 'write-tree'))
   expect(inputs.match(/Final answer:/g)).toHaveLength(2)
+  // Whichever is kept, its commits are meant for the branch that the first one began from.
+  const origins = (await git(project, 'config', '--get-regexp', 'createdFromBranch')).trim().split('\n')
+  expect(origins.map((line) => line.split(' ').at(-1))).toEqual(['main', 'main', 'main', 'main'])
 
   // The combined result stands above, and is by the same model.
   await cardOf(page, 'Swift').last().getByRole('button', { name: 'Keep' }).click()

@@ -214,6 +214,40 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   await expectScope(page, 'Not staged')
 })
 
+test('the comment on a pull request goes on though an agent switches to another branch, which counts once nobody looks', async ({
+  page,
+  workspace: { agent, project },
+  host,
+}) => {
+  host.data.addItem('harbor/quay', { kind: 'pull', title: 'Light the pier', author: 'ben', head: 'next' })
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  const panel = panelOf(page)
+  const file = panel.getByRole('region', { name: 'lamp.ts' })
+  const switchTo = async (branch: string) => {
+    const isKnown = page.waitForResponse(
+      async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes(`"${branch}"`),
+    )
+    await git(project, 'switch', '-q', '--create', branch)
+    await isKnown
+  }
+  await reviewPull(page)
+  await file.locator('[data-line][tabindex="0"]').focus()
+  await page.keyboard.type('Why not')
+  await switchTo('cranes')
+  await expect(page.getByText('cranes', { exact: true }).first()).toBeVisible()
+  await page.keyboard.type(' the sun')
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+  // Whoever chooses it there reads it on that branch.
+  await reviewPull(page)
+  await switchTo('gulls')
+  await expect(page.getByText('gulls', { exact: true }).first()).toBeVisible()
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+  for (const name of ['Git', 'Changes']) await togglePanel(page, name)
+  await expect(panel.getByText('No pull request yet')).toBeVisible()
+  await reviewPull(page)
+  await expect(file.getByRole('textbox')).toHaveText('Why not the sun')
+})
+
 test('a pull request stays over a glance at another project although another agent has changed files meanwhile', async ({
   page,
   workspace,
@@ -371,6 +405,40 @@ test('a new pull request takes its branch along to the host, once, though the an
     ['Switch on the lamp', 'lights', 'main'],
   ])
   expect(await git(join(home, 'hosts/harbor/quay.git'), 'log', '-1', '--format=%s', 'lights')).toBe('Switch the lamp on at night')
+})
+
+test('a new pull request goes where its branch began, also when that is known late and an agent has gone on elsewhere', async ({
+  page,
+  workspace,
+}) => {
+  const { agent, project } = workspace
+  for (const branch of ['next', 'lamp']) {
+    await git(project, 'switch', '-q', '--create', branch)
+    await git(project, 'commit', '-q', '--allow-empty', '-m', `Only in ${branch}`)
+  }
+  const isAsked = page.waitForRequest('**/api/git/branch-base?*')
+  let answer!: () => void
+  const answered = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/api/git/branch-base?*', (route) => answered.then(() => route.continue()))
+  await openChat(page, await agent.createSession({ title: 'Lights' }))
+  await togglePanel(page, 'Pull requests')
+  const panel = panelOf(page)
+  await isAsked
+  const create = panel.getByRole('button', { name: 'Push and create in harbor/quay' })
+  await expect(create).toBeDisabled()
+  await panel.getByRole('textbox', { name: 'What it does, and why' }).fill('It is dark')
+  answer()
+  const target = panel.getByRole('button', { name: 'From lamp into: next' })
+  await expect(target).toBeVisible()
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Only in lamp')
+  await expect(create).toBeEnabled()
+
+  const isKnown = page.waitForResponse(async (answer) => answer.url().includes('/git/status') && (await answer.text()).includes('"main"'))
+  await git(project, 'switch', '-q', 'main')
+  await isKnown
+  await target.click()
+  await expect(page.getByRole('option')).toHaveText(['main', 'next'])
+  await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Only in lamp')
 })
 
 test('from a fork, too, the words of the only commit go to the original', async ({ page, workspace, host }) => {

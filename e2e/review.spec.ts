@@ -733,6 +733,16 @@ test('a branch shows all that it has over its base, and a commit what it changed
     .click()
   await page.getByRole('option', { name: /Begin/ }).click()
   await expect(fileOf(page, 'README.md').getByText('# Harbor')).toBeVisible()
+  // An agent goes on elsewhere.
+  const isListed = page.waitForResponse((answer) => answer.url().includes('refs%2Fheads%2Fcoffee'))
+  await git(project, 'switch', '--create=coffee')
+  await isListed
+  await panelOf(page)
+    .getByRole('button', { name: /^Commit: / })
+    .click()
+  await expect(page.getByRole('option', { name: /Tea/ })).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(fileOf(page, 'README.md').getByText('# Harbor')).toBeVisible()
 })
 
 test('the search finds lines in files that nobody has opened', async ({ page, workspace }) => {

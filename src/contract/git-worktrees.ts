@@ -23,6 +23,8 @@ export const createWorktreeRequestSchema = z.object({
   /** In place of a branch, with the mode "existing". */
   pull: pullCheckoutSchema.optional(),
   startRef: z.string().optional(),
+  /** The branch that is meant where `startRef` is a commit. */
+  createdFrom: z.string().optional(),
   /** Run in the new folder, one after the other in the same shell, until one fails. */
   setupCommands: z.array(z.string()).optional(),
   /** The new branch follows the one that it will be pushed to, where that is known. */

@@ -219,6 +219,8 @@ export const worktreeBootstrapSchema = z.object({
   lifecycleVersion: z.number(),
   /** The commit it began at; missing for a worktree that somebody else made. */
   startCommit: z.string().optional(),
+  /** The branch that was chosen for that. */
+  createdFrom: z.string().optional(),
   /** The branch that was made with it. */
   ownBranch: z.string().optional(),
   /** The worktree holds the work of a stranger, and what that would start is kept back (GET /worktrees/withheld). */

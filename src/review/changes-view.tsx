@@ -75,9 +75,11 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const host = useHostPlace(repository, isGitRepo === true)
   const hasHost = hasRepository && host.state === 'ready'
   const checkedOut = branch && branch !== 'HEAD' ? branch : null
+  // Whoever comes back may find another branch there.
+  const isInSight = visible && isUpToDate
   const pulls = usePullComparison({
     isWanted: scope === 'pr',
-    isVisible: visible,
+    isVisible: isInSight,
     folder: repository,
     host,
     repository: place,
@@ -85,6 +87,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   })
   const ofBranch = useComparison({
     scope: scope === 'branch' || scope === 'commit' ? scope : null,
+    isVisible: isInSight,
     folder: repository,
     repository: place,
     branch: checkedOut,

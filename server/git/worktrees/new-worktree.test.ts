@@ -159,7 +159,7 @@ test('commits of which other branches have copies are no longer a worktree’s o
 
 test('the branch that a worktree was begun from is kept, until another one is chosen', async () => {
   git('branch', 'release')
-  const { path } = (await create({ branchName: 'idea', startRef: 'release' })).body
+  const { path, bootstrapStatus } = (await create({ branchName: 'idea', startRef: 'release' })).body
   const readBases = async () => {
     const {
       body: { createdFromBranch },
@@ -172,6 +172,10 @@ test('the branch that a worktree was begun from is kept, until another one is ch
   expect(await readBases()).toEqual(['release', 'release'])
   await room.call('PUT', '/api/git/branch-base', { directory: path }, { branch: 'idea', base: 'main' })
   expect(await readBases()).toEqual(['main', 'main'])
+  // A commit alone doesn't tell.
+  const { startCommit, createdFrom } = bootstrapStatus
+  const { path: twin } = (await create({ branchName: 'twin', startRef: startCommit, createdFrom })).body
+  expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: twin })).body.createdFromBranch).toBe('release')
   // The branch that is checked out is meant where none was chosen.
   const { path: second } = (await create({ branchName: 'second' })).body
   expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: second })).body.createdFromBranch).toBe('main')

@@ -57,7 +57,7 @@ export async function chooseSource(credentials: Credentials, checkout: Checkout,
     // A branch that had to take another name must not follow the one that has its name.
     const followed = !upstreamBranch || upstreamBranch === request.branchName ? branch : await requireBranchName(root, upstreamBranch)
     const from = named === 'HEAD' ? current : named.replace(/^refs\/heads\//, '')
-    const createdFrom = remoteBranch || all.includes(from) ? from : undefined
+    const createdFrom = remoteBranch || all.includes(from) ? from : request.createdFrom
     return { ...found, branch, start, createdFrom, upstream: setUpstream && place ? { remote: place.remote, branch: followed } : undefined }
   }
 

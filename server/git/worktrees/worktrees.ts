@@ -229,6 +229,7 @@ export class Worktrees implements WorktreeKeeper {
       ownBranch: start && branch,
       project,
       folder,
+      createdFrom,
     })
     // The branch of a pull request is there already.
     if (upstream) await (request.pull ? followRemote : followWhenPushed)(root, branch, upstream)

@@ -99,6 +99,7 @@ export function buildWorktreeCreateRequest(options: WorktreeCreateOptions, own: 
     existingBranch: options.existingBranch?.trim() || branchName,
     pull: options.pull,
     startRef: mode === 'new' ? resolveStartRef(options.startRef?.trim() || undefined, own) : undefined,
+    createdFrom: options.createdFrom,
     setupCommands: options.setupCommands && [...options.setupCommands],
     ...(mode === 'new' && own?.trackedRemote && branchName && { setUpstream: true, upstreamBranch: branchName }),
     ...(options.returnAfterDirectoryCreated && { returnAfterDirectoryCreated: true }),

@@ -16,14 +16,14 @@ vi.mock('../../runtime/browser-storage', () => ({
 vi.mock('../../sessions/projects/project-setup', () => ({ projectSetupCommandsFor: async () => [] }))
 vi.mock('./create-worktree', () => ({ createProjectWorktree: vi.fn() }))
 
-test('worktrees of one group begin at the same commit, though the branch moves on meanwhile, and none is made twice', async () => {
+test('worktrees of one group begin at the same commit for the same branch, though that moves on meanwhile, and none is made twice', async () => {
   useProjectsStore.setState({ projects: [{ id: 'p', path: '/code' }] as never })
-  const made: (string | undefined)[] = []
-  vi.mocked(createProjectWorktree).mockImplementation(async (_project, { startRef, worktreeName }) => {
-    made.push(startRef)
+  const made: unknown[] = []
+  vi.mocked(createProjectWorktree).mockImplementation(async (_project, { startRef, createdFrom = startRef, worktreeName }) => {
+    made.push([startRef, createdFrom])
     const path = `/trees/${worktreeName}`
     const startCommit = startRef && startRef !== 'main' ? startRef : `commit-${made.length}`
-    recordWorktreeBootstrapStatus(path, { status: 'ready', setup: 'none', lifecycleVersion: 1, startCommit })
+    recordWorktreeBootstrapStatus(path, { status: 'ready', setup: 'none', lifecycleVersion: 1, startCommit, createdFrom })
     return { path } as never
   })
   const wanted = (requestId: string, startGroup?: string): OwnWorktree => {
@@ -33,6 +33,10 @@ test('worktrees of one group begin at the same commit, though the branch moves o
   await makeOwnWorktree(wanted('c'))
   expect([paths, made]).toEqual([
     ['/trees/a', '/trees/b', '/trees/a'],
-    ['main', 'commit-1', 'main'],
+    [
+      ['main', 'main'],
+      ['commit-1', 'main'],
+      ['main', 'main'],
+    ],
   ])
 })

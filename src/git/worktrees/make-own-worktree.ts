@@ -59,18 +59,20 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   // The tab remembers it over a reload.
   const startKey = startGroup && `morvalen.worktreeStart.${startGroup}`
   const known = startKey ? readText(startKey, 'sessionStorage') : null
+  const [commit, createdFrom = wish.createdFrom] = known?.split(' ') ?? []
   const startRef =
-    known ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
+    commit ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
   const commands = setupCommands ?? (await commandsFor(project, startGroup))
   const worktree = await createProjectWorktree(project, {
     ...wish,
     startRef,
+    createdFrom,
     setupCommands: commands,
     requestId,
     returnAfterDirectoryCreated: true,
   })
-  const { startCommit } = getWorktreeBootstrapState(worktree.path) ?? {}
-  if (startKey && !known && startCommit) writeText(startKey, startCommit, 'sessionStorage')
+  const { startCommit, createdFrom: origin } = getWorktreeBootstrapState(worktree.path) ?? {}
+  if (startKey && !known && startCommit) writeText(startKey, [startCommit, origin].join(' ').trim(), 'sessionStorage')
   return folderInWorktree(worktree)
 }
 

@@ -9,12 +9,13 @@ type ComparedPulls = Readonly<Record<string, { pull: ComparedPull; branch?: stri
 /** `awaitedIn`: the folder of one that somebody has just come for, and that the review is yet to show. */
 const useComparedPulls = create<{ pulls: ComparedPulls; awaitedIn: string | null }>()(() => ({ pulls: {}, awaitedIn: null }))
 
-/** With another branch the usual one is shown again. */
-export function useComparedPull(directory: string): ComparedPull | undefined {
+/** With another branch the usual one is shown again. `choice` stays until somebody chooses anew. */
+export function useComparedPull(directory: string): { pull?: ComparedPull; choice: unknown } {
   const folder = normalizePath(directory)
   const current = useGitStore(({ directories }) => directories.get(folder)?.status?.current)
-  const { pull, branch = current } = useComparedPulls(({ pulls }) => pulls[folder]) ?? {}
-  return branch === current ? pull : undefined
+  const choice = useComparedPulls(({ pulls }) => pulls[folder])
+  const { pull, branch = current } = choice ?? {}
+  return { pull: branch === current ? pull : undefined, choice }
 }
 
 export function comparePull(directory: string, { context, number, headSha }: ComparedPull): void {

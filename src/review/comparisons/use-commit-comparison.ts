@@ -4,6 +4,7 @@ import { getGitLog } from '../../git/api/branches-api'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { explainFailure } from '../../sessions/describe-failure'
 import { commitSelectionKey, selectCommit, useCommitSelectionStore } from './commit-selection-store'
+import { useReadOn } from './use-read-on'
 
 const mostCommits = 50
 
@@ -20,9 +21,9 @@ export type CommitComparison = {
 type Answer = { key: string; attempt: number; commits: GitLog['all']; error: string | null }
 
 /** The last commits of the checked out branch, and the one that is shown. */
-export function useCommitComparison(directory: string, branch: string | null, isWanted: boolean): CommitComparison {
+export function useCommitComparison(directory: string, branch: string | null, isWanted: boolean, isVisible: boolean): CommitComparison {
   const key = commitSelectionKey(directory, branch)
-  const chosen = useCommitSelectionStore(({ hashes }) => hashes[key])
+  const hashes = useCommitSelectionStore((state) => state.hashes)
   const [answer, setAnswer] = useState<Answer | null>(null)
   const [attempt, setAttempt] = useState(0)
   useEffect(() => {
@@ -43,10 +44,12 @@ export function useCommitComparison(directory: string, branch: string | null, is
   }, [directory, branch, key, isWanted, attempt])
   const known = answer?.key === key ? answer : null
   const commits = known?.commits ?? []
+  const value = hashes[key] ?? commits[0]?.hash ?? null
+  const selectedHash = useReadOn({ value, branch, choice: hashes }, isWanted && isVisible)
   return {
     commits,
     refresh: () => setAttempt((count) => count + 1),
-    selectedHash: chosen ?? commits[0]?.hash ?? null,
+    selectedHash,
     isLoading: known?.attempt !== attempt,
     error: known?.error ?? null,
     select: (hash) => selectCommit(key, hash),

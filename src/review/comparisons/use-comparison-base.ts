@@ -1,13 +1,9 @@
-import { useEffect, useState } from 'react'
-import { useBaseBranch } from '../../git/branches/use-base-branch'
-import { fetchBranches } from '../../git/state/git-state'
+import { useBranchBeginning } from '../../git/branches/use-branch-beginning'
 import { useGitStore } from '../../git/state/git-store'
 import { normalizePath } from '../../lib/paths'
-import { captureRuntime } from '../../runtime/runtime-guard'
 import { useAwaited } from '../../ui/use-awaited'
 import { baseBranchOverrideKey, useBaseBranchOverrideStore } from './base-branch-override-store'
 import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
-import { fetchBranchCreatedFromBase } from '../../git/history/comparison-api'
 
 export type ComparisonBase = {
   /** Null: none is known. */
@@ -26,25 +22,8 @@ const longestWait = 3_000
 export function useComparisonBase(path: string, branch: string | null, isWanted: boolean): ComparisonBase {
   const directory = normalizePath(path)
   const branches = useGitStore((state) => state.directories.get(directory)?.branches)
-  const failure = useGitStore((state) => state.directories.get(directory)?.branchesError)
   const override = useBaseBranchOverrideStore(({ overrides }) => (branch ? overrides[baseBranchOverrideKey(directory, branch)] : undefined))
-  const usual = useBaseBranch(directory)
-  const [origin, setOrigin] = useState<{ branch: string; base: string | null } | null>(null)
-  useEffect(() => {
-    if (!isWanted || !branch) return
-    void fetchBranches(directory)
-    let isOver = false
-    const runtime = captureRuntime()
-    fetchBranchCreatedFromBase(directory, branch)
-      .catch(() => null)
-      .then((base) => {
-        if (!isOver && runtime.isCurrent()) setOrigin({ branch, base })
-      })
-    return () => {
-      isOver = true
-    }
-  }, [directory, branch, isWanted])
-
+  const beginning = useBranchBeginning(directory, branch, isWanted)
   const place = useBranchPlace(directory, isWanted ? branch : null, isWanted)
   const isPullAwaited = useAwaited(isWanted && branch !== null && place.state === 'loading', branch, longestWait)
   const merged = place.state === 'ready' && place.pull?.state === 'open' ? place.pull.base : undefined
@@ -55,13 +34,9 @@ export function useComparisonBase(path: string, branch: string | null, isWanted:
   if (chosen) return { ref: chosen, refs: [chosen], isChosen: true, isResolved: true }
   // Another base would soon take the place of this one.
   if (isPullAwaited) return { ref: null, refs: [], isChosen: false, isResolved: false }
-  const began = origin?.branch === branch ? origin?.base?.replace(/^refs\/(heads\/)?/, '') : undefined
-  // A colleague's branch begins as its copy on the remote, which has all the same commits.
-  const isOwn = (name: string) => name.replace(/^remotes\/[^/]+\//, '') === branch
-  const ofPull = all.filter((name) => name.replace(/^remotes\/[^/]+\//, '') === merged)
-  const known = [...ofPull, began, began && `remotes/${began}`].find((name) => name && !isOwn(name) && all.includes(name))
-  const isResolved = (branches !== undefined || failure !== undefined) && origin?.branch === branch
-  const name = known ?? (isResolved ? usual.ref : '')
+  const ofPull = all.find((name) => name.replace(/^remotes\/[^/]+\//, '') === merged && merged !== branch)
+  const { isResolved } = beginning
+  const name = ofPull ?? beginning.name
   if (!name) return { ref: null, refs: [], isChosen: false, isResolved }
   const plain = name.replace(/^remotes\/[^/]+\//, '')
   const others = name.startsWith('remotes/')

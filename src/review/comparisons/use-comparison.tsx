@@ -15,6 +15,7 @@ import { useComparisonFiles, type WantedComparison } from './use-comparison-file
 
 type Options = {
   scope: Comparison['kind'] | null
+  isVisible: boolean
   folder: string
   /** Null until it is read. */
   repository: RepositoryPlace | null
@@ -36,10 +37,10 @@ export type ShownComparison = {
 }
 
 /** The checked out branch against another one, or one of its commits. */
-export function useComparison({ scope, folder, repository, branch, version }: Options): ShownComparison | null {
+export function useComparison({ scope, isVisible, folder, repository, branch, version }: Options): ShownComparison | null {
   const { t } = useI18n()
   const base = useComparisonBase(folder, branch, scope === 'branch')
-  const commit = useCommitComparison(folder, branch, scope === 'commit')
+  const commit = useCommitComparison(folder, branch, scope === 'commit', isVisible)
   let wanted: WantedComparison | null = null
   if (scope === 'branch' && base.ref && (base.isChosen || base.isResolved)) wanted = { bases: base.refs }
   if (scope === 'commit' && commit.selectedHash) wanted = { commit: commit.selectedHash }

@@ -21,6 +21,7 @@ import { listComparedFiles } from '../files/review-files'
 import { useComparedPull } from './compared-pull-store'
 import { PullPicker } from './pull-picker'
 import { usePresentPull } from './use-present-pull'
+import { useReadOn } from './use-read-on'
 import type { ShownComparison } from './use-comparison'
 
 type Options = {
@@ -52,12 +53,13 @@ export function usePullComparison({
   // The branch may lie at another host than the repository's other items.
   const context = !isWanted ? null : isBranchKnown ? place.context : usual
   const own = isBranchKnown ? place.pull : null
-  const compared = useComparedPull(folder)
+  const { pull: compared, choice } = useComparedPull(folder)
   const chosen = usePresentPull(isWanted && compared ? compared : null, isVisible)
-  const pull = useMemo((): ComparedPull | null => {
+  const present = useMemo((): ComparedPull | null => {
     if (!context) return null
     return chosen ?? (own ? { context: placeOfItem(context, own), number: own.number, headSha: own.headSha } : null)
   }, [context, chosen, own])
+  const pull = useReadOn({ value: present, branch, choice }, isWanted && isVisible)
   const { value, failure, reload } = usePullDiff(pull)
   const read = useMemo(() => (pull && value ? { pull, value } : null), [pull, value])
   const last = useLastShown(read)

@@ -18,6 +18,8 @@ export type WorktreeWish = {
   /** A local branch, or `remotes/<remote>/<branch>`. */
   existingBranch?: string
   startRef?: string
+  /** The branch that is meant where that is a commit. */
+  createdFrom?: string
   /** In place of a branch. */
   pull?: PullCheckout
 }

@@ -3,7 +3,7 @@ import { useRepositoryBinding } from '../../accounts/repository-bindings'
 import type { GitLog, GitStatus } from '../../contract/git'
 import { getGitLog } from '../../git/api/branches-api'
 import { BranchSelect } from '../../git/branches/branch-select'
-import { useBaseBranch } from '../../git/branches/use-base-branch'
+import { useBranchBeginning } from '../../git/branches/use-branch-beginning'
 import { getRangeFiles } from '../../git/history/comparison-api'
 import { publishElsewhere } from '../../git/sync/run-sync'
 import { isAllPushed } from '../../git/sync/sync-plan'
@@ -61,10 +61,15 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
     failure: branchesFailure,
     reload: reloadBranches,
   } = useHostBranches(placeOfItem(context, target))
-  const made = useBaseBranch(directory).name
+  const beginning = useBranchBeginning(normalizePath(directory), status.current)
+  // What is proposed once stays, whatever an agent checks out meanwhile.
+  const [made, setMade] = useState<string>()
+  if (made === undefined && beginning.isResolved) setMade(beginning.name.replace(/^remotes\/[^/]+\//, ''))
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
   const isOfDefaultBranch = !isForUpstream && head === defaultBranch
-  const usualBase = offered.includes(made) && made !== head ? made : defaultBranch
+  // Without the list of its branches nobody knows whether the host has that one.
+  const isAwaited = made === undefined || (made !== '' && made !== defaultBranch && offered.length === 0)
+  const usualBase = isAwaited ? '' : offered.includes(made) && made !== head ? made : defaultBranch
   const base = texts.base ?? (isOfDefaultBranch ? '' : usualBase)
   const [isCreating, setCreating] = useState(false)
   const [isWriting, setWriting] = useState(false)
