@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, readPrompts } from './composer'
@@ -72,6 +72,40 @@ test('over a slow line, too, "Undo" brings back the message that was removed las
   await undo.first().click()
   answer()
   await expect(rows).toHaveText([/^two/, /^three/])
+})
+
+test('a message is removed from its queue although the line breaks, or its user hears that it stays', async ({
+  page,
+  expectedErrors,
+  workspace,
+}) => {
+  expectedErrors.push(/ERR_FAILED/, /status of 502/)
+  const {
+    chat: { queue },
+  } = await openBusyChat(page, workspace.agent)
+  for (const text of ['one', 'two', 'three']) {
+    await send(page, text)
+    await expect(queue).toContainText(text)
+  }
+  const rows = queue.getByRole('listitem')
+  const remove = (text: string) => rows.filter({ hasText: text }).getByRole('button', { name: 'Remove from the queue' }).click()
+  // The server has done it, and the window doesn't hear of that.
+  const breakOnce = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/items/*', breakOnce, { times: 1 })
+  const repeated = page.waitForResponse(/\/items\//)
+  await remove('one')
+  await repeated
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(rows).toHaveText([/^one/, /^two/, /^three/])
+
+  await page.route('**/items/*', (route) => route.fulfill({ status: 502 }))
+  await remove('two')
+  await expect(page.getByText('The message could not be taken from the queue')).toBeVisible()
+  await expect(page.getByText('Removed from the queue')).toBeHidden()
+  await expect(rows).toHaveText([/^one/, /^two/, /^three/])
 })
 
 test('when an answer fails, the arrow key finds its prompt, and what is written next goes ahead of the queue', async ({

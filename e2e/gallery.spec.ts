@@ -157,6 +157,25 @@ test('a toast takes the place of the one with its id, and its action is reached 
   await expect(toasts.filter({ hasText: 'Restored' })).toBeVisible()
 })
 
+test('a toast of something that goes on stays until it is closed, and its end is told all the same', async ({ page, openGallery }) => {
+  await page.clock.install()
+  await openGallery({ page: 'notices' })
+  const toasts = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')
+  const begin = () => page.getByRole('button', { name: 'Loading' }).click()
+  await begin()
+  await page.clock.runFor(60_000)
+  await toasts.getByRole('button', { name: 'Close notice' }).press('Enter')
+  await page.clock.runFor(1_000)
+  await expect(toasts).toHaveCount(0)
+  await begin()
+  await expect(toasts.locator('.animate-spin')).toBeVisible()
+  await page.getByRole('button', { name: 'Done' }).click()
+  await expect(toasts).toHaveText(['Pushed'])
+  await expect(toasts.locator('.animate-spin')).toHaveCount(0)
+  await page.clock.runFor(60_000)
+  await expect(toasts).toHaveCount(0)
+})
+
 test('buttons leave the text of a toast its room, and stand side by side', async ({ page, openGallery }) => {
   await openGallery({ page: 'notices' })
   const toasts = page.getByRole('region', { name: /Notices/ }).getByRole('listitem')

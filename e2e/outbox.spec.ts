@@ -248,6 +248,21 @@ test('a command shows at once, and once', async ({ page, workspace: { agent } })
   await expect(page.getByRole('article', { name: 'Waiting' })).toBeHidden()
 })
 
+test('what is written behind a command that is still on its way waits for the answer to it', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  const chat = await openChat(page, session)
+  let release!: () => void
+  const held = new Promise<void>((resolve) => (release = resolve))
+  await page.route('**/command', (route) => held.then(() => route.continue()))
+  await chat.send('/show stream seconds=120 rate=2')
+  await chat.send('Then add tests')
+  await expect(chat.queue).toContainText('Then add tests')
+  release()
+  await expect(chat.queue).toContainText('Sent after this answer')
+  await expect(chat.prompts).toHaveCount(1)
+  expect(await readPromptTexts(agent, session)).toEqual(['Show stream seconds=120 rate=2'])
+})
+
 test('Escape twice right after sending stops the agent before it has begun', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page)
   const stop = async () => {

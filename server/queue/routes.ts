@@ -86,8 +86,10 @@ export const queueRoom: Room<'queues'> = ({ http }, services) => {
   http.delete(queuePath, async ({ req }) => answerJson((await remove(req.param('id'), (items) => items)).change))
 
   http.delete(`${queuePath}/items/:itemId`, async ({ req }) => {
-    const { change, items } = await remove(req.param('id'), (all) => all.filter(({ id }) => id === req.param('itemId')))
-    return answerJson({ ...change, isRemoved: items.length > 0 })
+    const [itemId, requestId = ''] = [req.param('itemId'), req.query('requestId')]
+    const { change, items } = await remove(req.param('id'), (all) => all.filter(({ id }) => id === itemId), requestId)
+    // An earlier try may have removed it, with only the answer lost.
+    return answerJson({ ...change, isRemoved: items.length > 0 || book.itemsOfRequest(requestId).includes(itemId) })
   })
 
   http.post(`${queuePath}/items/:itemId/take`, async ({ req }) => {

@@ -118,7 +118,7 @@ export type QueueSnapshot = z.output<typeof queueSnapshot>
 
 /**
  * The answer to every change below /api/message-queue/sessions/{id}. `isRemoved`, after DELETE …/items/{itemId}: the item was still
- * waiting there.
+ * waiting there, if only for an earlier try with the same `requestId`.
  */
 export const queueChange = z.object({ session: serverQueueSession, revision: z.number(), isRemoved: z.boolean().optional() })
 export type QueueChange = z.output<typeof queueChange>

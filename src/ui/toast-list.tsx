@@ -38,7 +38,6 @@ const icons = {
   error: <Icon name="error-warning" className="text-error" />,
   warning: <Icon name="alert" className="text-warning" />,
   info: <Icon name="information" className="text-info" />,
-  loading: <Spinner />,
   close: <Icon name="close" className="size-3" />,
 }
 
@@ -52,6 +51,9 @@ const kinds = ['success', 'error', 'warning', 'info', 'message', 'loading'] as c
 
 export type Sonner = Pick<typeof sonner, (typeof kinds)[number] | 'dismiss' | 'getToasts'>
 
+/** What the library itself calls loading can't be pushed away, and some of it lasts for as long as a server is out of reach. */
+const loading = { icon: <Spinner />, duration: Infinity }
+
 /** What a button leads to may have to wait, as for a form that is half typed. Its toast comes again then. */
 const shows: Sonner = { ...sonner }
 for (const kind of kinds) {
@@ -61,7 +63,8 @@ for (const kind of kinds) {
       const answer = action!.onClick()
       if (answer instanceof Promise && (await answer) === false) shows[kind](text, options)
     }
-    return sonner[kind](text, { ...options, action: action && { ...action, onClick: press } })
+    const all = { icon: undefined, ...options, ...(kind === 'loading' && loading), action: action && { ...action, onClick: press } }
+    return sonner[kind === 'loading' ? 'message' : kind](text, all)
   }
 }
 

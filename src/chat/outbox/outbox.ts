@@ -59,7 +59,7 @@ export type OutgoingMessage = {
   rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
-  /** The message was sent before the window knew whether the agent works. */
+  /** When the message was sent, the window knew of no work of the agent. There may be some by the time it leaves. */
   isWorkUnknown?: boolean
   /** What the agent still asks is closed before it. */
   answersRequests: boolean

@@ -24,6 +24,7 @@ import { hasContent } from '../composer/content/composer-content'
 import { hasArrived } from '../sending/failed-sends'
 import { awaitProjectFolder, awaitWorktree } from '../sending/session-from-draft'
 import { findSession } from '../../sync/session-family'
+import { getSessionStatusType } from '../../sync/sync-reads'
 import { isTakingBack, whenNothingIsTakenBack } from '../sending/take-backs'
 import { listLoading, loadMissing } from './loading-parts'
 import { type OutboxEntry, redirectOutbox } from './outbox'
@@ -52,12 +53,13 @@ export async function joinSession(entry: OutboxEntry): Promise<void> {
 }
 
 export async function joinWork(entry: OutboxEntry): Promise<void> {
-  // Its turn has not come either, and it must not be out of sight until OpenCode answers.
-  if (entry.before.length > 0) showInQueue(entry)
-  await awaitOpenCode(entry)
+  // What was sent before it sets the agent to work.
+  if (entry.before.length > 0) return followUp(entry)
   const { sessionId, directory } = entry.message.target.identity
+  if (!sessionId || getSessionStatusType(sessionId) === 'idle') return
+  await awaitOpenCode(entry)
   const working = await opencodeClient.getActiveSessionStatuses(directory)
-  if (!entry.isOver && sessionId && working?.[sessionId]) followUp(entry)
+  if (!entry.isOver && working?.[sessionId]) followUp(entry)
 }
 
 /** As the user wants it with what is written while the agent works. */

@@ -120,14 +120,29 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     if (next) restoreComposerText(target, next)
   }
 
-  async function remove(messageId: string): Promise<void> {
-    const removal = removeFromQueue(target, messageId)
+  function remove(messageId: string): void {
+    const removal = removeFromQueue(target, messageId).catch((error: unknown) => {
+      toast.error(t(describeTakeFailure(error)), { id: notice })
+      return null
+    })
     // The rows move up whenever one is sent, and may do so under a press. The notice comes at once, as the row goes: until then "Undo"
     // would be that of the message before.
     const notice = toast.message(t('chat.queuedMessage.toast.removed'), {
       action: { label: t('chat.queuedMessage.undo'), onClick: () => void removal.then((putBack) => putBack?.()) },
     })
-    if (!(await removal)) toast.dismiss(notice)
+  }
+
+  const nameOf = (messageId: string) =>
+    messages
+      .filter(({ id }) => id === messageId)
+      .map(queuedMessagePreview)
+      .join()
+
+  async function move(messageId: string, overId: string): Promise<void> {
+    const name = nameOf(messageId)
+    await reorderQueue(target, messageId, overId).catch((error: unknown) => {
+      toast.failure(t('sidebarFilesTree.toast.moveFailed', { name }), error)
+    })
   }
 
   const rows = messages.map((message): RowProps => {
@@ -138,7 +153,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
       isSending: sendingIds.includes(message.id),
       onEdit: () => void edit(message.id),
       onSend: () => onSendMessage(message.id),
-      onRemove: () => void remove(message.id),
+      onRemove: () => remove(message.id),
     }
   })
   if (rows.length === 0) return null
@@ -156,17 +171,7 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
         <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} isHintWhole={moment === waitsFor} {...rows[0]!} />
       ) : (
         <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
-          <SortableList
-            role="list"
-            ids={messages.map(({ id }) => id)}
-            labelOf={(id) =>
-              messages
-                .filter((message) => message.id === id)
-                .map(queuedMessagePreview)
-                .join()
-            }
-            onSort={(id, overId) => void reorderQueue(target, id, overId)}
-          >
+          <SortableList role="list" ids={messages.map(({ id }) => id)} labelOf={nameOf} onSort={(id, overId) => void move(id, overId)}>
             {rows.map((row) => (
               <div key={row.message.id} role="listitem" data-sortable={row.message.id}>
                 <QueuedMessageRow

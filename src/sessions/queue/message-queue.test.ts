@@ -79,7 +79,7 @@ test('a move shows at once and is taken back when the server is away', async () 
   applyServerSession(change(1, item('a'), item('b'), item('c')), target.runtimeKey)
   const moving = reorderQueue(target, 'a', 'c')
   expect(shown()).toEqual(['b', 'c', 'a'])
-  await moving
+  await expect(moving).rejects.toBe(offline)
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
 

@@ -17,6 +17,11 @@ export function placeBefore(target: QueueTarget, followers: readonly string[] = 
   return place < 0 ? undefined : place
 }
 
+/** Only the answer may be lost: no message must come back into the composer while it is in the queue, too, or be sent once it was removed. */
+function insist<Answer>(call: () => Promise<Answer>): Promise<Answer> {
+  return call().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : call()))
+}
+
 /** Messages reach the server in the order in which they were written, however large the first one is. */
 const inTurn = oneAtATime()
 
@@ -51,9 +56,7 @@ export async function addToQueue(
   noteCommandChoice(target.sessionId, id, text, target.directory)
   const addition = inTurn(async () => {
     const body = { directory: target.directory, position, item: await toServerQueueItem(message) }
-    const add = () => callQueue(target, 'POST', '/items', queueChange, body)
-    // Only the answer may be lost. The message must not come back into the composer while it is in the queue, too.
-    return add().catch((error: unknown) => (isQueueRefusal(error) ? Promise.reject(error) : add()))
+    return insist(() => callQueue(target, 'POST', '/items', queueChange, body))
   })
   try {
     applyServerSession(await addition, target.runtimeKey)
@@ -67,20 +70,23 @@ export async function addToQueue(
   if (historyKey) usePromptHistoryStore.getState().appendSubmissions(historyKey, [toHistorySubmission(content, attachments)])
 }
 
-/** Answers how to put the message back into its place; null when it could not be removed, such as when it has just been sent. */
-export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<(() => Promise<void>) | null> {
+/** Answers how to put the message back into its place. Rejects when it could not be removed, such as when it has just been sent. */
+export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<() => Promise<void>> {
   const queue = getQueueForTarget(target)
   const place = queue.findIndex(({ id }) => id === messageId)
   const takeBack = anticipate(target.sessionId, (messages) => messages.filter(({ id }) => id !== messageId))
-  const change = await updateServer(target, 'DELETE', itemPath(messageId), takeBack)
+  const { isRemoved } = await updateServer(target, 'DELETE', `${itemPath(messageId)}?requestId=${createLocalId()}`, takeBack)
   const message = queue[place]
-  if (!change?.isRemoved || !message) return null
+  if (!isRemoved || !message) throw withCode(new Error('The message has left the queue.'), 'taken-elsewhere')
   forgetChoiceOf(target.sessionId, message)
   formerPlaces.set(message, place)
   return () => returnToQueue(target, [message])
 }
 
-/** The moved message takes the place that the other one has now. */
+/** An order that has to be sent again must not undo a later one. */
+const ordersInTurn = oneAtATime()
+
+/** The moved message takes the place that the other one has now. Rejects when all stays as it was. */
 export async function reorderQueue(target: QueueTarget, movedId: string, overId: string): Promise<void> {
   const ids = getQueueForTarget(target).map(({ id }) => id)
   if (movedId === overId || !ids.includes(movedId) || !ids.includes(overId)) return
@@ -88,26 +94,26 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   const takeBack = anticipate(target.sessionId, (messages) => {
     return messages.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id))
   })
-  await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
+  await ordersInTurn(() => updateServer(target, 'PUT', '/order', takeBack, { itemIds }))
 }
 
-/** Answers what the server did; null when that has failed. */
+/** Answers what the server did. */
 async function updateServer(
   target: QueueTarget,
   method: 'PUT' | 'DELETE',
   suffix: string,
   takeBack: () => void,
   body?: object,
-): Promise<QueueChange | null> {
+): Promise<QueueChange> {
   try {
-    const change = await callQueue(target, method, suffix, queueChange, body)
+    const change = await insist(() => callQueue(target, method, suffix, queueChange, body))
     applyServerSession(change, target.runtimeKey)
     return change
   } catch (error) {
     console.warn('[queue] server update failed:', error)
     takeBack()
-    await refreshQueues()
-    return null
+    void refreshQueues()
+    throw error
   }
 }
 

@@ -429,6 +429,8 @@ test.each([
   [true, { sent: ['first', 'second'], queued: [], written: 'first' }],
   [false, { sent: [], queued: [], written: 'first\n\nsecond' }],
 ])('behind an unconfirmed message the next one waits for the truth (it arrived: %s)', async (hasArrived, result) => {
+  // To an agent at rest the second one would follow by the queue.
+  await expect.poll(() => useSessionStatusStore.getState().activeSessionIds.has(session.id)).toBe(true)
   const away = () => new Promise<Response>((_resolve, reject) => setTimeout(reject, 5, new TypeError('fetch failed')))
   let breakOff!: () => void
   const broken = new Promise<void>((resolve) => (breakOff = resolve))
