@@ -163,7 +163,7 @@ test.each(conflicts)(
   'a %s that stops on a conflict is told, aborted without a trace or a loss, and finished once resolved',
   async (operation, path, bodyOf) => {
     commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
-    if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+    commit('Later', { 'later.txt': 'later\n', ...(operation === 'revert' && { 'a.txt': 'one\nAGAIN\nthree\n' }) })
     const before = git('rev-parse', 'HEAD')
     put({ 'a.txt': 'unsaved' })
     expect((await post(path, bodyOf())).body.code).toBe('uncommitted-changes')
@@ -183,6 +183,8 @@ test.each(conflicts)(
     expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
     put({ 'new.txt': 'written meanwhile\n' })
     git('add', 'new.txt')
+    // A rebase has not come to this one yet.
+    git('checkout', before, '--', 'later.txt')
     expect((await post('operation/abort', { operation })).status).toBe(200)
     expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, '?? new.txt'])
     expect((await post('operation/abort', { operation })).body.code).toBe('changed')

@@ -175,13 +175,15 @@ export function continueOperation(checkout: Checkout, operation: GitOperation, s
 export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
-  const start = operation === 'rebase' ? 'rebase-merge/orig-head' : operation === 'bisect' ? 'BISECT_START' : null
+  const rebase = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
+  const start = operation === 'rebase' ? `${rebase}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
   const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
+  const goal = former?.trim() ?? 'HEAD'
   // What was tracked there may be ignored here, and have been made anew since.
-  await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
+  await refuseOverwriting(root, { tree: goal })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
   if (operation !== 'bisect') {
-    await keepAdded(root)
+    await keepAdded(root, goal)
     return void (await runChange(root, [operation, '--abort']))
   }
   // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
@@ -190,14 +192,14 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
 }
 
 /** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
-async function keepAdded(root: string): Promise<void> {
+async function keepAdded(root: string, goal: string): Promise<void> {
   const listNew = async (tree: string) => {
     const args = ['diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z', tree, '--']
     return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
   }
-  // The latter is what git has written here.
-  const [added, others] = await Promise.all([listNew('HEAD'), listNew('AUTO_MERGE').then((paths) => new Set(paths))])
-  const input = added.filter((path) => others.has(path)).join('\0')
+  // The first is what git has written here. What is in the last comes back by itself.
+  const [added = [], ...others] = await Promise.all(['AUTO_MERGE', 'HEAD', goal].map(listNew))
+  const input = added.filter((path) => others.every((paths) => paths.includes(path))).join('\0')
   if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
 
