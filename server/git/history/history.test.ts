@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
@@ -13,6 +13,7 @@ import type {
   MergeResult,
   RangeFiles,
 } from '../../../src/contract/git-history'
+import { pause } from '../../../src/lib/pause'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
 
@@ -163,7 +164,7 @@ test.each(conflicts)(
   'a %s that stops on a conflict is told, aborted without a trace or a loss, and finished once resolved',
   async (operation, path, bodyOf) => {
     commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
-    if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+    commit('Later', { 'later.txt': 'later\n', ...(operation === 'revert' && { 'a.txt': 'one\nAGAIN\nthree\n' }) })
     const before = git('rev-parse', 'HEAD')
     put({ 'a.txt': 'unsaved' })
     expect((await post(path, bodyOf())).body.code).toBe('uncommitted-changes')
@@ -183,6 +184,8 @@ test.each(conflicts)(
     expect((await post<MergeResult>('operation/continue', { operation })).body.conflictFiles).toEqual(['a.txt'])
     put({ 'new.txt': 'written meanwhile\n' })
     git('add', 'new.txt')
+    // A rebase has not come to this one yet.
+    git('checkout', before, '--', 'later.txt')
     expect((await post('operation/abort', { operation })).status).toBe(200)
     expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, '?? new.txt'])
     expect((await post('operation/abort', { operation })).body.code).toBe('changed')
@@ -199,6 +202,28 @@ test.each(conflicts)(
     expect((await post(path, { ...bodyOf(), current: 'topic' })).body.code).toBe('changed')
   },
 )
+
+test.each([
+  ['merge', 'new.txt', 'is stopped'],
+  ['merge', 'b.txt', 'is refused'],
+  ['revert', 'new.txt', 'is refused'],
+  ['revert', 'a.txt', 'is refused'],
+])('a %s that waits while an agent stages %s leaves that alone when it %s', async (operation, file, end) => {
+  const hash = commit('Mine', { 'a.txt': 'one\nMINE\nthree\n', 'c.txt': 'c\n' })
+  const [index, lock, former] = [join(room.project, '.git/index'), join(room.project, '.git/index.lock'), join(room.disk, 'former')]
+  copyFileSync(index, former)
+  put({ [file]: 'agent\n' })
+  git('add', file)
+  renameSync(index, lock)
+  renameSync(former, index)
+  const answer = operation === 'merge' ? post('merge', { branch: 'topic' }) : post('revert-commit', { hash })
+  await pause(800)
+  renameSync(lock, index)
+  if (end === 'is stopped') await post('stop', {})
+  expect((await answer).status).toBe(409)
+  const { attentionReason } = await get<GitStatus>('status')
+  expect([attentionReason, text(file), git('diff', '--cached', '--name-only')]).toEqual([undefined, 'agent\n', file])
+})
 
 test('a rebase tells of changes that are not staged, and takes them along once they are', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })

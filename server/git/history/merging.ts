@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AskedState } from '../../../src/contract/asked-state'
 import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '../../../src/contract/git-history'
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
+import type { RunOptions, RunResult } from '../../processes/run-program'
 import { readRegularFile } from '../../storage/regular-file'
 import { readCheckoutState } from '../changes/changes-state'
 import { findUnfinishedWork } from '../changes/status'
@@ -84,39 +85,43 @@ async function begin(
   await refuseOverwriting(checkout.root, incoming)
   if (operation !== 'merge') await requireCommitter(checkout.root, incoming)
   const former = await findCommit(checkout.root, 'HEAD')
-  const wasClean = await hasNothingStaged(checkout.root)
-  const result = await follow(checkout, operation, [operation, ...args], signal).catch(async (error: unknown) => {
-    // Nobody goes on with a revert whose commit was refused: git forgets it, and leaves it staged.
-    const isTakenBack = wasClean && (operation === 'revert' || (operation === 'merge' && signal.aborted))
-    if (isTakenBack && (await takeBack(checkout, operation, args.at(-1)!)) === 'done') return { conflict: false, conflictFiles: [] }
-    throw error
-  })
+  const isNoted = operation === 'rebase' || operation === 'cherry-pick'
+  const result = await follow(checkout, operation, [operation, ...args], signal, isNoted ? tryReplacingFiles : tryMerging)
   const isOver = findUnfinishedWork(checkout.ownData) === undefined
   const isUnchanged = isOver && (await findCommit(checkout.root, 'HEAD')) === former
   return isUnchanged ? { ...result, isUnchanged } : result
 }
 
 /**
- * For a merge or a revert that began with nothing staged, and was ended before its commit was made. Its files are here by then, and
- * git may not have noted yet what they are. They go again if they are all that is staged, and nobody has written over them. Else it
- * is left unfinished, to go on with or to abort.
+ * For a merge or a revert. Git notes that it merges only after its first hook, and takes that for unfinished until the last has ended. It
+ * notes a revert only where there are conflicts. Ended in between, it would leave what it has staged as if the user had.
  */
-export async function takeBack(checkout: Checkout, operation: 'merge' | 'revert', name: string): Promise<'done' | 'undone' | 'left'> {
+export async function tryMerging(
+  checkout: Checkout,
+  args: string[],
+  signal: AbortSignal,
+  options?: Pick<RunOptions, 'onStart'>,
+): Promise<RunResult> {
   const { root, ownData } = checkout
-  if (operation === 'merge' && (await tryAskGit(root, ['merge-base', '--is-ancestor', name, 'HEAD'])).isFine) {
-    // Only a hook that runs after it was stopped, and git would take the merge for unfinished.
+  const [isMerge, name] = [args[0] === 'merge', args.at(-1)!]
+  // Before any hook runs, git writes there what comes of both sides. This is from another time.
+  await rm(join(ownData, 'AUTO_MERGE'), { force: true })
+  const result = await tryReplacingFiles(checkout, args, signal, options)
+  if (result.isFine || (isMerge && !signal.aborted)) return result
+  if (isMerge && (await tryAskGit(root, ['merge-base', '--is-ancestor', name, 'HEAD'])).isFine) {
+    const hasPutAway = existsSync(join(ownData, 'MERGE_AUTOSTASH'))
     await tryChange(root, ['merge', '--quit'])
-    return 'done'
+    // Git would have brought them back after the hook.
+    if (hasPutAway) await tryChange(root, ['stash', 'pop'])
+    return { ...result, isFine: true }
   }
-  if (!findUnfinishedWork(ownData)) {
-    if (await hasNothingStaged(root)) return 'undone'
-    const message = join(ownData, 'MERGE_MSG')
-    if (!existsSync(message)) await writeFile(message, `Merge branch '${name.replace(/^refs\/remotes\//, '')}'\n`)
-    await writeFile(join(ownData, heads[operation]), `${await requireCommit(root, name)}\n`)
-  }
-  const isAllThere = (await tryAskGit(root, ['diff-index', '--cached', '--quiet', 'AUTO_MERGE', '--'])).isFine
-  if (isAllThere) await abortOperation(checkout, operation).catch(() => {})
-  return findUnfinishedWork(ownData) ? 'left' : 'undone'
+  // By this code a merge says that it has put everything back.
+  if (result.code === 2 || findUnfinishedWork(ownData)) return result
+  const isWritten = (await tryAskGit(root, ['diff-tree', '--quiet', 'HEAD', 'AUTO_MERGE', '--'])).code === 1
+  if (!isWritten) return result
+  if (isMerge) await writeFile(join(ownData, 'MERGE_MSG'), `Merge branch '${name.replace(/^refs\/remotes\//, '')}'\n`)
+  await writeFile(join(ownData, heads[isMerge ? 'merge' : 'revert']), `${await requireCommit(root, name)}\n`)
+  return result
 }
 
 export async function hasNothingStaged(root: string): Promise<boolean> {
@@ -139,9 +144,15 @@ export const stashConflict = 'The stash conflicts with what is here now. Resolve
 /** Of a commit without changes. Git words it by what else has changed there, or is new. */
 const wordsForEmpty = /nothing (added )?to commit|no changes added to commit|is now empty/
 
-async function follow(checkout: Checkout, operation: GitOperation, args: string[], signal: AbortSignal): Promise<MergeResult> {
+async function follow(
+  checkout: Checkout,
+  operation: GitOperation,
+  args: string[],
+  signal: AbortSignal,
+  run: typeof tryMerging = tryReplacingFiles,
+): Promise<MergeResult> {
   const { root, ownData } = checkout
-  const result = await tryReplacingFiles(checkout, args, signal)
+  const result = await run(checkout, args, signal)
   const words = `${result.messages}\n${result.output}`
   // Where git's settings say so, it puts changes away by itself, and says in passing that they could not come back.
   const isInConflict = /Applying autostash resulted in conflicts/.test(words)
@@ -175,13 +186,15 @@ export function continueOperation(checkout: Checkout, operation: GitOperation, s
 export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
-  const start = operation === 'rebase' ? 'rebase-merge/orig-head' : operation === 'bisect' ? 'BISECT_START' : null
+  const rebase = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
+  const start = operation === 'rebase' ? `${rebase}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
   const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
+  const goal = former?.trim() ?? 'HEAD'
   // What was tracked there may be ignored here, and have been made anew since.
-  await refuseOverwriting(root, { tree: former?.trim() ?? 'HEAD' })
+  await refuseOverwriting(root, { tree: goal })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
   if (operation !== 'bisect') {
-    await keepAdded(root)
+    await keepAdded(root, goal)
     return void (await runChange(root, [operation, '--abort']))
   }
   // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
@@ -190,14 +203,14 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
 }
 
 /** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
-async function keepAdded(root: string): Promise<void> {
+async function keepAdded(root: string, goal: string): Promise<void> {
   const listNew = async (tree: string) => {
     const args = ['diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z', tree, '--']
     return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
   }
-  // The latter is what git has written here.
-  const [added, others] = await Promise.all([listNew('HEAD'), listNew('AUTO_MERGE').then((paths) => new Set(paths))])
-  const input = added.filter((path) => others.has(path)).join('\0')
+  // The first is what git has written here. What is in the last comes back by itself.
+  const [added = [], ...others] = await Promise.all(['AUTO_MERGE', 'HEAD', goal].map(listNew))
+  const input = added.filter((path) => others.every((paths) => paths.includes(path))).join('\0')
   if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
 

@@ -106,13 +106,10 @@ test.each(operations.flatMap((operation) => Object.keys(hindrances).map((name) =
     expect((await answer).body.conflict).toBe(branch === 'conflict' ? true : undefined)
     mend()
     const { attentionReason, waitingStash } = await readStatus()
-    const isTakenBack = (operation === 'revert' && branch === 'clean') || (operation === 'merge' && name === 'somebody who stops it')
-    expect(attentionReason).toBe(isTakenBack ? undefined : operation)
-    if (attentionReason) {
-      expect((await post('stashes/pop', { commit: waitingStash })).body.code).toBe('operation-in-progress')
-      expect((await post(`operation/${end}`, { operation })).body).not.toHaveProperty('error')
-    }
-    const isDone = attentionReason !== undefined && end === 'continue'
+    expect(attentionReason).toBe(operation)
+    expect((await post('stashes/pop', { commit: waitingStash })).body.code).toBe('operation-in-progress')
+    expect((await post(`operation/${end}`, { operation })).body).not.toHaveProperty('error')
+    const isDone = end === 'continue'
     const mine =
       isDone && operation !== 'revert' && !(operation === 'cherry-pick' && branch === 'conflict') ? 'mine\none\nlast\n' : 'mine\none\n'
     const text = (file: string) => readFileSync(join(room.project, file), 'utf8')
@@ -154,6 +151,21 @@ test('changes wait for the commit of a merge that git leaves to the user', async
   expect([git('rev-list', '--count', '--merges', 'HEAD'), git('status', '--porcelain'), git('stash', 'list')]).toEqual([
     '1',
     'M  staged.txt',
+    '',
+  ])
+})
+
+test('a merge that is stopped in its last hook has merged, and what git itself had put away is back', async () => {
+  git('config', 'merge.autoStash', 'true')
+  program('hooks/post-merge', 'touch .git/waits; sleep 20')
+  put({ 'edited.txt': 'mine\none\n' })
+  const answer = post<MergeResult>('merge', { branch: 'clean' })
+  await vi.waitFor(() => expect(existsSync(join(room.project, '.git/waits'))).toBe(true), 10_000)
+  await post('stop', {})
+  expect((await answer).body).toEqual({ conflict: false, conflictFiles: [] })
+  expect([(await readStatus()).attentionReason, git('status', '--porcelain'), git('stash', 'list')]).toEqual([
+    undefined,
+    'M edited.txt',
     '',
   ])
 })

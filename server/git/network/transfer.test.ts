@@ -1,5 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
-import { chmodSync, existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -536,61 +536,50 @@ test('a push that waits for a server that does not answer is cancelled at once',
   expect([(await act('cancel', operationId)).state, (await running).state, await current()]).toEqual(['cancelled', 'cancelled', null])
 })
 
-/** Begins, and is cancelled in a hook that hangs. `meanwhile` is what somebody does until then. */
-async function cancelInHook(operation: 'pull' | 'sync', hook: string, meanwhile = () => {}): Promise<Transfer> {
+/** Begins, and is cancelled in a hook that hangs. Until then somebody stages a new file. */
+async function cancelInHook(operation: 'pull' | 'sync', hook: string): Promise<Transfer> {
   const begun = join(room.disk, 'begun')
+  rmSync(begun, { force: true })
   writeFileSync(join(room.project, '.git/hooks', hook), `#!/bin/sh\ntouch ${begun}\nsleep 600\n`, { mode: 0o755 })
   const { operationId } = (await plan(await targetOf(operation))).body
   const running = act('execute', operationId)
   await expect.poll(() => existsSync(begun), { timeout: 10_000 }).toBe(true)
-  meanwhile()
+  writeFileSync(join(room.project, 'new.txt'), 'mine\n')
+  git(room.project, 'add', 'new.txt')
   expect(await act('cancel', operationId)).toEqual(await running)
   return running
 }
 const isMerging = () => existsSync(join(room.project, '.git/MERGE_HEAD'))
 
 test.each([
-  ['pull', 'post-merge', 'succeeded', true],
-  ['sync', 'post-merge', 'cancelled', true],
-  ['sync', 'pre-merge-commit', 'cancelled', false],
-  ['sync', 'commit-msg', 'cancelled', false],
-] as const)('a %s that hangs in the hook %s can be cancelled, and leaves nothing half done', async (operation, hook, state, isMerged) => {
+  ['pull', 'succeeded'],
+  ['sync', 'cancelled'],
+] as const)('a %s that is cancelled in a hook after its merge has merged', async (operation, state) => {
   share()
-  const own = operation === 'sync' ? commit(room.project, 'a.txt', 'two\n') : tip(room.project)
+  if (operation === 'sync') commit(room.project, 'a.txt', 'two\n')
   const their = theyPush('b.txt', 'theirs\n')
-  const { completedSteps, ...end } = await cancelInHook(operation, hook, () => writeFileSync(join(room.project, 'new.txt'), 'mine\n'))
-  expect([end.state, completedSteps]).toEqual([state, isMerged ? ['fetch', 'pull'] : ['fetch']])
-  expect([isMerging(), git(room.project, 'status', '--porcelain'), tip(remote)]).toEqual([false, '?? new.txt', their])
-  if (isMerged) git(room.project, 'merge-base', '--is-ancestor', their, 'HEAD')
-  else expect(tip(room.project)).toBe(own)
+  expect(await cancelInHook(operation, 'post-merge')).toMatchObject({ state, completedSteps: ['fetch', 'pull'] })
+  expect([isMerging(), git(room.project, 'status', '--porcelain'), tip(remote)]).toEqual([false, 'A  new.txt', their])
+  git(room.project, 'merge-base', '--is-ancestor', their, 'HEAD')
 })
 
-test.each([
-  ['has staged a new file', 'new.txt', true],
-  ['has written to a file that it brings', 'b.txt', false],
-  ['has made a file anew that it removes and ignores', 'once.env', false],
-])('a merge that is cancelled is left to finish where somebody %s meanwhile', async (_name, file, isStaged) => {
-  share()
-  commit(theirs, 'once.env', 'old\n')
-  git(theirs, 'push')
-  git(room.project, 'pull')
-  git(theirs, 'rm', 'once.env')
-  commit(theirs, '.gitignore', '*.env\n')
-  const their = theyPush('b.txt', 'theirs\n')
-  commit(room.project, 'a.txt', 'two\n')
-  const end = await cancelInHook('sync', 'pre-merge-commit', () => {
-    writeFileSync(join(room.project, file), 'mine\n')
-    if (isStaged) git(room.project, 'add', file)
-  })
-  expect(end).toMatchObject({
-    state: 'failed',
-    error: { code: 'INTERRUPTED', message: expect.stringContaining('Go on with it, or abort it') },
-  })
-  expect([isMerging(), readFileSync(join(room.project, file), 'utf8')]).toEqual([true, 'mine\n'])
-  writeFileSync(join(room.project, '.git/hooks/pre-merge-commit'), '')
-  expect(await room.call('POST', '/api/git/operation/continue', here(), { operation: 'merge' })).toMatchObject({ status: 200 })
-  expect(git(room.project, 'log', '-1', '--format=%P %s')).toMatch(new RegExp(` ${their} Merge .*origin/main`))
-})
+test.each(['pre-merge-commit', 'commit-msg'])(
+  'a sync that is cancelled in the hook %s leaves a merge to finish or to abort',
+  async (hook) => {
+    share()
+    const own = commit(room.project, 'a.txt', 'two\n')
+    const their = theyPush('b.txt', 'theirs\n')
+    const end = (action: string) => room.call('POST', `/api/git/operation/${action}`, here(), { operation: 'merge' })
+    expect(await cancelInHook('sync', hook)).toMatchObject({ state: 'cancelled', completedSteps: ['fetch'] })
+    expect(await end('abort')).toMatchObject({ status: 200 })
+    expect([isMerging(), git(room.project, 'status', '--porcelain'), tip(room.project)]).toEqual([false, '?? new.txt', own])
+
+    await cancelInHook('sync', hook)
+    writeFileSync(join(room.project, '.git/hooks', hook), '')
+    expect(await end('continue')).toMatchObject({ status: 200 })
+    expect(git(room.project, 'log', '-1', '--format=%P %s')).toMatch(new RegExp(` ${their} Merge .*origin/main`))
+  },
+)
 
 // ---- over http
 

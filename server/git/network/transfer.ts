@@ -5,9 +5,9 @@ import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork, takeBack } from '../history/merging'
+import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork, tryMerging } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
-import { changeCheckout, gitFailure, runChange, tryChange, tryReplacingFiles } from '../run/change-checkout'
+import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
 import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
@@ -168,13 +168,10 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
   }
   const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
   await refuseOverwriting(root, incomingMerge(ref))
-  const merged = await tryReplacingFiles(checkout, ['merge', '--quiet', '--ff', '--no-edit', '-m', message, ref], watch.signal, { onStart })
+  const merged = await tryMerging(checkout, ['merge', '--quiet', '--ff', '--no-edit', '-m', message, ref], watch.signal, { onStart })
   if (merged.isFine) return watch.onStep('pull')
   if (findUnfinishedWork(ownData) === 'merge' && (await findUnmergedFiles(root)).length > 0) throw new TransferStop(conflicted(from))
-  if (!watch.signal.aborted) throw gitFailure(merged)
-  const end = await takeBack(checkout, 'merge', ref)
-  if (end === 'done') return watch.onStep('pull')
-  throw end === 'left' ? leftUnfinished('merge') : new TransferStop(cancelled)
+  throw watch.signal.aborted ? new TransferStop(cancelled) : gitFailure(merged)
 }
 
 /** What git itself would do with `git pull`. */
@@ -189,8 +186,6 @@ function conflicted({ remote, branch }: RemoteBranch): TransferEnd {
   const message = `Merging ${remote}/${branch} stopped on conflicts. Resolve them, then commit the merge.`
   return { state: 'conflicted', error: { code: 'CONFLICT', message } }
 }
-
-const leftUnfinished = (work: string) => failure('INTERRUPTED', `It was stopped in the middle of a ${work}. Go on with it, or abort it.`)
 
 /** For whatever merges a remote branch into the one of the same work. Answers whether that has commits of its own. */
 export async function refuseToBringBack(root: string, branch: string, from: BranchName): Promise<boolean> {
@@ -433,7 +428,7 @@ export async function findOutcome(place: Place, target: TransferTarget, complete
   if (!completedSteps.includes('fetch')) return interrupted
   const unfinished = findUnfinishedWork(ownData)
   if (unfinished === 'merge' && (await findUnmergedFiles(root)).length > 0) return conflicted(target.from)
-  if (unfinished) return leftUnfinished(unfinished).end
+  if (unfinished) return failure('INTERRUPTED', `The server was stopped in the middle of a ${unfinished}. Go on with it, or abort it.`).end
   if (!(await holds(root, `refs/heads/${target.branch}`, trackingRef(target.from)))) return interrupted
   if (target.operation === 'pull') return { state: 'succeeded' }
   const commit = await findCommit(root, `refs/heads/${target.branch}`)
