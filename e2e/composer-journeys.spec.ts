@@ -394,7 +394,8 @@ test('an undo asks before it takes back what somebody has written here beside an
   await expect(page.getByRole('button', { name: /Allow once/ })).toBeVisible()
   await togglePanel(page, 'Files')
   await page.getByRole('treeitem', { name: 'notes.txt' }).dblclick()
-  await page.getByRole('textbox', { name: 'notes.txt' }).fill('mine')
+  await page.getByRole('textbox', { name: 'notes.txt' }).press('ControlOrMeta+a')
+  await page.keyboard.type('mine')
   const question = page.getByRole('dialog', { name: 'Files have changed since' })
   for (const answer of ['Cancel', 'Take back anyway']) {
     await pressOnMessage(chat.prompts, 'Revert to this message')
@@ -404,7 +405,7 @@ test('an undo asks before it takes back what somebody has written here beside an
     await expect(question).toBeHidden()
   }
   await expect(chat.prompts).toHaveCount(0)
-  expect(await readFile(file, 'utf8')).toBe('old')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('old')
 })
 
 test('an undo asks before it takes back what another session has changed meanwhile', async ({ page, workspace: { agent, project } }) => {

@@ -60,7 +60,7 @@ type ChangesProps = SurfacePlace & {
 
 function Changes({ folder, repository, hasRepository, directory, tab, visible }: ChangesProps) {
   const { t } = useI18n()
-  const { isGitRepo, branch, status, statusError, changedLines, isUpToDate } = useRepository(repository, visible && hasRepository)
+  const { isGitRepo, branch, status, statusError, changedLines, isUpToDate, isSilent } = useRepository(repository, visible && hasRepository)
   const [controls, setControls] = useState<HTMLElement | null>(null)
   const place = useRepositoryPlace(repository, isGitRepo === true)
   const turn = useTurnFiles(folder, visible)
@@ -75,8 +75,8 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
   const host = useHostPlace(repository, isGitRepo === true)
   const hasHost = hasRepository && host.state === 'ready'
   const checkedOut = branch && branch !== 'HEAD' ? branch : null
-  // Whoever comes back may find another branch there.
-  const isInSight = visible && isUpToDate
+  // Whoever comes back may find another branch there. While git is slow, they read on.
+  const isInSight = visible && (isUpToDate || isSilent)
   const pulls = usePullComparison({
     isWanted: scope === 'pr',
     isVisible: isInSight,

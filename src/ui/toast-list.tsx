@@ -47,12 +47,9 @@ const themeColors = Object.fromEntries(['error', 'warning', 'success', 'info'].m
 /** How wide a chat is, in pixels, that has room for a toast beside the way back of a page. */
 const leastBesideTitle = 420
 
-const kinds = ['success', 'error', 'warning', 'info', 'message', 'loading'] as const
+const kinds = ['success', 'error', 'warning', 'info', 'message'] as const
 
-export type Sonner = Pick<typeof sonner, (typeof kinds)[number] | 'dismiss' | 'getToasts'>
-
-/** What the library itself calls loading can't be pushed away, and some of it lasts for as long as a server is out of reach. */
-const loading = { icon: <Spinner />, duration: Infinity }
+export type Sonner = Pick<typeof sonner, (typeof kinds)[number] | 'loading' | 'dismiss' | 'getToasts'>
 
 /** What a button leads to may have to wait, as for a form that is half typed. Its toast comes again then. */
 const shows: Sonner = { ...sonner }
@@ -63,10 +60,11 @@ for (const kind of kinds) {
       const answer = action!.onClick()
       if (answer instanceof Promise && (await answer) === false) shows[kind](text, options)
     }
-    const all = { icon: undefined, ...options, ...(kind === 'loading' && loading), action: action && { ...action, onClick: press } }
-    return sonner[kind === 'loading' ? 'message' : kind](text, all)
+    return sonner[kind](text, { icon: undefined, ...options, action: action && { ...action, onClick: press } })
   }
 }
+// What the library itself calls loading can't be pushed away, and some of it lasts for as long as a server is out of reach.
+shows.loading = (text, options) => shows.message(text, { ...options, icon: <Spinner />, duration: Infinity })
 
 /** `onReady` gets what shows toasts here, and answers what ends that. */
 export function ToastList({ onReady }: { onReady(shows: Sonner): () => void }) {

@@ -61,7 +61,7 @@ class QueueNotTakenError extends Error {}
 export async function deliver(entry: OutboxEntry): Promise<void> {
   try {
     if (entry.message.draft) await joinSession(entry)
-    else if (entry.message.isWorkUnknown) await joinWork(entry)
+    else if (entry.message.wasAtRest) await joinWork(entry)
     const { road, target } = entry.message
     // Its files may take a while: what the agent asks from here on is not what the user has answered.
     const asked = target.queueTarget ? listOpenRequests(target.queueTarget.sessionId) : []

@@ -59,8 +59,8 @@ export type OutgoingMessage = {
   rest?: ComposerContent
   command: PromptCommand | null
   delivery?: 'steer'
-  /** When the message was sent, the window knew of no work of the agent. There may be some by the time it leaves. */
-  isWorkUnknown?: boolean
+  /** When the message was sent, as far as the window knew. The agent may be at work by the time it leaves. */
+  wasAtRest?: boolean
   /** What the agent still asks is closed before it. */
   answersRequests: boolean
   /** The queued messages that are to go along: all, or one of them. */

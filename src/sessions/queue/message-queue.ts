@@ -83,9 +83,6 @@ export async function removeFromQueue(target: QueueTarget, messageId: string): P
   return () => returnToQueue(target, [message])
 }
 
-/** An order that has to be sent again must not undo a later one. */
-const ordersInTurn = oneAtATime()
-
 /** The moved message takes the place that the other one has now. Rejects when all stays as it was. */
 export async function reorderQueue(target: QueueTarget, movedId: string, overId: string): Promise<void> {
   const ids = getQueueForTarget(target).map(({ id }) => id)
@@ -94,8 +91,11 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   const takeBack = anticipate(target.sessionId, (messages) => {
     return messages.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id))
   })
-  await ordersInTurn(() => updateServer(target, 'PUT', '/order', takeBack, { itemIds }))
+  await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
 }
+
+/** What has to be sent again must not undo a later change, nor be refused for it. Large messages may still be on their way then. */
+const changesInTurn = oneAtATime()
 
 /** Answers what the server did. */
 async function updateServer(
@@ -106,7 +106,7 @@ async function updateServer(
   body?: object,
 ): Promise<QueueChange> {
   try {
-    const change = await insist(() => callQueue(target, method, suffix, queueChange, body))
+    const change = await changesInTurn(() => insist(() => callQueue(target, method, suffix, queueChange, body)))
     applyServerSession(change, target.runtimeKey)
     return change
   } catch (error) {

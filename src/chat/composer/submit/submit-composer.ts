@@ -95,7 +95,7 @@ async function submitAtOnce(composer: Composer, request: ComposerSendRequest): P
     choice: (queuedOnly && queued[0]?.sendConfig) || readOwnChoice(composer),
     command,
     delivery,
-    isWorkUnknown: sessionId !== null && isPlain && !queuedOnly && !request.isAtOnce && !isSessionWorking(sessionId),
+    wasAtRest: sessionId !== null && isPlain && isFilled && !request.isAtOnce && !isSessionWorking(sessionId),
     answersRequests: isPlain && (!queuedOnly || delivery === 'steer') && !composer.keepsRequests,
     wantsQueued: takesQueue ? { messageId: queuedMessageId } : null,
   })
