@@ -493,6 +493,57 @@ test('the lowest part of a page can be marked once the form above it is moved aw
   site.stop()
 })
 
+/** Opens a page beside the chat. */
+async function showSite(page: Page, session: string) {
+  const site = await servePages({ '/': bakery })
+  await useHost(page, 'desktop')
+  await openWindow(page, session)
+  await togglePanel(page, 'Browser')
+  await addressOf(page).fill(site.address)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Bread of the day')).toBeVisible()
+  return site
+}
+
+async function markHeading(page: Page, comment: string) {
+  await page.getByRole('button', { name: 'Mark something for the agent' }).click()
+  await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  const { x, y } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + 22, y + 22)
+  await page.keyboard.type(comment)
+}
+
+/** By its place: the form is out of reach for tests. */
+async function pressAddToMessage(page: Page) {
+  const { x, y, width, height } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + width / 2 + 145, y + height - 99)
+}
+
+test('what was marked and written comes back when the marking was left by mistake', async ({ page, workspace: { agent } }) => {
+  const site = await showSite(page, await agent.createSession())
+  const marking = siteOf(page).locator('#morvalen-marking')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await markHeading(page, 'Make it bigger')
+  await page.keyboard.press('Escape')
+  await expect(marking).not.toBeAttached()
+  await undo.click()
+  await expect(marking).toBeAttached()
+  await expect(undo).toHaveCount(0)
+  const button = page.getByRole('button', { name: 'Mark something for the agent' })
+  await button.click()
+  await expect(marking).not.toBeAttached()
+  // Also for somebody who has begun anew before seeing the way back.
+  await button.click()
+  await expect(marking).toBeAttached()
+  await undo.click()
+  await expect(undo).toHaveCount(0)
+  await expect(button).toHaveAttribute('aria-pressed', 'true')
+  await pressAddToMessage(page)
+  await chatOf(page).card.getByRole('button', { name: 'Page annotations' }).click()
+  await expect(page.getByText(/Comment: Make it bigger\s+Element 1: h1/)).toBeVisible()
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>
