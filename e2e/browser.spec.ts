@@ -544,6 +544,19 @@ test('what was marked and written comes back when the marking was left by mistak
   site.stop()
 })
 
+test('the form for marking is no smaller in a page that is', async ({ page, workspace: { agent } }) => {
+  const site = await showSite(page, await agent.createSession())
+  await page.getByRole('button', { name: 'Device sizes' }).click()
+  const width = page.getByRole('textbox', { name: 'Width' })
+  await width.fill('1400')
+  await width.press('Enter')
+  await expect(page.getByText('50%')).toBeVisible()
+  await markHeading(page, 'Make it bigger')
+  await pressAddToMessage(page)
+  await expect(chatOf(page).attachments.getByRole('img')).toBeVisible()
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

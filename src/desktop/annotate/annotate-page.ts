@@ -81,11 +81,12 @@ async function letMark(tab: PageTab, signal: AbortSignal, marked: string, writeS
   signal.addEventListener('abort', () => setTimeout(() => unanswered.abort(), longestAnswer), { once: true })
   for (let left: string | null = marked; ; left = null) {
     const isFocused = left !== null || view.contains(document.activeElement)
+    const scale = (view.getBoundingClientRect().width / view.offsetWidth) * (state.getState().zoom / 100)
     const stop = new AbortController()
     let isLeft = false
     view.addEventListener('did-navigate', () => (isLeft = true), { signal: stop.signal })
     try {
-      return await runScript(tab, writeScript({ isFocused, left }), unanswered.signal, Infinity)
+      return await runScript(tab, writeScript({ isFocused, scale, left }), unanswered.signal, Infinity)
     } catch (error) {
       if (!isLeft || signal.aborted || tab.isClosed) throw error
       await waitUntilSettled(tab, signal)

@@ -5,6 +5,8 @@ export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'moveUp' | 'm
 
 export type MarkingState = {
   isFocused: boolean
+  /** In which the window draws the page. */
+  scale: number
   /** What an earlier marking has answered, or nothing. Null: the page has loaded again, and kept it. */
   left: string | null
 }
@@ -16,7 +18,7 @@ export type MarkingState = {
  */
 export function markPage(
   tools: PageTools,
-  { theme, labels, isFocused, left }: { theme: MarkingTheme; labels: MarkingLabels } & MarkingState,
+  { theme, labels, isFocused, scale, left }: { theme: MarkingTheme; labels: MarkingLabels } & MarkingState,
 ): Promise<unknown> {
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
@@ -44,6 +46,7 @@ export function markPage(
     svg > * { fill: ${theme.primary}; fill-opacity: .14; stroke: ${theme.primary}; stroke-width: 2; }
     svg > polyline { fill: none; stroke-width: 3; stroke-linecap: round; stroke-linejoin: round; }
     svg > .hint { fill-opacity: .06; stroke-dasharray: 4 3; }
+    form { zoom: ${Math.max(1, 1 / scale)}; }
     form { position: absolute; left: 50%; bottom: 16px; width: min(500px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
       display: grid; gap: 8px; background: ${theme.surface}; color: ${theme.text}; border: 1px solid ${theme.border}; border-radius: 12px;
       box-shadow: 0 8px 28px rgb(0 0 0 / .22); }
