@@ -557,6 +557,21 @@ test('the form for marking is no smaller in a page that is', async ({ page, work
   site.stop()
 })
 
+test('whoever has gone on to another session is told to which one the marked page was added', async ({ page, workspace: { agent } }) => {
+  await agent.createSession({ title: 'Rolls' })
+  const site = await showSite(page, await agent.createSession({ title: 'Bread' }))
+  await markHeading(page, 'Make it bigger')
+  await page.getByText('Rolls', { exact: true }).click()
+  await expect(chatOf(page).field).toBeFocused()
+  await pressAddToMessage(page)
+  const notice = page.getByRole('listitem').filter({ hasText: 'Added to your message' })
+  await expect(notice).toContainText('Bread')
+  await chatOf(page).expectEmpty()
+  await notice.getByRole('button', { name: 'Open session' }).click()
+  await expect(chatOf(page).attachments.getByRole('img')).toBeVisible()
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

@@ -1,10 +1,13 @@
 import type { Translate } from '../../i18n/translate'
 import { createAttachmentRecords } from '../../sessions/attachments/attachment-records'
+import { parentOfSide } from '../../sessions/btw-panel-store'
 import { leavePanelForChatInput } from '../../sessions/chat-scope'
 import { useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { type ContentPlace, findUsedComposer, isNowhere, isUsedComposer } from '../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
-import { toast } from '../../ui/toast'
+import { findSession } from '../../sync/session-family'
+import { openSession } from '../../sync/toasts'
+import { toast, type ToastOptions } from '../../ui/toast'
 import { runScript, waitUntilSettled } from '../agent/page-waits'
 import { writePageScript } from '../agent/page-scripts/run-in-page'
 import { nameThere } from '../browser/dev-tunnels'
@@ -68,9 +71,18 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     language: 'markdown',
     text: '',
   })
-  toast.success(t('contextPanel.browser.annotate.attached'))
-  if (isUsedComposer(place)) leavePanelForChatInput(place.contextTarget.directory, place.identity)
+  const isAtHand = isUsedComposer(place)
+  toast.success(t('contextPanel.browser.annotate.attached'), isAtHand ? undefined : wayTo(place, t))
+  if (isAtHand) leavePanelForChatInput(place.contextTarget.directory, place.identity)
   return undefined
+}
+
+/** For a message that the user has turned away from meanwhile. */
+function wayTo({ identity: { runtimeKey, directory, sessionId } }: ContentPlace, t: Translate): ToastOptions {
+  const session = sessionId ? findSession(sessionId) : undefined
+  if (!session) return { description: t('sessions.sidebar.header.actions.newSession') }
+  const open = () => openSession(parentOfSide(session) ?? session.id, directory, runtimeKey)
+  return { description: session.title, action: { label: t('chat.toast.openSession'), onClick: open } }
 }
 
 /** The agent may be changing the page meanwhile, which then loads again: the marking goes on in it. */
