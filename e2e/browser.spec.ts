@@ -572,6 +572,35 @@ test('whoever has gone on to another session is told to which one the marked pag
   site.stop()
 })
 
+test('the picture of a marked page goes with its note, which says so when it has none any more', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const site = await showSite(page, session)
+  const { card, attachments, field, ready } = chatOf(page)
+  const note = page.getByRole('group', { name: 'Page annotations' })
+  const chip = card.getByRole('button', { name: 'Page annotations' })
+  await ready()
+  await markHeading(page, 'Make it bigger')
+  await pressAddToMessage(page)
+  await chip.click()
+  await note.getByRole('button', { name: 'Remove', exact: true }).click()
+  await expect(attachments).toHaveCount(0)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(attachments).toHaveCount(1)
+  await chip.click()
+  await expect(note).toContainText('Screenshot: attached')
+  await page.keyboard.press('Escape')
+  await attachments.hover()
+  await attachments.getByRole('button', { name: 'Remove' }).click()
+  await expect(attachments).toHaveCount(0)
+  await field.press('Enter')
+  const readNote = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : []))
+  }
+  await expect.poll(readNote).toEqual([expect.stringContaining('Screenshot: not attached')])
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

@@ -70,6 +70,7 @@ export async function annotatePage(tab: PageTab, signal: AbortSignal, t: Transla
     code: description,
     language: 'markdown',
     text: '',
+    picture: files?.[0]?.filename,
   })
   const isAtHand = isUsedComposer(place)
   toast.success(t('contextPanel.browser.annotate.attached'), isAtHand ? undefined : wayTo(place, t))
