@@ -493,6 +493,114 @@ test('the lowest part of a page can be marked once the form above it is moved aw
   site.stop()
 })
 
+/** Opens a page beside the chat. */
+async function showSite(page: Page, session: string) {
+  const site = await servePages({ '/': bakery })
+  await useHost(page, 'desktop')
+  await openWindow(page, session)
+  await togglePanel(page, 'Browser')
+  await addressOf(page).fill(site.address)
+  await addressOf(page).press('Enter')
+  await expect(siteOf(page).getByText('Bread of the day')).toBeVisible()
+  return site
+}
+
+async function markHeading(page: Page, comment: string) {
+  await page.getByRole('button', { name: 'Mark something for the agent' }).click()
+  await expect(siteOf(page).locator('#morvalen-marking')).toBeAttached()
+  const { x, y } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + 22, y + 22)
+  await page.keyboard.type(comment)
+}
+
+/** By its place: the form is out of reach for tests. */
+async function pressAddToMessage(page: Page) {
+  const { x, y, width, height } = (await siteOf(page).owner().boundingBox())!
+  await page.mouse.click(x + width / 2 + 145, y + height - 99)
+}
+
+test('what was marked and written comes back when the marking was left by mistake', async ({ page, workspace: { agent } }) => {
+  const site = await showSite(page, await agent.createSession())
+  const marking = siteOf(page).locator('#morvalen-marking')
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await markHeading(page, 'Make it bigger')
+  await page.keyboard.press('Escape')
+  await expect(marking).not.toBeAttached()
+  await undo.click()
+  await expect(marking).toBeAttached()
+  await expect(undo).toHaveCount(0)
+  const button = page.getByRole('button', { name: 'Mark something for the agent' })
+  await button.click()
+  await expect(marking).not.toBeAttached()
+  // Also for somebody who has begun anew before seeing the way back.
+  await button.click()
+  await expect(marking).toBeAttached()
+  await undo.click()
+  await expect(undo).toHaveCount(0)
+  await expect(button).toHaveAttribute('aria-pressed', 'true')
+  await pressAddToMessage(page)
+  await chatOf(page).card.getByRole('button', { name: 'Page annotations' }).click()
+  await expect(page.getByText(/Comment: Make it bigger\s+Element 1: h1/)).toBeVisible()
+  site.stop()
+})
+
+test('the form for marking is no smaller in a page that is', async ({ page, workspace: { agent } }) => {
+  const site = await showSite(page, await agent.createSession())
+  await page.getByRole('button', { name: 'Device sizes' }).click()
+  const width = page.getByRole('textbox', { name: 'Width' })
+  await width.fill('1400')
+  await width.press('Enter')
+  await expect(page.getByText('50%')).toBeVisible()
+  await markHeading(page, 'Make it bigger')
+  await pressAddToMessage(page)
+  await expect(chatOf(page).attachments.getByRole('img')).toBeVisible()
+  site.stop()
+})
+
+test('whoever has gone on to another session is told to which one the marked page was added', async ({ page, workspace: { agent } }) => {
+  await agent.createSession({ title: 'Rolls' })
+  const site = await showSite(page, await agent.createSession({ title: 'Bread' }))
+  await markHeading(page, 'Make it bigger')
+  await page.getByText('Rolls', { exact: true }).click()
+  await expect(chatOf(page).field).toBeFocused()
+  await pressAddToMessage(page)
+  const notice = page.getByRole('listitem').filter({ hasText: 'Added to your message' })
+  await expect(notice).toContainText('Bread')
+  await chatOf(page).expectEmpty()
+  await notice.getByRole('button', { name: 'Open session' }).click()
+  await expect(chatOf(page).attachments.getByRole('img')).toBeVisible()
+  site.stop()
+})
+
+test('the picture of a marked page goes with its note, which says so when it has none any more', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const site = await showSite(page, session)
+  const { card, attachments, field, ready } = chatOf(page)
+  const note = page.getByRole('group', { name: 'Page annotations' })
+  const chip = card.getByRole('button', { name: 'Page annotations' })
+  await ready()
+  await markHeading(page, 'Make it bigger')
+  await pressAddToMessage(page)
+  await chip.click()
+  await note.getByRole('button', { name: 'Remove', exact: true }).click()
+  await expect(attachments).toHaveCount(0)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(attachments).toHaveCount(1)
+  await chip.click()
+  await expect(note).toContainText('Screenshot: attached')
+  await page.keyboard.press('Escape')
+  await attachments.hover()
+  await attachments.getByRole('button', { name: 'Remove' }).click()
+  await expect(attachments).toHaveCount(0)
+  await field.press('Enter')
+  const readNote = async () => {
+    const { data } = await agent.client.message.list({ sessionID: session, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'synthetic' ? message.text : []))
+  }
+  await expect.poll(readNote).toEqual([expect.stringContaining('Screenshot: not attached')])
+  site.stop()
+})
+
 test('the scripts of an agent find each element again, and do what a mouse and keys would', async ({ page }) => {
   await page.setContent(`
     <ul><li><button id="x">Delete</button></li><li><button id="x">Delete</button></li><li id="x"><i><i><i><i><i><i><i><button>Delete</button></i></i></i></i></i></i></i></li></ul>

@@ -256,6 +256,31 @@ test('a comment follows its lines, and nothing half-written is lost', async ({ p
   await expect.poll(() => readPrompts(agent, session)).toMatchObject([{ files: [{ name: 'shot.png' }] }])
 })
 
+test('the picture in a comment goes with it, unless the message names it, too', async ({ page, workspace: { project, agent } }) => {
+  await changeFiles(project, ['one.txt'])
+  await openChanges(page, await agent.createSession())
+  const { card, field, attachments } = chatOf(page)
+  await numberOf(page, 'one.txt', 12).click()
+  await page.keyboard.type('Like')
+  await handOver(fieldFor(page, 'Line 12'), 'paste', { images: ['shot.png'] })
+  await page.keyboard.press('Enter')
+  await expect(attachments).toHaveCount(1)
+  const undo = page.getByRole('button', { name: 'Undo' })
+  await fileOf(page, 'one.txt').getByRole('button', { name: 'Remove comment' }).click()
+  await expect(attachments).toHaveCount(0)
+  await undo.click()
+  await expect(attachments).toHaveCount(1)
+  await expect(undo).toHaveCount(0)
+
+  await field.fill('See [shot.png]')
+  // As long as the shortest way to the next button takes a hand.
+  await page.waitForTimeout(500)
+  await card.getByRole('button', { name: 'Review comments 1' }).click()
+  await page.getByRole('group', { name: 'Review comments' }).getByRole('button', { name: 'Remove', exact: true }).click()
+  await expect(undo).toBeVisible()
+  await expect(attachments).toHaveCount(1)
+})
+
 test('a comment takes every key while its file changes or is scrolled, and none goes to the agent while it is out of sight', async ({
   page,
   workspace: { project, agent },

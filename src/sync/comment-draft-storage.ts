@@ -72,6 +72,8 @@ const inlineCommentDraft = z.object({
   reference: linkedItem.optional(),
   /** Work on it was to begin with the next session. */
   isBeginning: z.boolean().optional(),
+  /** The attached file that shows the commented page. */
+  picture: z.string().optional(),
   /** Where the quote stands in its message. */
   anchor: quoteAnchor.optional(),
   /** The lines next to the commented ones, by which these are found again in a changed file. */

@@ -4,6 +4,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { useI18n } from '../../i18n/i18n-provider'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
+import { removeComment } from '../../kit/editor/remove-comment'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { mergeClassNames } from '../../ui/class-names'
@@ -51,12 +52,12 @@ type ChipsProps = ContextDraftChipsProps & { drafts: readonly InlineCommentDraft
 function Chips({ place, drafts, previewHost, className }: ChipsProps) {
   const { t } = useI18n()
   const { identity, contextTarget: target } = place
-  const { updateDraft, removeDraft } = useContextDraftsStore(useShallow(({ updateDraft, removeDraft }) => ({ updateDraft, removeDraft })))
+  const updateDraft = useContextDraftsStore((state) => state.updateDraft)
   const attachmentFilenames = useComposerInputStore(
     useShallow((state) => selectAttachedFiles(state, identity).map(({ filename }) => filename)),
   )
   const publisher = useContextMarkPublisher()
-  useQuoteMarks(publisher, target, drafts)
+  useQuoteMarks(publisher, place, drafts)
 
   const popoverId = useId()
   const rowRef = useRef<HTMLDivElement>(null)
@@ -177,7 +178,7 @@ function Chips({ place, drafts, previewHost, className }: ChipsProps) {
                     editing={draft.id === opened?.editedId}
                     onStartEdit={() => edit(draft.id)}
                     onEndEdit={() => edit(undefined)}
-                    onRemove={() => removeDraft(target, draft.id)}
+                    onRemove={() => removeComment(place, draft)}
                     onSaveComment={
                       draft.source === 'terminal' || draft.source === 'reference'
                         ? undefined

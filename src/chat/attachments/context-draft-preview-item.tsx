@@ -5,6 +5,7 @@ import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { CommentEditorInput } from '../../kit/editor/comment-editor-input'
 import { offerUndo } from '../../kit/editor/offer-undo'
 import { usePastedImageAttachments } from '../../kit/editor/use-pasted-images'
+import { withPictureLine } from '../context/page-picture'
 import { renderAttachmentReferences } from '../messages/user/mention-chips'
 import { ChipButton } from './attachment-chips'
 import { LinkedItemDetails } from './linked-item-details'
@@ -30,7 +31,8 @@ const quoteClasses = 'max-h-32 overflow-y-auto border-s-2 border-border-strong p
 const labelClasses = 'text-micro font-medium text-muted-foreground'
 
 export function ContextDraftPreviewItem(props: ContextDraftPreviewItemProps) {
-  const { place, draft, index, title, editing, attachmentFilenames } = props
+  const { place, index, title, editing, attachmentFilenames } = props
+  const draft = withPictureLine(props.draft, attachmentFilenames)
   const { onStartEdit, onEndEdit, onRemove, onSaveComment, onFocusQuote, onRevealQuote } = props
   const { t } = useI18n()
   const [text, setText] = useState(draft.text)

@@ -23,7 +23,13 @@ function convertPayload(payload: ContextPayload): (Pick<Draft, 'source' | 'fileL
       return { source: 'terminal', fileLabel: terminalLabel, startLine, endLine, code: output, terminalId }
     }
     case 'browser-annotation':
-      return { source: 'preview-annotation', fileLabel: payload.pageUrl, code: payload.prompt, text: payload.text }
+      return {
+        source: 'preview-annotation',
+        fileLabel: payload.pageUrl,
+        code: payload.prompt,
+        text: payload.text,
+        picture: payload.picture,
+      }
     case 'pr-comment':
       return { source: 'pr-comment', fileLabel: payload.label, code: payload.body, text: payload.text, provider: payload.provider }
     case 'pr-check':

@@ -32,7 +32,7 @@ const contextPayload = z.lazy(() =>
       isInOtherCheckout: z.boolean().optional(),
     }),
     z.object({ kind: z.literal('terminal'), terminalId: text, terminalLabel: text, startLine: line, endLine: line, output: text }),
-    z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text }),
+    z.object({ kind: z.literal('browser-annotation'), pageUrl: text, prompt: text, text, picture: text.optional() }),
     z.object({ kind: z.literal('pr-comment'), label: text, body: text, text, provider }),
     z.object({ kind: z.literal('pr-check'), label: text, output: text, text, provider }),
     z.object({ kind: z.literal('file-quote'), fileLabel: text, quote: text, text, startLine: line.optional(), endLine: line.optional() }),

@@ -14,7 +14,7 @@ function convertDraft(draft: SentDraft): ContextPayload {
     case 'terminal':
       return { kind: 'terminal', terminalId: draft.terminalId ?? '', terminalLabel: fileLabel, startLine, endLine, output: code }
     case 'preview-annotation':
-      return { kind: 'browser-annotation', pageUrl: fileLabel, prompt: code, text }
+      return { kind: 'browser-annotation', pageUrl: fileLabel, prompt: code, text, picture: draft.picture }
     case 'pr-comment':
       // Comments of others name their line already.
       return { kind: 'pr-comment', label: startLine > 0 ? `${fileLabel}:${startLine}` : fileLabel, body: code, text, provider }

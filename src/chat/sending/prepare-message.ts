@@ -12,6 +12,7 @@ import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { isOnFile } from '../../sessions/drafts/commented-files'
 import { contextEntryFor } from '../context/context-block'
 import { contextPayloadFromDraft } from '../context/draft-payload'
+import { withPictureLine } from '../context/page-picture'
 import { fingerprintOfMessage } from './failed-sends'
 import { showUnattachedFile } from './send-failure'
 import { btwSyntheticTexts } from '../side/side-texts'
@@ -52,10 +53,13 @@ export async function prepareMessage(content: ComposerContent, target: ComposerT
     return given.some((file) => file.dataUrl === dataUrl || isContent(file)) ? [] : attachment
   })
 
+  const filenames = given.map(({ filename }) => filename)
   const [expanded, drafts, attachments] = await Promise.all([
     content.isVerbatim ? text : expandSnippets(text, directory),
     withLinesOnDisk(content.drafts, target.contextTarget.directory).then((found) =>
-      Promise.all(found.map(async (draft) => ({ ...draft, text: await expandSnippets(draft.text, directory) }))),
+      Promise.all(
+        found.map(async (draft) => ({ ...withPictureLine(draft, filenames), text: await expandSnippets(draft.text, directory) })),
+      ),
     ),
     bringMissing([...given, ...mentioned], guessed, mentionDirectory, chosenIn)
       .then((found) => keepExisting(found, guessed))

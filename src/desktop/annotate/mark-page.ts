@@ -3,13 +3,22 @@ import type { PageTools } from '../agent/page-scripts/page-tools'
 export type MarkingTheme = Record<'colorScheme' | 'primary' | 'onPrimary' | 'surface' | 'border' | 'text' | 'mutedText', string>
 export type MarkingLabels = Record<'element' | 'region' | 'draw' | 'moveUp' | 'moveDown' | 'placeholder' | 'submit', string>
 
+export type MarkingState = {
+  isFocused: boolean
+  /** In which the window draws the page. */
+  scale: number
+  /** What an earlier marking has answered, or nothing. Null: the page has loaded again, and kept it. */
+  left: string | null
+}
+
 /**
  * Lets a person mark a page: pick elements, frame areas, draw, and say something about it. Runs in the page, so it uses nothing from outside
- * itself. Answers what was marked, by places in the window; null when they left without.
+ * itself. Answers what was marked, by places in the window; when they left without, the text that brings it back
+ * as `left`, or null.
  */
 export function markPage(
   tools: PageTools,
-  { theme, labels, isFocused, isResumed }: { theme: MarkingTheme; labels: MarkingLabels; isFocused: boolean; isResumed: boolean },
+  { theme, labels, isFocused, scale, left }: { theme: MarkingTheme; labels: MarkingLabels } & MarkingState,
 ): Promise<unknown> {
   const hostId = 'morvalen-marking'
   document.getElementById(hostId)?.remove()
@@ -37,6 +46,7 @@ export function markPage(
     svg > * { fill: ${theme.primary}; fill-opacity: .14; stroke: ${theme.primary}; stroke-width: 2; }
     svg > polyline { fill: none; stroke-width: 3; stroke-linecap: round; stroke-linejoin: round; }
     svg > .hint { fill-opacity: .06; stroke-dasharray: 4 3; }
+    form { zoom: ${Math.max(1, 1 / scale)}; }
     form { position: absolute; left: 50%; bottom: 16px; width: min(500px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
       display: grid; gap: 8px; background: ${theme.surface}; color: ${theme.text}; border: 1px solid ${theme.border}; border-radius: 12px;
       box-shadow: 0 8px 28px rgb(0 0 0 / .22); }
@@ -67,13 +77,16 @@ export function markPage(
       // Some pages have no storage.
     }
   }
+  const write = () =>
+    JSON.stringify({ url: location.href, written: comment.value, marks }, (name, value) => (name === 'element' ? undefined : value))
   /** Pages that are being built load again at any time. What was marked and written outlives that. */
-  const keep = () => store(JSON.stringify({ written: comment.value, marks }, (name, value) => (name === 'element' ? undefined : value)))
+  const keep = () => store(write())
   // The page itself could have put words there, which the agent would take for the user's.
-  if (!isResumed) store('')
+  if (left !== null) store(left)
   try {
-    const kept = JSON.parse(sessionStorage.getItem(hostId) ?? 'null')
-    if (kept) [comment.value, marks] = [kept.written, kept.marks]
+    const kept = JSON.parse((left ?? sessionStorage.getItem(hostId)) || 'null')
+    // On another page the words are still the user's, but the marks mean nothing.
+    if (kept) [comment.value, marks] = [kept.written, left === null || kept.url === location.href ? kept.marks : []]
   } catch {
     // As above.
   }
@@ -226,9 +239,10 @@ export function markPage(
       removeEventListener('keydown', pressKey, true)
       resolve(answer)
     }
+    const giveUp = () => leave(submit.disabled ? null : write())
     const pressKey = (event: KeyboardEvent) => {
       if (!event.isTrusted) return
-      if (event.key === 'Escape') leave(null)
+      if (event.key === 'Escape') giveUp()
       else if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) form.requestSubmit()
       else return
       event.preventDefault()
@@ -251,7 +265,7 @@ export function markPage(
     addEventListener('scroll', show, true)
     addEventListener('keydown', pressKey, true)
     // Called off from outside.
-    host.addEventListener('morvalen-leave', () => leave(null))
+    host.addEventListener('morvalen-leave', giveUp)
     document.documentElement.append(host)
     show()
     if (isFocused) comment.focus()

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { pictureLine } from '../../chat/context/page-picture'
 
 // Marks come from the page, which could send anything. What is too long is cut: a person has worked on the rest.
 
@@ -46,7 +47,7 @@ export function describeMarks(marks: PageMarks, { intro, hasPicture }: { intro: 
     `Page: ${pageTitle || pageUrl || 'browser'}`,
     pageTitle && pageUrl && `URL: ${pageUrl}`,
     `Viewport: ${viewport.width}x${viewport.height}, DPR ${devicePixelRatio}`,
-    `Screenshot: ${hasPicture ? 'attached' : 'not attached'}`,
+    pictureLine(hasPicture),
     comment && `Comment: ${comment}`,
   ]
   const described = elements.map((element, index) => [

@@ -1,8 +1,10 @@
 import { useMemo } from 'react'
 import { useShallow } from 'zustand/react/shallow'
 import { offerUndo } from '../../kit/editor/offer-undo'
+import { removeComment } from '../../kit/editor/remove-comment'
 import { foldSideConversation } from '../../sessions/btw-panel-store'
 import { focusChatInput } from '../../sessions/chat-scope'
+import type { DraftIdentity } from '../../sessions/drafts/composer-drafts'
 import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import { type ContextDraftTarget, useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import {
@@ -40,7 +42,8 @@ export type InlineCommentController = {
   startEdit(draft: InlineCommentDraft): void
   saveComment(comment: OpenComment, text: string): void
   cancel(comment: OpenComment): void
-  deleteDraft(draft: InlineCommentDraft): void
+  /** `identity`: of the composer in which it waits. */
+  deleteDraft(draft: InlineCommentDraft, identity: DraftIdentity): void
   /** The commented lines stand elsewhere now. */
   follow(comment: InlineCommentDraft | OpenComment, lines: { start: number; end: number }): void
 }
@@ -84,7 +87,7 @@ export function useInlineCommentController(
 }
 
 export function commentActions(target: ContextDraftTarget, commented: Commented) {
-  const { updateDraft, removeDraft, restoreDrafts } = useContextDraftsStore.getState()
+  const { updateDraft } = useContextDraftsStore.getState()
   const goBack = (id: string) => {
     waysBack.get(id)?.goBack()
     waysBack.delete(id)
@@ -128,10 +131,7 @@ export function commentActions(target: ContextDraftTarget, commented: Commented)
       goBack(comment.id)
       if (text && text !== comment.savedText) offerUndo('inlineComment.toast.discarded', reopen)
     },
-    deleteDraft(draft: InlineCommentDraft) {
-      removeDraft(target, draft.id)
-      offerUndo('inlineComment.toast.removed', () => restoreDrafts(target, [draft]))
-    },
+    deleteDraft: (draft: InlineCommentDraft, identity: DraftIdentity) => removeComment({ identity, contextTarget: target }, draft),
     follow({ id, startLine, endLine }: InlineCommentDraft | OpenComment, { start, end }: { start: number; end: number }) {
       if (start === startLine && end === endLine) return
       const lines = { startLine: start, endLine: end }

@@ -1,4 +1,5 @@
 import { useI18n } from '../../i18n/i18n-provider'
+import { useChatContentPlace } from '../../sessions/drafts/content-place'
 import type { CommentPlace } from './comment-places'
 import { isOpen } from './comment-places'
 import { InlineCommentCard } from './inline-comment-card'
@@ -15,6 +16,7 @@ type PlacedCommentProps = {
 /** A comment, or the field that it is written in. One that has lost its lines brings them along. */
 export function PlacedComment({ place: { comment: written, lines, isLost, isEdited }, reason, controller }: PlacedCommentProps) {
   const { t, direction } = useI18n()
+  const { identity } = useChatContentPlace()
   const comment = lines && !isLost ? { ...written, startLine: lines.start, endLine: lines.end } : written
   return (
     // The code around it always runs from left to right.
@@ -36,7 +38,11 @@ export function PlacedComment({ place: { comment: written, lines, isLost, isEdit
           onCancel={() => controller.cancel(comment)}
         />
       ) : (
-        <InlineCommentCard draft={comment} onEdit={() => controller.startEdit(comment)} onDelete={() => controller.deleteDraft(comment)} />
+        <InlineCommentCard
+          draft={comment}
+          onEdit={() => controller.startEdit(comment)}
+          onDelete={() => controller.deleteDraft(comment, identity)}
+        />
       )}
     </div>
   )
