@@ -2,6 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isPathWithin } from '../../../src/lib/paths'
 import { readRegularFile } from '../../storage/regular-file'
+import { isMissing } from '../../files/file-failures'
 import type { Checkout } from '../checkout'
 import { startGit } from '../run/start-git'
 
@@ -30,7 +31,8 @@ export async function readFromDisk({ root }: Checkout, path: string): Promise<Bu
   if (!isPathWithin(place, root)) return null
   const stats = await lstat(place).catch(() => null)
   if (!stats?.isFile() || stats.size > largestFile || (await realpath(place).catch(() => null)) !== place) return null
-  return readRegularFile(place)
+  // It may have gone between two looks.
+  return readRegularFile(place).catch((error: unknown) => (isMissing(error) ? null : Promise.reject(error)))
 }
 
 /** In place of a large file git keeps a few lines that name it. Git LFS has those that were fetched beside git's own. */
