@@ -582,6 +582,21 @@ test('a chat opens at the turn that was read when its work is folded away by the
   await expect(result).toBeInViewport()
 })
 
+test('a chat opens where it was left in a turn that is longer than what is loaded at first', async ({ page, workspace: { agent } }) => {
+  const messages = Array.from({ length: 440 }, (_, index) => {
+    const message = describeMessage(index, Date.now() - (500 - index) * 1000)
+    const isStep = index > 4 && index < 427
+    return isStep ? { ...describeMessage(index * 4 + 1, message.time.created), id: message.id } : message
+  })
+  const session = await importSession(agent, 'Long turn', messages)
+  const step = page.getByText(`npm test -- part-${400 * 4 + 1}`, { exact: true })
+  await openWindow(page, `${session}&message=${longSessionMessageId(400)}`)
+  await expect(step).toBeInViewport()
+  await untilAtRest(page)
+  await openWindow(page, session)
+  await expect(step).toBeInViewport()
+})
+
 test('the Tab key moves nobody away, and the focus stays in the conversation when its row goes', async ({ page, workspace }) => {
   await openWindow(page, await importLongSession(workspace.agent, 600))
   await expect(answer(page, 150)).toBeInViewport()
