@@ -557,6 +557,46 @@ test('a session is where its reader left it after a switch and after a reload, w
   await expect(answer(await openBeside(), 150)).toBeInViewport()
 })
 
+test('a chat opens at the turn that was read when its work is folded away by then', async ({ page, workspace: { agent, project } }) => {
+  const session = await importLongSession(agent, 40)
+  // So the run waits before each of its two commands.
+  const permissions = [{ action: 'shell', resource: '*', effect: 'ask' }]
+  await writeFile(join(project, 'opencode.json'), JSON.stringify({ permissions }))
+  await openWindow(page, session)
+  await agent.show(session, 'day')
+  const allow = async () => {
+    await expect.poll(async () => (await agent.client.permission.list({ sessionID: session })).length).toBe(1)
+    const [request] = await agent.client.permission.list({ sessionID: session })
+    await agent.client.permission.reply({ sessionID: session, requestID: request!.id, decision: 'once' })
+  }
+  await allow()
+  await expect(page.getByText('so one change is enough')).toBeAttached()
+  await transcript(page).getByRole('button', { name: 'Shell Command' }).first().click()
+  await expect(toLatest(page)).toBeVisible()
+  await allow()
+  await agent.idle(session)
+  const result = page.getByText('Scaled amounts are rounded')
+  await expect(result).toBeAttached()
+  await expect(result).not.toBeInViewport()
+  await page.reload()
+  await expect(result).toBeInViewport()
+})
+
+test('a chat opens where it was left in a turn that is longer than what is loaded at first', async ({ page, workspace: { agent } }) => {
+  const messages = Array.from({ length: 440 }, (_, index) => {
+    const message = describeMessage(index, Date.now() - (500 - index) * 1000)
+    const isStep = index > 4 && index < 427
+    return isStep ? { ...describeMessage(index * 4 + 1, message.time.created), id: message.id } : message
+  })
+  const session = await importSession(agent, 'Long turn', messages)
+  const step = page.getByText(`npm test -- part-${400 * 4 + 1}`, { exact: true })
+  await openWindow(page, `${session}&message=${longSessionMessageId(400)}`)
+  await expect(step).toBeInViewport()
+  await untilAtRest(page)
+  await openWindow(page, session)
+  await expect(step).toBeInViewport()
+})
+
 test('the Tab key moves nobody away, and the focus stays in the conversation when its row goes', async ({ page, workspace }) => {
   await openWindow(page, await importLongSession(workspace.agent, 600))
   await expect(answer(page, 150)).toBeInViewport()

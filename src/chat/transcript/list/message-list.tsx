@@ -63,7 +63,10 @@ export const MessageList = memo(function MessageList(props: MessageListProps) {
     node.scrollTop = 0
     const detach = scroller.attach({ node, content: contentRef.current!, rows: rowsRef.current!, strut: strutRef.current! })
     // Before the rows around it are chosen, or those at the end would be drawn for nothing.
-    if (openingPlace) scroller.returnTo(openingPlace)
+    if (openingPlace && scroller.returnTo(openingPlace) === null) {
+      // What was read there is folded away by now. So far its turn is the only row.
+      scroller.align(rowsRef.current!.querySelector('[data-row-key]')!, 0)
+    }
     return detach
   }, [scroller, scrollRef, openingPlace])
   const { rows, heightAbove, heightBelow, drawer } = useDrawnRows(model, scroller, rowsRef, openingPlace?.messageId)

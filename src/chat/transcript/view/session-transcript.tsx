@@ -16,7 +16,7 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
   const { messages, history, streamingMessageId, retryOverlay, reload } = useShownSession(props.sessionId, props.directory)
   const canLoadEarlier = !history.complete && history.cursor !== undefined
   const model = useTranscriptModel(messages, retryOverlay, history.resolved && !canLoadEarlier)
-  const { place, isReady } = useOpeningPlace(props.sessionId, props.directory, messages, history)
+  const { place, isReady } = useOpeningPlace(props.sessionId, props.directory, model, history)
   // Events bring messages without what came before them, so the transcript waits for its history. Once shown it stays.
   const [openedAt] = useState(Date.now)
   const [stage, setStage] = useState<'waiting' | 'shown' | 'shown-late'>(isReady ? 'shown' : 'waiting')
