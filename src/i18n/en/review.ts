@@ -58,7 +58,7 @@ export const review = {
   'diffView.branch.search': 'Search in the branches',
   'diffView.branch.loadError': 'The branches could not be compared.',
   'diffView.branch.loadingFiles': 'Comparing the branches…',
-  'diffView.branch.empty': 'Nothing differs from {base}.',
+  'diffView.branch.empty': 'Everything on this branch is in {base}, too.',
   'gitView.pr.field.baseBranch': 'Compared with',
   'gitView.pr.toast.baseBranchRequired': 'Choose a branch above.',
   'gitView.branch.comparisonBaseAutomatic': 'Where this branch began',
