@@ -203,6 +203,16 @@ test.each(conflicts)(
   },
 )
 
+test('a rebase is not aborted over a new file that somebody has written, though the branch has one of that name', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  commit('Later', { 'later.txt': 'later\n' })
+  await post('rebase', { onto: 'topic' })
+  put({ 'later.txt': 'agent\n' })
+  git('add', 'later.txt')
+  expect((await post('operation/abort', { operation: 'rebase' })).status).not.toBe(200)
+  expect(text('later.txt')).toBe('agent\n')
+})
+
 test.each([
   ['merge', 'new.txt', 'is stopped'],
   ['merge', 'b.txt', 'is refused'],

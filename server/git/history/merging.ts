@@ -204,12 +204,12 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
 
 /** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
 async function keepAdded(root: string, goal: string): Promise<void> {
-  const listNew = async (tree: string) => {
-    const args = ['diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=A', '-z', tree, '--']
+  const list = async (tree: string, changes = 'A') => {
+    const args = ['diff-index', '--cached', '--name-only', '--no-renames', `--diff-filter=${changes}`, '-z', tree, '--']
     return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
   }
-  // The first is what git has written here. What is in the last comes back by itself.
-  const [added = [], ...others] = await Promise.all(['AUTO_MERGE', 'HEAD', goal].map(listNew))
+  // The first is what git has written here. What is the same in the last comes back by itself.
+  const [added, ...others] = await Promise.all([list('AUTO_MERGE'), list('HEAD'), list(goal, 'AM')])
   const input = added.filter((path) => others.every((paths) => paths.includes(path))).join('\0')
   if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
 }
