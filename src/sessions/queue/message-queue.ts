@@ -94,8 +94,8 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
 }
 
-/** What has to be sent again must not undo a later change, nor be refused for it. Large messages may still be on their way then. */
-const changesInTurn = oneAtATime()
+/** By session. What has to be sent again must not undo a later change, nor be refused for it. */
+const changesInTurn = oneAtATimeByKey()
 
 /** Answers what the server did. */
 async function updateServer(
@@ -106,7 +106,8 @@ async function updateServer(
   body?: object,
 ): Promise<QueueChange> {
   try {
-    const change = await changesInTurn(() => insist(() => callQueue(target, method, suffix, queueChange, body)))
+    const call = () => callQueue(target, method, suffix, queueChange, body)
+    const change = await changesInTurn(`${target.runtimeKey} ${target.sessionId}`, () => insist(call))
     applyServerSession(change, target.runtimeKey)
     return change
   } catch (error) {
