@@ -46,8 +46,7 @@ export function markPage(
     svg > * { fill: ${theme.primary}; fill-opacity: .14; stroke: ${theme.primary}; stroke-width: 2; }
     svg > polyline { fill: none; stroke-width: 3; stroke-linecap: round; stroke-linejoin: round; }
     svg > .hint { fill-opacity: .06; stroke-dasharray: 4 3; }
-    form { zoom: ${Math.max(1, 1 / scale)}; }
-    form { position: absolute; left: 50%; bottom: 16px; width: min(500px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
+    form { zoom: ${Math.max(1, 1 / scale)}; position: absolute; left: 50%; bottom: 16px; width: min(500px, calc(100% - 24px)); transform: translateX(-50%); padding: 8px;
       display: grid; gap: 8px; background: ${theme.surface}; color: ${theme.text}; border: 1px solid ${theme.border}; border-radius: 12px;
       box-shadow: 0 8px 28px rgb(0 0 0 / .22); }
     .move { text-decoration: overline; }

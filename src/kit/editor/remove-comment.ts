@@ -19,8 +19,6 @@ export function removeComment({ identity, contextTarget }: ContentPlace, draft: 
     ({ filename }) => (filename === draft.picture || isCited(draft.text, filename)) && !otherTexts.some((text) => isCited(text, filename)),
   )
   for (const { id } of files) removeAttachedFile(id)
-  // What was only picked is picked again as fast.
-  if (!draft.text.trim() && files.length === 0) return
   offerUndo('inlineComment.toast.removed', () => {
     restoreDrafts(contextTarget, [draft])
     addAttachedFiles(identity, files)
