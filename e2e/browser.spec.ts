@@ -317,7 +317,14 @@ test('a file that is entered as an address opens among the files, and is looked 
   await writeFile(path, 'Only rolls')
   await openWindow(page)
   const tab = page.getByRole('tab', { name: 'Bread & rolls.html' })
-  for (const typed of ['my site/Bread & rolls.html', path, `"${path}"`, pathToFileURL(path).href]) {
+  for (const typed of [
+    'my site/Bread & rolls.html',
+    path,
+    `"${path}"`,
+    pathToFileURL(path).href,
+    'my site/Bread & rolls.html:1',
+    `${path}:1:5`,
+  ]) {
     await togglePanel(page, 'Browser')
     await addressOf(page).fill(typed)
     await page.keyboard.press('Enter')

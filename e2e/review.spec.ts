@@ -728,9 +728,13 @@ test('a branch shows all that it has over its base, and a commit what it changed
 
   await choose(page, 'Commit')
   await expect(tea.getByRole('insertion')).toHaveText(['green'])
+  // An agent has committed more: it can be chosen, but does not take the place of what is read.
+  await git(project, 'commit', '--allow-empty', '--message=Milk')
   await panelOf(page)
     .getByRole('button', { name: /^Commit: Tea/ })
     .click()
+  await expect(page.getByRole('option', { name: /Milk/ })).toBeVisible()
+  await expect(tea.getByRole('insertion')).toHaveText(['green'])
   await page.getByRole('option', { name: /Begin/ }).click()
   await expect(fileOf(page, 'README.md').getByText('# Harbor')).toBeVisible()
   // An agent goes on elsewhere.

@@ -310,7 +310,13 @@ test('the desktop application leads to what a program in a space serves', async 
   const server = page.getByRole('button', { name: `In the isolated space “${name}”` })
   // The port tells it from others of the same space.
   const address = server.getByText(new URL(site.address).host)
-  expect(await address.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBe(0)
+  const cut = await address.evaluate((element) => {
+    const text = document.createRange()
+    text.selectNodeContents(element)
+    // A part of a pixel is enough to lose two digits.
+    return text.getBoundingClientRect().width - element.getBoundingClientRect().width
+  })
+  expect(cut).toBe(0)
   await server.click()
   await expect(page.locator('webview iframe').contentFrame().getByText('Bread of the day')).toBeVisible()
   expect(await callsOf(page, 'desktop_dev_tunnel_open')).toMatchObject([{ port: Number(new URL(site.address).port), spaceId: 's-1' }])

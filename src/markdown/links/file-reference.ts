@@ -19,7 +19,7 @@ export function parseFileAddress(address: string): FileReference | null {
 }
 
 /** Null for lines that end before they begin. */
-function splitPlace(text: string): FileReference | null {
+export function splitPlace(text: string): FileReference | null {
   const [, path = text, ...place] = /^(.+?)(?::|#L)(\d+)(?:[:C](\d+))?(?:-L?(\d+)(?:C\d+)?)?$/i.exec(text) ?? []
   const [line, column, endLine] = place.map((digits) => (digits ? Number.parseInt(digits, 10) : undefined))
   return line && endLine && endLine < line ? null : { path, line, column, endLine }

@@ -45,7 +45,7 @@ export function useCommitComparison(directory: string, branch: string | null, is
   const known = answer?.key === key ? answer : null
   const commits = known?.commits ?? []
   const value = hashes[key] ?? commits[0]?.hash ?? null
-  const selectedHash = useReadOn({ value, branch, choice: hashes }, isWanted && isVisible)
+  const selectedHash = useReadOn({ value, name: value, choice: hashes }, isWanted && isVisible)
   return {
     commits,
     refresh: () => setAttempt((count) => count + 1),

@@ -59,7 +59,7 @@ export function usePullComparison({
     if (!context) return null
     return chosen ?? (own ? { context: placeOfItem(context, own), number: own.number, headSha: own.headSha } : null)
   }, [context, chosen, own])
-  const pull = useReadOn({ value: present, branch, choice }, isWanted && isVisible)
+  const pull = useReadOn({ value: present, name: present && nameOf(present), choice }, context !== null && isVisible)
   const { value, failure, reload } = usePullDiff(pull)
   const read = useMemo(() => (pull && value ? { pull, value } : null), [pull, value])
   const last = useLastShown(read)

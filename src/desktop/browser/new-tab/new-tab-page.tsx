@@ -100,7 +100,7 @@ function ServerRow({ directory, server: { url, port, folder, isAnnounced }, isRe
         <span dir="ltr" className="truncate">
           {previewUrlHost(url)}
         </span>
-        {mark && <bdi className="min-w-0 shrink-99 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
+        {mark && <bdi className="min-w-0 shrink-9999 truncate text-meta text-muted-foreground">{mark.label}</bdi>}
       </button>
       {!isAnnounced && (
         <IconButton

@@ -66,8 +66,8 @@ export function AddressField({ panel, directory, address, mark, isVisible, onOpe
     if (field.current?.value !== text) return
     if (!file) return open(text)
     edit(null)
-    if (hasFocus()) openFileToUse(panel, file)
-    else useUIStore.getState().openContextFile(panel, file)
+    if (hasFocus()) openFileToUse(panel, file.path, file)
+    else useUIStore.getState().openContextFile(panel, file.path)
   }
   const edit = (text: string | null) => {
     setTyped(text)
