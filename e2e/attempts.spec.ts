@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
-import { type Chat, nameNewFile, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
+import { type Chat, chatOf, nameNewFile, openChat, pressOnMessage, readPrompts, readPromptTexts } from './composer'
 import { expect, git, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -22,6 +22,12 @@ const barOf = (page: Page) => page.getByRole('group', { name: 'Several attempts 
 async function addModel(page: Page, name: string): Promise<void> {
   await barOf(page).getByRole('button', { name: 'Add a model' }).click()
   await page.getByRole('option', { name: new RegExp(name) }).click()
+}
+
+/** For which branches the work in new worktrees is meant. */
+async function readOrigins(project: string): Promise<(string | undefined)[]> {
+  const settings = await git(project, 'config', '--get-regexp', 'createdFromBranch').catch(() => '')
+  return settings.split('\n').flatMap((line) => (line ? [line.split(' ').at(-1)] : []))
 }
 
 test('whoever has added a model by the mouse writes on to the message', async ({ page }) => {
@@ -127,8 +133,7 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect(await git(result.location.directory, 'rev-parse', `${commit}^{tree}`)).toBe(await git(source, 'write-tree'))
   expect(inputs.match(/Final answer:/g)).toHaveLength(2)
   // Whichever is kept, its commits are meant for the branch that the first one began from.
-  const origins = (await git(project, 'config', '--get-regexp', 'createdFromBranch')).trim().split('\n')
-  expect(origins.map((line) => line.split(' ').at(-1))).toEqual(['main', 'main', 'main', 'main'])
+  expect(await readOrigins(project)).toEqual(['main', 'main', 'main', 'main'])
 
   // The combined result stands above, and is by the same model.
   await cardOf(page, 'Swift').last().getByRole('button', { name: 'Keep' }).click()
@@ -193,6 +198,24 @@ test('attempts that fail or are called off leave nothing behind, and everything 
   await page.getByRole('button', { name: 'Call off the attempt by Swift' }).click()
   await expectAsBefore()
   await expect.poll(() => git(project, 'branch', '--format=%(refname:short)'), { timeout: 60_000 }).toBe('main')
+})
+
+test('attempts that begin in a worktree go on from its branch, and are meant for that', async ({
+  page,
+  workspace: { agent, project, home },
+}) => {
+  const directory = join(home, 'idea')
+  await git(project, 'worktree', 'add', '-b', 'idea', directory)
+  await git(directory, 'commit', '--allow-empty', '--message=Only there')
+  await openChat(page, await agent.createSession({ directory }))
+  await page.getByRole('button', { name: 'New session', exact: true }).first().click()
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('idea')
+  const chat = chatOf(page)
+  await chooseModels(page, chat, ['Swift'])
+  await chat.field.fill('Go on')
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  await expect.poll(() => readOrigins(project), { timeout: 40_000 }).toEqual(['idea', 'idea'])
+  expect(await git(project, 'log', '--format=%s', 'go-on/demonstration-swift')).toContain('Only there')
 })
 
 test('attempts that begin in a folded project show there', async ({ page }) => {
@@ -298,6 +321,7 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await expect(cardOf(page, 'Swift')).toContainText('2 files')
   const other = (await agent.client.session.list({ order: 'asc' })).data.find(({ id }) => id !== session)!
   expect(await git(other.location.directory, 'log', '--format=%s')).not.toContain('Round amounts')
+  expect(await readOrigins(project)).toEqual(['main'])
 
   await page.getByRole('main').getByRole('button', { name: 'Ask one more model' }).click()
   await page.getByRole('option', { name: /Swift/ }).first().click()

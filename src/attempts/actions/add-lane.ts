@@ -2,7 +2,7 @@ import type { ComposerContent } from '../../chat/composer/content/composer-conte
 import { runKeyOf, useOutbox } from '../../chat/outbox/outbox'
 import type { MultirunMetadata } from '../../contract/sessions'
 import { findProjectForPath } from '../../git/worktrees/draft-worktree'
-import { getGitLog } from '../../git/api/branches-api'
+import { getGitBranches, getGitLog } from '../../git/api/branches-api'
 import { checkIsGitRepository } from '../../git/api/repository-api'
 import { resolveCopyPermissionMode } from '../../kit/pickers/permission-modes'
 import { readSessionChoice } from '../../kit/pickers/use-session-selection'
@@ -12,6 +12,7 @@ import type { MultiRunMembership } from '../../sessions/attempts/membership'
 import type { MultiRunGroup, MultiRunMember } from '../../sessions/attempts/run-index'
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
+import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { type NewLane, startLane } from '../launch/launch-run'
 import { findNextIndex, type LaneModel, slugOfRun, titleOfRun } from '../launch/plan-lanes'
 import { readFirstPrompt } from './first-prompt'
@@ -83,7 +84,7 @@ async function findPlace(session: SessionRecord, isIsolated: boolean): Promise<C
   const { project_context_pins: projectContextPins } = readMorvalenMetadata(session)
   return {
     place: { directory, selectedProjectId: project?.id, projectContextPins, permissionMode: resolveCopyPermissionMode(session.id) },
-    worktree: canIsolate ? { startRef: await findStart(session) } : null,
+    worktree: canIsolate ? { startRef: await findStart(session), createdFrom: await findOrigin(directory) } : null,
   }
 }
 
@@ -107,4 +108,12 @@ async function findStart({ directory, time }: SessionRecord): Promise<string> {
   const { all } = await getGitLog(directory, { maxCount: searchedCommits })
   const start = all.find(({ date }) => Date.parse(date) <= second * 1000) ?? all.at(-1)
   return start?.hash ?? 'HEAD'
+}
+
+/** The branch that the work in a folder is meant for. In a worktree the agent may have gone on to a branch of its own. */
+async function findOrigin(directory: string): Promise<string | undefined> {
+  const origin = (await readWorktreeBootstrap(directory))?.createdFrom
+  if (origin) return origin
+  const { current } = await getGitBranches(directory, { remote: 'local' })
+  return current === 'HEAD' ? undefined : current
 }

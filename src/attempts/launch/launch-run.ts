@@ -6,6 +6,7 @@ import { createSessionId } from '../../lib/message-id'
 import { randomId } from '../../lib/random-id'
 import { tellSessionStarted } from '../../sessions/drafts/started-sessions'
 import type { NewSessionDraft } from '../../sessions/session-ui-store'
+import type { WorktreeWish } from '../../sessions/worktrees/awaited-worktree'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
 import type { ParallelDraft } from '../composer/parallel-draft'
 import { launcherId } from './launcher-id'
@@ -56,7 +57,7 @@ export type NewLane = {
   place: WorkPlace
   agent: string | undefined
   /** Null: it works in the folder itself. */
-  worktree: { startRef?: string; setupCommands?: readonly string[] } | null
+  worktree: (Pick<WorktreeWish, 'startRef' | 'createdFrom'> & { setupCommands?: readonly string[] }) | null
 }
 
 export function startLane({ run, lane, content, place, agent, worktree }: NewLane): void {
@@ -78,7 +79,14 @@ export function startLane({ run, lane, content, place, agent, worktree }: NewLan
           from: place.directory,
           startGroup: run.group.id,
           setupCommands: worktree.setupCommands,
-          wish: { mode: 'new' as const, preferredName: name, branchName: name, worktreeName: name, startRef: worktree.startRef },
+          wish: {
+            mode: 'new' as const,
+            preferredName: name,
+            branchName: name,
+            worktreeName: name,
+            startRef: worktree.startRef,
+            createdFrom: worktree.createdFrom,
+          },
         }
       : undefined
   const membership: MultirunMetadata = {

@@ -60,8 +60,7 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   const startKey = startGroup && `morvalen.worktreeStart.${startGroup}`
   const known = startKey ? readText(startKey, 'sessionStorage') : null
   const [commit, createdFrom = wish.createdFrom] = known?.split(' ') ?? []
-  const startRef =
-    commit ?? wish.startRef ?? (from === project.path ? undefined : ((await outlastOutage(() => getGitStatus(from))).commit ?? undefined))
+  const startRef = commit ?? wish.startRef ?? (from === project.path ? undefined : await findHead(from))
   const commands = setupCommands ?? (await commandsFor(project, startGroup))
   const worktree = await createProjectWorktree(project, {
     ...wish,
@@ -74,6 +73,12 @@ async function make({ requestId, projectId, wish, setupCommands, from, startGrou
   const { startCommit, createdFrom: origin } = getWorktreeBootstrapState(worktree.path) ?? {}
   if (startKey && !known && startCommit) writeText(startKey, [startCommit, origin].join(' ').trim(), 'sessionStorage')
   return folderInWorktree(worktree)
+}
+
+/** The branch where there is one: a commit alone doesn't tell what the new work is meant for. */
+async function findHead(folder: string): Promise<string | undefined> {
+  const { current, commit } = await outlastOutage(() => getGitStatus(folder))
+  return commit && current !== 'HEAD' ? `refs/heads/${current}` : (commit ?? undefined)
 }
 
 /** By group: nobody is asked once for each of them whether the project's commands may run. */

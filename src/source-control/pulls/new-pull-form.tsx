@@ -64,13 +64,21 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const beginning = useBranchBeginning(normalizePath(directory), status.current)
   // What is proposed once stays, whatever an agent checks out meanwhile.
   const [made, setMade] = useState<string>()
-  if (made === undefined && beginning.isResolved) setMade(beginning.name.replace(/^remotes\/[^/]+\//, ''))
+  if (made === undefined && beginning.isResolved && !beginning.failure) setMade(beginning.name.replace(/^remotes\/[^/]+\//, ''))
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
   const isOfDefaultBranch = !isForUpstream && head === defaultBranch
   // Without the list of its branches nobody knows whether the host has that one.
   const isAwaited = made === undefined || (made !== '' && made !== defaultBranch && offered.length === 0)
   const usualBase = isAwaited ? '' : offered.includes(made) && made !== head ? made : defaultBranch
   const base = texts.base ?? (isOfDefaultBranch ? '' : usualBase)
+  // They mostly fail together, and for the same reason.
+  const failure =
+    (!facts && factsFailure) || (offered.length === 0 && branchesFailure) || (made === undefined && !base && beginning.failure)
+  const readAgain = () => {
+    void reloadFacts()
+    void reloadBranches()
+    beginning.reload()
+  }
   const [isCreating, setCreating] = useState(false)
   const [isWriting, setWriting] = useState(false)
   const [isTouched, setTouched] = useState(false)
@@ -195,10 +203,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
         </Tick>
       )}
       {facts?.hasHiddenUpstream && <p className="text-warning">{t('gitView.pr.hiddenUpstream', { repository: targetName })}</p>}
-      {factsFailure && !facts && <FailureLine onTryAgain={reloadFacts}>{factsFailure}</FailureLine>}
-      {branchesFailure && offered.length === 0 && branchesFailure !== factsFailure && (
-        <FailureLine onTryAgain={reloadBranches}>{branchesFailure}</FailureLine>
-      )}
+      {failure && <FailureLine onTryAgain={readAgain}>{failure}</FailureLine>}
       <Tick isOn={texts.isDraft ?? false} onChange={(isDraft) => change({ isDraft })}>
         {t('gitView.pr.field.draft')}
       </Tick>
