@@ -41,7 +41,7 @@ async function changeList(project: string): Promise<string> {
 
 test('a changed word at the end of a long line shows at once, until somebody wants each line in one row', async ({ page, workspace }) => {
   const { project } = workspace
-  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(30)}${word}\n`)
+  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(80)}${word}\n`)
   await write('Before')
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=Long lines')

@@ -22,6 +22,9 @@ class DiffWorkers extends WorkerPoolManager {
 /** In ms. A slow phone takes long to start workers, and those that are given up leave the code without colours. Failures are told at once. */
 const longestStart = 600_000
 
+/** What is changed behind this many characters of a line can't be seen at once. Paragraphs of prose are lines, too. */
+const longestShownLine = 3_000
+
 let pool: DiffWorkers | null = null
 
 /** Without workers the viewer colours on its own. */
@@ -29,6 +32,7 @@ export function getDiffWorkers(): WorkerPoolManager {
   if (pool) return pool
   const workerFactory = () => new Worker(scriptAddress, { type: 'module', name: 'diffs' })
   const options = { workerFactory, poolSize: 2, totalASTLRUCacheSize: 60, workerInitializationTimeout: longestStart }
-  pool = new DiffWorkers(options, { theme: diffTheme, lineDiffType: 'word-alt' })
+  const lines = { tokenizeMaxLineLength: longestShownLine, maxLineDiffLength: longestShownLine }
+  pool = new DiffWorkers(options, { theme: diffTheme, lineDiffType: 'word-alt', ...lines })
   return pool
 }
