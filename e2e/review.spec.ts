@@ -435,6 +435,28 @@ test('the keys lead from a line to the first and the last one, also where the wh
   }
 })
 
+test('the keys lead to a paragraph that is higher than the view, and to no line below the name of its file', async ({
+  page,
+  workspace,
+}) => {
+  await page.setViewportSize({ width: 1280, height: 620 })
+  await writeFile(join(workspace.project, 'tale.md'), `${'So it goes on. '.repeat(190)}\n${numbered(60)}`)
+  await openChanges(page, workspace)
+  const tale = fileOf(page, 'tale.md')
+  const lineOf = (number: number) => tale.locator(`[data-line="${number}"]`)
+  await lineOf(1).focus()
+  await page.keyboard.press('End')
+  await expect(lineOf(61)).toBeFocused()
+  const name = (await tale.getByRole('heading').boundingBox())!
+  for (let number = 60; number > 30; number--) {
+    await page.keyboard.press('ArrowUp')
+    await expect(lineOf(number)).toBeFocused()
+    expect((await lineOf(number).boundingBox())!.y).toBeGreaterThan(name.y + name.height - 1)
+  }
+  await page.keyboard.press('Home')
+  await expect(lineOf(1)).toBeFocused()
+})
+
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'code.py')
