@@ -261,6 +261,22 @@ test('the search leads to its words, also where the line begins in sight and the
   await expect(word).toBeInViewport()
 })
 
+test('whoever stages the file that the search has led to goes on with the next one', async ({ page, workspace }) => {
+  for (const name of ['a', 'b', 'c']) await writeFile(join(workspace.project, `${name}.txt`), 'one lamp\nanother lamp\n')
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('lamp')
+  await expect(panelOf(page).getByText('1/6')).toBeVisible()
+  for (const place of ['2/6', '3/6']) {
+    await page.keyboard.press('Enter')
+    await expect(panelOf(page).getByText(place)).toBeVisible()
+  }
+  await fileOf(page, 'b.txt').getByRole('button', { name: 'Stage this file' }).click()
+  await expect(panelOf(page).getByText('2/4')).toBeVisible()
+  await panelOf(page).getByRole('textbox', { name: 'Search in the changes' }).press('Enter')
+  await expect(panelOf(page).getByText('3/4')).toBeVisible()
+})
+
 test('a long paragraph that is read, and later a line that is commented on, stay where they are while many rows come above them', async ({
   page,
   workspace,
