@@ -41,7 +41,7 @@ async function changeList(project: string): Promise<string> {
 
 test('a changed word at the end of a long line shows at once, until somebody wants each line in one row', async ({ page, workspace }) => {
   const { project } = workspace
-  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(30)}${word}\n`)
+  const write = (word: string) => writeFile(join(project, 'code.ts'), `${'So it goes on. '.repeat(80)}${word}\n`)
   await write('Before')
   await git(project, 'add', '.')
   await git(project, 'commit', '--message=Long lines')
@@ -261,6 +261,22 @@ test('the search leads to its words, also where the line begins in sight and the
   await expect(word).toBeInViewport()
 })
 
+test('whoever stages the file that the search has led to goes on with the next one', async ({ page, workspace }) => {
+  for (const name of ['a', 'b', 'c']) await writeFile(join(workspace.project, `${name}.txt`), 'one lamp\nanother lamp\n')
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('lamp')
+  await expect(panelOf(page).getByText('1/6')).toBeVisible()
+  for (const place of ['2/6', '3/6']) {
+    await page.keyboard.press('Enter')
+    await expect(panelOf(page).getByText(place)).toBeVisible()
+  }
+  await fileOf(page, 'b.txt').getByRole('button', { name: 'Stage this file' }).click()
+  await expect(panelOf(page).getByText('2/4')).toBeVisible()
+  await panelOf(page).getByRole('textbox', { name: 'Search in the changes' }).press('Enter')
+  await expect(panelOf(page).getByText('3/4')).toBeVisible()
+})
+
 test('a long paragraph that is read, and later a line that is commented on, stay where they are while many rows come above them', async ({
   page,
   workspace,
@@ -433,6 +449,28 @@ test('the keys lead from a line to the first and the last one, also where the wh
     await page.keyboard.press(key)
     await expect(lineOf(number)).toBeFocused()
   }
+})
+
+test('the keys lead to a paragraph that is higher than the view, and to no line below the name of its file', async ({
+  page,
+  workspace,
+}) => {
+  await page.setViewportSize({ width: 1280, height: 620 })
+  await writeFile(join(workspace.project, 'tale.md'), `${'So it goes on. '.repeat(190)}\n${numbered(60)}`)
+  await openChanges(page, workspace)
+  const tale = fileOf(page, 'tale.md')
+  const lineOf = (number: number) => tale.locator(`[data-line="${number}"]`)
+  await lineOf(1).focus()
+  await page.keyboard.press('End')
+  await expect(lineOf(61)).toBeFocused()
+  const name = (await tale.getByRole('heading').boundingBox())!
+  for (let number = 60; number > 30; number--) {
+    await page.keyboard.press('ArrowUp')
+    await expect(lineOf(number)).toBeFocused()
+    expect((await lineOf(number).boundingBox())!.y).toBeGreaterThan(name.y + name.height - 1)
+  }
+  await page.keyboard.press('Home')
+  await expect(lineOf(1)).toBeFocused()
 })
 
 test('white space is hidden, and the view says so', async ({ page, workspace }) => {

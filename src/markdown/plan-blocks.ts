@@ -8,6 +8,7 @@ import {
   type MarkdownSegment,
   type MarkdownSegmentation,
   segmentMarkdown,
+  typedRules,
 } from './parsing/segment-markdown'
 
 export type MarkdownBlockPlan = {
@@ -28,7 +29,7 @@ export type MarkdownBlockPlan = {
 const longestHighlightedOpenFence = 5_000
 
 export function planMarkdownBlocks(text: string, live: boolean, rawHtml: RawHtmlMode = 'escape'): MarkdownBlockPlan[] {
-  const segmentation = live ? segmentGrowingText(text) : segmentMarkdown(text)
+  const segmentation = live ? segmentGrowingText(text) : segmentMarkdown(text, 0, [], rawHtml === 'typed' ? typedRules : undefined)
   if (segmentation?.kind !== 'blocks') {
     if (segmentation?.plainText) return [{ ...planWhole(text, live), plainText: true }]
     return [live ? { ...planWhole(text, live), src: completePartialText(text) } : planWhole(text)]

@@ -15,3 +15,12 @@ test('marks show as they were written where the search for their ends would hold
   const ordinary = 'a_long_name **b** '.repeat(2_500)
   expect(render(ordinary)?.match(/<strong>/g)).toHaveLength(2_500)
 })
+
+test('lines of a log and names of characters stay in what somebody typed', () => {
+  const blocks = renderMarkdownNow('Why [error] and &nbsp;?\n\n[error]: timeout', {
+    streaming: false,
+    imageMode: 'label',
+    rawHtml: 'typed',
+  })
+  expect(blocks.map(({ html }) => html.trim())).toEqual(['<p>Why [error] and &amp;nbsp;?</p>', '<p>[error]: timeout</p>'])
+})

@@ -64,8 +64,17 @@ class BoundedTokenizer extends Tokenizer {
   }
 }
 
-/** Leaves "__init__.py", "2*3*4" and "C:\_old\*.csv" as they are. */
+/** Leaves "__init__.py", "2*3*4", "C:\_old\*.csv", "&nbsp;" and "[error]: timeout" as they are. */
 class TypedTokenizer extends BoundedTokenizer {
+  override def() {
+    return undefined
+  }
+
+  override inlineText(text: string) {
+    const found = super.inlineText(text)
+    return found && { ...found, text: escapeHtml(found.text), escaped: true }
+  }
+
   override emStrong(text: string, masked: string, before = '') {
     return findAroundWords(text, before, () => super.emStrong(text, masked, before))
   }

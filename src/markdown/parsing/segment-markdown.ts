@@ -26,13 +26,19 @@ export type MarkdownSegmentation =
 export const segmentationCounters = { lexedChars: 0 }
 
 const blockRules = createMarkdownParser().defaults
+export const typedRules = createMarkdownParser('label', 'typed').defaults
 
 /** `earlier` are the blocks before `start`. Null: read from there, the text can't be cut, and only a look at all of it will tell. */
-export function segmentMarkdown(text: string, start = 0, earlier: readonly MarkdownSegment[] = []): MarkdownSegmentation | null {
+export function segmentMarkdown(
+  text: string,
+  start = 0,
+  earlier: readonly MarkdownSegment[] = [],
+  rules = blockRules,
+): MarkdownSegmentation | null {
   const whole = (plainText: boolean): MarkdownSegmentation | null => (start === 0 ? { text, kind: 'whole', plainText } : null)
   // The parser needs many seconds for such lists, and nobody can read them.
   if (isNestedTooDeeply(text)) return whole(true)
-  const lexer = new Lexer(blockRules)
+  const lexer = new Lexer(rules)
   try {
     segmentationCounters.lexedChars += text.length - start
     lexer.blockTokens(text.slice(start), lexer.tokens)

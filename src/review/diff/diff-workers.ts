@@ -22,6 +22,11 @@ class DiffWorkers extends WorkerPoolManager {
 /** In ms. A slow phone takes long to start workers, and those that are given up leave the code without colours. Failures are told at once. */
 const longestStart = 600_000
 
+/** What is changed behind this many characters of a line can't be seen at once. Paragraphs of prose are lines, too. */
+const longestShownLine = 3_000
+/** To compare lines that have nothing in common takes a time that grows with the square of this. */
+const longestComparedLine = 1_500
+
 let pool: DiffWorkers | null = null
 
 /** Without workers the viewer colours on its own. */
@@ -29,6 +34,7 @@ export function getDiffWorkers(): WorkerPoolManager {
   if (pool) return pool
   const workerFactory = () => new Worker(scriptAddress, { type: 'module', name: 'diffs' })
   const options = { workerFactory, poolSize: 2, totalASTLRUCacheSize: 60, workerInitializationTimeout: longestStart }
-  pool = new DiffWorkers(options, { theme: diffTheme, lineDiffType: 'word-alt' })
+  const lines = { tokenizeMaxLineLength: longestShownLine, maxLineDiffLength: longestComparedLine }
+  pool = new DiffWorkers(options, { theme: diffTheme, lineDiffType: 'word-alt', ...lines })
   return pool
 }

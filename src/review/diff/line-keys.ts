@@ -41,11 +41,11 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
   let anchor: Line | null = null
   let focused: { line: Line; element: HTMLElement } | null = null
   let farStepsUnderWay = 0
-  const moveTo = (next: HTMLElement, from: Line | null) => {
+  const moveTo = (next: HTMLElement, from: Line | null, isInSight = false) => {
     anchor = from && (anchor ?? from)
     select(anchor && toRange(anchor, readLine(next)))
     offerLine(next)
-    next.focus()
+    next.focus({ preventScroll: isInSight })
   }
   const takeKey = (event: KeyboardEvent) => {
     const line = lineOf(event)
@@ -57,7 +57,7 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
       farStepsUnderWay += 1
       return void goFar(container, way, line).then((next) => {
         farStepsUnderWay -= 1
-        if (next && farStepsUnderWay === 0) moveTo(next, from)
+        if (next && farStepsUnderWay === 0) moveTo(next, from, true)
       })
     }
     if (!line) return
@@ -159,9 +159,14 @@ async function goFar(container: HTMLElement, way: number, from: HTMLElement | nu
   const { top, bottom } = area.getBoundingClientRect()
   const lines = [...(listColumns(container)[column]?.lines.children ?? [])].filter((row) => {
     const place = row.getBoundingClientRect()
-    return row.matches(lineSelector) && place.top > top + coveredHeight - 1 && place.bottom < bottom + 1
+    return row.matches(lineSelector) && place.bottom > top + coveredHeight + 1 && place.top < bottom - 1
   })
-  return lines.at(way < 0 ? 0 : -1) as HTMLElement | undefined
+  const whole = lines.filter((line) => {
+    const place = line.getBoundingClientRect()
+    return place.top > top + coveredHeight - 1 && place.bottom < bottom + 1
+  })
+  // A paragraph may be higher than the view.
+  return (whole.length > 0 ? whole : lines).at(way < 0 ? 0 : -1) as HTMLElement | undefined
 }
 
 function focusLine({ shadowRoot }: HTMLElement, { lineNumber, side }: Line): void {

@@ -28,14 +28,18 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  const [chosen, setChosen] = useState<SoughtLine>({ query: '', line: null })
+  /** `earlier`: how many lines the files before its own had. */
+  const [chosen, setChosen] = useState<SoughtLine & { earlier: number }>({ query: '', line: null, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
   const isBesideKnown = ({ path, side }: FoundLine) => path === known?.path && side === known.side
-  const place = lines.findIndex((line) => isBesideKnown(line) && line.lineNumber >= known!.lineNumber)
-  const index = Math.max(0, place < 0 ? lines.findLastIndex(isBesideKnown) : place)
-  if (lines[0] && !known) setChosen({ query, line: lines[0] })
-  const step = (by: number) => lines.length > 0 && setChosen({ query, line: lines[(index + by + lines.length) % lines.length]! })
+  let index = lines.findIndex((line) => isBesideKnown(line) && line.lineNumber >= known!.lineNumber)
+  if (index < 0) index = lines.findLastIndex(isBesideKnown)
+  // The file has been staged, for instance: the one behind it is next.
+  if (index < 0) index = Math.min(chosen.earlier, lines.length) - 1
+  const choose = (line: FoundLine) => setChosen({ query, line, earlier: lines.findIndex(({ path }) => path === line.path) })
+  if (lines[0] && !known) choose(lines[0])
+  const step = (by: number) => lines.length > 0 && choose(lines[(index + by + lines.length) % lines.length]!)
   const shown = chosen.query === query ? chosen : null
   useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
   useEffect(() => () => onSeek(null), [onSeek])
@@ -51,7 +55,8 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
         emptyText={query && !isReading && t('diffView.search.noMatches')}
         isSearching={query !== '' && isReading}
         onStep={step}
-        {...{ index, focusRequest, onClose }}
+        index={Math.max(0, index)}
+        {...{ focusRequest, onClose }}
       />
     </div>
   )
