@@ -1,4 +1,4 @@
-import type { Page, Route } from '@playwright/test'
+import type { Locator, Page, Route } from '@playwright/test'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openBusyChat, readPrompts } from './composer'
@@ -15,6 +15,13 @@ async function promptsOf({ agent }: Workspace, sessionID: string): Promise<strin
   return (await readPrompts(agent, sessionID)).flatMap(({ metadata, text }) => (metadata?.command ? [] : text))
 }
 
+async function sendInTurn(page: Page, queue: Locator, texts: string[]): Promise<void> {
+  for (const text of texts) {
+    await send(page, text)
+    await expect(queue).toContainText(text)
+  }
+}
+
 test('queued messages can be arranged, outlast the window and go out in order', async ({ page, workspace }) => {
   const { agent } = workspace
   const {
@@ -22,10 +29,7 @@ test('queued messages can be arranged, outlast the window and go out in order', 
     session: sessionID,
   } = await openBusyChat(page, agent)
   const rows = queue.getByRole('listitem')
-  for (const text of ['one', 'two', 'three', 'four']) {
-    await send(page, text)
-    await expect(queue).toContainText(text)
-  }
+  await sendInTurn(page, queue, ['one', 'two', 'three', 'four'])
   await rows.nth(3).getByRole('button', { name: 'Remove from the queue' }).dblclick()
   await rows.nth(1).getByRole('button', { name: 'Edit' }).click()
   await expect(composerOf(page)).toHaveText('two')
@@ -54,10 +58,7 @@ test('over a slow line, too, "Undo" brings back the message that was removed las
   const {
     chat: { queue },
   } = await openBusyChat(page, workspace.agent)
-  for (const text of ['one', 'two', 'three']) {
-    await send(page, text)
-    await expect(queue).toContainText(text)
-  }
+  await sendInTurn(page, queue, ['one', 'two', 'three'])
   const rows = queue.getByRole('listitem')
   const undo = page.getByRole('button', { name: 'Undo' })
   const remove = (text: string) => rows.filter({ hasText: text }).getByRole('button', { name: 'Remove from the queue' }).click()
@@ -83,10 +84,7 @@ test('a message is removed from its queue although the line breaks, or its user 
   const {
     chat: { queue },
   } = await openBusyChat(page, workspace.agent)
-  for (const text of ['one', 'two', 'three']) {
-    await send(page, text)
-    await expect(queue).toContainText(text)
-  }
+  await sendInTurn(page, queue, ['one', 'two', 'three'])
   const rows = queue.getByRole('listitem')
   const remove = (text: string) => rows.filter({ hasText: text }).getByRole('button', { name: 'Remove from the queue' }).click()
   // The server has done it, and the window doesn't hear of that.
@@ -116,10 +114,7 @@ test('when an answer fails, the arrow key finds its prompt, and what is written 
     chat: { card, field, queue },
     session,
   } = await openBusyChat(page, workspace.agent)
-  for (const text of ['/show error', 'one', 'two']) {
-    await send(page, text)
-    await expect(queue).toContainText(text)
-  }
+  await sendInTurn(page, queue, ['/show error', 'one', 'two'])
   await card.getByRole('button', { name: 'Stop' }).click()
   await expect(queue).toContainText('Waits until you send it or write something new')
   await field.click()

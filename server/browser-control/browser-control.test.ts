@@ -136,10 +136,10 @@ it.skipIf(process.platform === 'win32')('tells in which folder a server works', 
   onTestFinished(() => void program.kill())
   const [port] = await once(program.stdout, 'data')
   expect((await findServingFolders()).get(Number(port))).toBe(import.meta.dirname)
-  const printed = `p1\nfcwd\nn/\np2\nfcwd\nn/work/side\nf19\nn*:5173\nf20\nn[::1]:5174\np3\nf5\nn127.0.0.1:8080\n`
+  const printed = `p1\nfcwd\nn/\np2\nfcwd\nn/code/side\nf19\nn*:5173\nf20\nn[::1]:5174\np3\nf5\nn127.0.0.1:8080\n`
   expect([...readFoldersAndPorts(printed)]).toEqual([
-    [5173, '/work/side'],
-    [5174, '/work/side'],
+    [5173, '/code/side'],
+    [5174, '/code/side'],
   ])
 })
 
