@@ -242,6 +242,9 @@ test('among lines of many rows the search leads to the right one, and that stays
   await expect(fileOf(page, 'tale.md').getByRole('heading')).toContainText('+601')
   await expect(fileOf(page, 'tale.md').locator('[data-line="422"]')).toHaveText('part 210')
   await expect.poll(async () => Math.abs(((await sought.boundingBox())?.y ?? Infinity) - y)).toBeLessThan(2)
+  await writeFile(path, tale.split('\n').slice(2).join('\n'))
+  await expect(fileOf(page, 'tale.md').locator('[data-line="419"]')).toHaveText('part 210')
+  await expect(panelOf(page).getByText('2/11')).toBeVisible()
 })
 
 test('the search leads to its words, also where the line begins in sight and they are rows below', async ({ page, workspace }) => {

@@ -30,7 +30,7 @@ import { useAwaited } from '../ui/use-awaited'
 import { ChangedFilesTree, inTreeOrder } from './changed-files-tree'
 import { DiffScrollerProvider, useDiffScroller } from './diff/diff-scroller'
 import { goOnceDrawn } from './diff/go-once-drawn'
-import type { SteadyScroll } from './diff/steady-scroll'
+import { nameHeight, type SteadyScroll } from './diff/steady-scroll'
 import { FileSection, type SectionPlace } from './files/file-section'
 import { useFilesInSight } from './files-in-sight'
 import { shownPathOf, type ReviewFile } from './files/review-files'
@@ -46,8 +46,6 @@ import { leastForLayouts, useWidth } from './use-width'
 const leastForTree = 1_100
 /** From here on both sides of a file have room for lines of usual length. */
 const leastForBothSides = 1_100
-/** In pixels. */
-const nameHeight = 36
 /** In milliseconds. A file above may take so long to come before those below it show. */
 const longestSettling = 3_000
 /** The most files that are open at first. Where there are more, only their names show. */

@@ -5,6 +5,7 @@ import { untilPainted } from '../../ui/after-paint'
 import { farKeys, findScroller } from '../../ui/row-keys'
 import { listColumns } from './diff-columns'
 import type { DiffSide } from './diff-lines'
+import { nameHeight } from './steady-scroll'
 
 type Line = { lineNumber: number; side: DiffSide }
 
@@ -124,9 +125,6 @@ function findNext(line: Element, key: string): HTMLElement | null {
   while (step && next && !next.matches(lineSelector)) next = next[step]
   return next instanceof HTMLElement ? next : null
 }
-
-/** The name of the file covers the upper edge of what scrolls, in pixels. */
-const nameHeight = 36
 
 /**
  * Scrolls within the diff and answers a line there: `way` is in heights of the view. Lines exist only around the screen, so that the diff

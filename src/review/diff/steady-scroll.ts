@@ -27,7 +27,7 @@ const restingTime = 100
 const inUse = ':hover, :focus-within, :has([data-popup-open])'
 
 /** In pixels: so much of a file is its name, which stays at the top for as long as anything of it is seen. */
-const nameHeight = 36
+export const nameHeight = 36
 
 export type SteadyScroll = {
   begin(scroller: HTMLElement): void

@@ -28,16 +28,17 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /** `earlier`: how many lines the files before its own had. */
-  const [chosen, setChosen] = useState<SoughtLine & { earlier: number }>({ query: '', line: null, earlier: 0 })
+  /** `place`: among the lines of its file. `earlier`: how many the files before that had. */
+  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
+  const listBeside = (line: FoundLine) => lines.filter(({ path, side }) => path === line.path && side === line.side)
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
-  const isBesideKnown = ({ path, side }: FoundLine) => path === known?.path && side === known.side
-  let index = lines.findIndex((line) => isBesideKnown(line) && line.lineNumber >= known!.lineNumber)
-  if (index < 0) index = lines.findLastIndex(isBesideKnown)
+  const beside = known ? listBeside(known) : []
   // The file has been staged, for instance: the one behind it is next.
-  if (index < 0) index = Math.min(chosen.earlier, lines.length) - 1
-  const choose = (line: FoundLine) => setChosen({ query, line, earlier: lines.findIndex(({ path }) => path === line.path) })
+  const index = beside.length > 0 ? lines.indexOf(beside[chosen.place] ?? beside.at(-1)!) : Math.min(chosen.earlier, lines.length) - 1
+  const choose = (line: FoundLine) => {
+    setChosen({ query, line, place: listBeside(line).indexOf(line), earlier: lines.findIndex(({ path }) => path === line.path) })
+  }
   if (lines[0] && !known) choose(lines[0])
   const step = (by: number) => lines.length > 0 && choose(lines[(index + by + lines.length) % lines.length]!)
   const shown = chosen.query === query ? chosen : null

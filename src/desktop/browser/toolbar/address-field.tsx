@@ -66,8 +66,10 @@ export function AddressField({ panel, directory, address, mark, isVisible, onOpe
     if (field.current?.value !== text) return
     if (!file) return open(text)
     edit(null)
+    const { openContextFile, openContextFileAtLine } = useUIStore.getState()
     if (hasFocus()) openFileToUse(panel, file.path, file)
-    else useUIStore.getState().openContextFile(panel, file.path)
+    else if (file.line) openContextFileAtLine(panel, file.path, file.line, file.column)
+    else openContextFile(panel, file.path)
   }
   const edit = (text: string | null) => {
     setTyped(text)
