@@ -138,6 +138,22 @@ test.each([
 })
 
 test.each([
+  ['before the step that is under way', 2_500, 0],
+  ['during that', 3_500, 1],
+  ['in a folder without snapshots, where nothing is taken back', 3_500, 0, false],
+])(
+  'before a prompt is taken back, what was saved here in another file %s brings this many questions',
+  async (_name, mtimeMs, questions, hasSnapshots = true) => {
+    const draft = { runtimeKey: getRuntimeKey(), path: '/shop/c.ts', text: '', form: readText('').form, changedAt: 0 }
+    settleSavedDraft(draft, { mtimeMs, size: 0 })
+    const { info: step } = answer([], { time: { created: 3_000 }, snapshot: hasSnapshots ? { start: 's1' } : undefined })
+    disk.clear()
+    await askBesideLaterChanges({ directory: '/shop', messages: [step], reverted: readRevertedFiles(sessionID) })
+    expect(ask).toHaveBeenCalledTimes(questions)
+  },
+)
+
+test.each([
   ['in a file that the agent has changed, too', 'b.ts', 1_500, 1],
   ['before that', 'b.ts', 500, 0],
   ['in a file that stays as it is', 'c.ts', 1_500, 0],
