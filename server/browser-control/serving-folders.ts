@@ -30,8 +30,13 @@ export function readFoldersAndPorts(output: string): ReadonlyMap<number, string>
 /** Most programs of a desktop work nowhere in particular, and have thousands of open files, which needn't be looked at. */
 const commonFolders = ['/', homedir()]
 
+/** Who listens where, as the last look has found it. Each socket has a number of its own. */
+let latest: { sockets: string; folders: ReadonlyMap<number, string> } | undefined
+
 async function readProcesses(): Promise<ReadonlyMap<number, string>> {
   const ports = new Map((await readSocketTables()).flatMap(listListeners).map(({ inode, port }) => [inode, port]))
+  const sockets = [...ports.keys()].join(' ')
+  if (latest?.sockets === sockets) return latest.folders
   const folders = new Map<number, string>()
   const look = async (id: string) => {
     const folder = await readlink(`/proc/${id}/cwd`).catch(() => '/')
@@ -39,5 +44,6 @@ async function readProcesses(): Promise<ReadonlyMap<number, string>> {
     for (const inode of await listSocketsOf(id)) if (ports.has(inode)) folders.set(ports.get(inode)!, folder)
   }
   await Promise.all((await readdir('/proc')).filter((name) => /^\d+$/.test(name)).map(look))
+  latest = { sockets, folders }
   return folders
 }

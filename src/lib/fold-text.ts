@@ -3,6 +3,7 @@ const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064
 
 /** Letters of their own, which have no accent to leave out, as people write them on other keyboards. */
 const spelled: Record<string, string> = { ł: 'l', ı: 'i', ß: 'ss', ø: 'o', æ: 'ae', œ: 'oe', đ: 'd', ð: 'd', þ: 'th' }
+const spelledLetters = new RegExp(`[${Object.keys(spelled).join('')}]`, 'g')
 
 /**
  * For comparing what is typed with what is written. People leave accents out, and a Mac keeps "é" in the names of files as a letter and
@@ -10,5 +11,5 @@ const spelled: Record<string, string> = { ł: 'l', ı: 'i', ß: 'ss', ø: 'o', �
  */
 export function foldText(text: string): string {
   const letters = text.normalize('NFKD').toLowerCase().replace(omittedMarks, '').normalize('NFC')
-  return letters.replace(/[łıßøæœđðþ]/g, (letter) => spelled[letter]!)
+  return letters.replace(spelledLetters, (letter) => spelled[letter]!)
 }

@@ -153,7 +153,7 @@ async function describeUnfinishedWork(ownData: string): Promise<UnfinishedWork> 
     return { attentionReason, mergeInProgress: { head: /^Merge .*?'(.+?)'/.exec(message ?? '')?.[1] ?? head.slice(0, 8), message } }
   }
   if (attentionReason === 'rebase') {
-    const folder = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
+    const folder = findRebaseFolder(ownData)
     const [headName, onto] = await Promise.all([read(`${folder}/head-name`), read(`${folder}/onto`)])
     return { attentionReason, rebaseInProgress: { headName: headName?.replace('refs/heads/', ''), onto: onto?.slice(0, 8) } }
   }
@@ -248,3 +248,6 @@ export async function countNewFiles(root: string, paths: string[]): Promise<Line
   )
   return Object.fromEntries(counts.flat())
 }
+
+/** In git's own data. */
+export const findRebaseFolder = (ownData: string) => (existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply')

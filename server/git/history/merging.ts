@@ -8,7 +8,7 @@ import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { readRegularFile } from '../../storage/regular-file'
 import { readCheckoutState } from '../changes/changes-state'
-import { findUnfinishedWork } from '../changes/status'
+import { findRebaseFolder, findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange, tryReplacingFiles, withoutHooks } from '../run/change-checkout'
@@ -186,8 +186,7 @@ export function continueOperation(checkout: Checkout, operation: GitOperation, s
 export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
-  const rebase = existsSync(join(ownData, 'rebase-merge')) ? 'rebase-merge' : 'rebase-apply'
-  const start = operation === 'rebase' ? `${rebase}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
+  const start = operation === 'rebase' ? `${findRebaseFolder(ownData)}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
   const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
   const goal = former?.trim() ?? 'HEAD'
   // What was tracked there may be ignored here, and have been made anew since.

@@ -1,4 +1,4 @@
-import { findAttachmentReferences } from '../../lib/prompt/mentions'
+import { isCited } from '../../lib/prompt/mentions'
 import { finishChips } from '../../sessions/attachments/add-attached-file'
 import { readDraft } from '../../sessions/drafts/composer-drafts'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
@@ -6,8 +6,6 @@ import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
 import type { InlineCommentDraft } from '../../sync/comment-draft-storage'
 import { offerUndo } from './offer-undo'
-
-const isCited = (text: string, filename: string) => findAttachmentReferences(text, [filename]).length > 0
 
 /** Takes a comment out of the next message, and with it the files that are there for it alone. */
 export function removeComment({ identity, contextTarget }: ContentPlace, draft: InlineCommentDraft): void {
@@ -19,6 +17,8 @@ export function removeComment({ identity, contextTarget }: ContentPlace, draft: 
     ({ filename }) => (filename === draft.picture || isCited(draft.text, filename)) && !otherTexts.some((text) => isCited(text, filename)),
   )
   for (const { id } of files) removeAttachedFile(id)
+  // What was only picked is picked again as fast. A note on a page has its words elsewhere.
+  if (draft.source !== 'preview-annotation' && !draft.text.trim() && files.length === 0) return
   offerUndo('inlineComment.toast.removed', () => {
     restoreDrafts(contextTarget, [draft])
     addAttachedFiles(identity, files)

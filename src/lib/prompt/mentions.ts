@@ -74,6 +74,8 @@ export function findPrefixMentions(text: string, prefix: keyof typeof prefixPatt
   return mentions
 }
 
+export const isCited = (text: string, filename: string) => findAttachmentReferences(text, [filename]).length > 0
+
 /** In the order of the text. The label of a link is no reference. */
 export function findAttachmentReferences(text: string, names: Iterable<string>): NamedRange[] {
   if (!text.includes('[')) return []

@@ -1,6 +1,6 @@
 import { fileWithName, uniqueAttachmentNames } from '../../../kit/editor/paste-text'
 import { isAbsolutePath, normalizePath, resolvePath } from '../../../lib/paths'
-import { findAttachmentReferences } from '../../../lib/prompt/mentions'
+import { findAttachmentReferences, isCited } from '../../../lib/prompt/mentions'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey } from '../../../sessions/drafts/composer-drafts'
 import { newAttachmentId, selectAttachedFiles, useComposerInputStore } from '../../../sessions/drafts/composer-input-store'
@@ -22,8 +22,6 @@ type Removal = { key: string; files: readonly AttachedFile[]; row: readonly Atta
 const mostRemovals = 10
 let removals: readonly Removal[] = []
 
-const isCited = (text: string, { filename }: AttachedFile) => findAttachmentReferences(text, [filename]).length > 0
-
 const filesRemovedFrom = (identity: DraftIdentity) =>
   removals.flatMap(({ key, files, text }) => (key === draftKey(identity) && text === undefined ? files : []))
 
@@ -44,7 +42,7 @@ function remember({ files, ...removal }: Removal): void {
 function rememberMessage(identity: DraftIdentity): void {
   const { text } = getComposerText(identity)
   const files = selectAttachedFiles(useComposerInputStore.getState(), identity)
-  if (files.some((file) => isCited(text, file))) remember({ key: draftKey(identity), files, row: files, text })
+  if (files.some((file) => isCited(text, file.filename))) remember({ key: draftKey(identity), files, row: files, text })
 }
 
 /** Undo, or an emptied field, ends the look at an earlier prompt. Before its text goes. */
@@ -52,7 +50,7 @@ export function leaveEarlierPrompt(identity: DraftIdentity): void {
   rememberMessage(identity)
   const { text } = getComposerText(identity)
   const input = useComposerInputStore.getState()
-  const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file))
+  const others = selectAttachedFiles(input, identity).filter((file) => !isOfEarlierPrompt(file) && !isCited(text, file.filename))
   input.setAttachedFiles(identity, others)
 }
 
@@ -124,7 +122,7 @@ function putBack(identity: DraftIdentity, { files, row }: Removal): void {
 export function followCitations(identity: DraftIdentity, before: string, isInsertion = false): void {
   const { text } = getComposerText(identity)
   const attached = selectAttachedFiles(useComposerInputStore.getState(), identity)
-  const isMissing = (file: AttachedFile) => isCited(text, file) && !attached.some(({ filename }) => filename === file.filename)
+  const isMissing = (file: AttachedFile) => isCited(text, file.filename) && !attached.some(({ filename }) => filename === file.filename)
   const missed = removals.filter(({ key, files }) => key === draftKey(identity) && files.some(isMissing))
   const whole = missed.findLast((removal) => removal.text === text)
   // An earlier prompt may have brought a file with the name of one that was deleted before: only the last one is meant.
@@ -139,12 +137,12 @@ export function followCitations(identity: DraftIdentity, before: string, isInser
   if (isInsertion) return
   // A bracket that now stands behind a citation makes it look like the label of a link.
   for (const file of selectAttachedFiles(useComposerInputStore.getState(), identity))
-    if (isCited(before, file) && !text.includes(`[${file.filename}]`)) removeFile(identity, file)
+    if (isCited(before, file.filename) && !text.includes(`[${file.filename}]`)) removeFile(identity, file)
 }
 
 /** For words that come into a message: their files get names that none of `held` has. A document cites its pictures by theirs. */
 function nameApart(text: string, files: readonly AttachedFile[], held: readonly AttachedFile[]) {
-  const namable = files.filter((file) => isCited(text, file) || !file.sourceDocumentId)
+  const namable = files.filter((file) => isCited(text, file.filename) || !file.sourceDocumentId)
   const named = [...new Map(namable.map((file) => [file.filename, file])).values()]
   const names = uniqueAttachmentNames(
     named.map(({ filename: name, mimeType }) => ({ name, type: mimeType })),
@@ -205,7 +203,7 @@ export function pasteCopiedWords(event: Event, text: string, { identity, editor 
   const isSameFile = words !== text || identityOfDraftKey(key).directory === identity.directory
   const names = chosen.flatMap(({ name }) => (isSameFile || isAbsolutePath(name) ? name : []))
   if (names.length > 0) changeComposerText(identity, { mentions: new Set([...getComposerText(identity).mentions, ...names]) })
-  const cited = files.filter((file) => isCited(text, file))
+  const cited = files.filter((file) => isCited(text, file.filename))
   const held = filesKnownTo(identity)
   // One that was converted since, or came from an earlier prompt, has a longer id.
   const missing = cited.filter((file) => key !== draftKey(identity) || !held.some(({ id }) => id.includes(file.id)))

@@ -45,14 +45,15 @@ export type RowBudget = {
   hiddenRows: number
 }
 
-/** What must be left out so that only the last `budget` rows show, but no more than `mostHidden` rows. */
+/** What must be left out so that only the last `budget` rows show, or without the first `hidden` ones. */
 export function applyRowBudget(
   messages: readonly MessageWithParts[],
   showReasoningTraces: boolean,
-  { budget = liveRowCount, mostHidden = Infinity } = {},
+  { budget = liveRowCount, hidden }: { budget?: number; hidden?: number } = {},
 ): RowBudget {
   const counts = messages.map(({ parts }) => parts.filter((part) => isActivityRow(part, showReasoningTraces)).length)
-  const hiddenRows = Math.min(mostHidden, Math.max(0, counts.reduce((sum, count) => sum + count, 0) - budget))
+  const total = counts.reduce((sum, count) => sum + count, 0)
+  const hiddenRows = Math.min(total, hidden ?? Math.max(0, total - budget))
   let hiddenMessages = 0
   let skippedRows = hiddenRows
   while (skippedRows > 0 && counts[hiddenMessages]! <= skippedRows) skippedRows -= counts[hiddenMessages++]!

@@ -98,7 +98,7 @@ test('a running turn keeps its last rows; thoughts count only while they are sho
   expect(applyRowBudget(messages, true, { budget: 2 })).toEqual({ hiddenMessages: 2, skippedRows: 1, hiddenRows: 3 })
   expect(applyRowBudget(messages, false, { budget: 2 })).toEqual({ hiddenMessages: 1, skippedRows: 0, hiddenRows: 1 })
   expect(applyRowBudget(messages, true, { budget: 5 }).hiddenRows).toBe(0)
-  expect(applyRowBudget(messages, true, { budget: 2, mostHidden: 1 })).toEqual({ hiddenMessages: 0, skippedRows: 1, hiddenRows: 1 })
+  expect(applyRowBudget(messages, true, { hidden: 1 })).toEqual({ hiddenMessages: 0, skippedRows: 1, hiddenRows: 1 })
   expect(hasTurnActivity({ assistantMessages: [answer([thought('a'), text('b')])] }, true)).toBe(false)
   expect(hasTurnActivity({ assistantMessages: messages }, false)).toBe(true)
 })

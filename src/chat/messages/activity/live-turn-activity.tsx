@@ -60,11 +60,8 @@ export function LiveTurnActivity(props: LiveTurnActivityProps) {
   const animateCollapse = !wasSettledAtFirst && !wasOpen
 
   const activity = final ? assistantMessages.slice(0, -1) : assistantMessages
-  const mostHidden = openHidden ?? (wasOpen ? lastHidden : undefined)
   const { hiddenMessages, skippedRows, hiddenRows } = applyRowBudget(activity, showsThoughts, {
-    mostHidden,
-    // An answer is no longer among them: fewer would leave, and one came back above the reader.
-    budget: mostHidden === undefined ? undefined : 0,
+    hidden: openHidden ?? (wasOpen ? lastHidden : undefined),
   })
   const shown = activity.slice(hiddenMessages)
   const pages = assistantMessages.flatMap(({ parts }) => parts.filter((part): part is ToolPart => isPagePart(part)))

@@ -44,7 +44,10 @@ function shorten(text: string): string {
 
 /** The text from a little before the first place where the query stands. */
 export function excerptAround(text: string, query: string): string {
-  const start = foldText(text).indexOf(foldText(query)) - 24
+  const found = foldText(text).indexOf(foldText(query))
+  // Some signs become several when they are folded.
+  const added = foldText(text.slice(0, Math.max(0, found))).length - found
+  const start = found - added - 24
   return start > 0 ? `…${shorten(text.slice(start))}` : shorten(text)
 }
 
