@@ -3,7 +3,7 @@ import { strToU8, zipSync } from 'fflate'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { findBarriers } from './barriers'
-import { chatOf, handOver, openBusyChat } from './composer'
+import { chatOf, handOver, openBusyChat, openChat, readPromptTexts } from './composer'
 import { openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
@@ -66,6 +66,21 @@ test('input methods write every script, and undo takes back what was done in thi
   await page.keyboard.press('ControlOrMeta+z')
   await page.getByRole('button', { name: 'Restore panel' }).click()
   await expect(prompt).toHaveText('fresh')
+})
+
+test('words below a pasted stack trace are no code, and lines of code keep their indentation', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  const chat = await openChat(page, session)
+  await chat.expectEmpty()
+  await chat.field.click()
+  const trace = 'TypeError: loaf is undefined\n    at bake (/app/oven.ts:3:4)'
+  await chat.paste({ text: trace })
+  for (const line of ['', 'Why?', '```', '  if (late)', 'bake()']) {
+    await page.keyboard.press('Shift+Enter')
+    await page.keyboard.type(line)
+  }
+  await page.keyboard.press('Enter')
+  await expect.poll(() => readPromptTexts(agent, session)).toEqual([`${trace}\n\nWhy?\n\`\`\`\n  if (late)\n  bake()`])
 })
 
 test('in a Hebrew prompt code and addresses keep their order, and the arrow keys go by it', async ({ page, workspace }) => {

@@ -557,6 +557,19 @@ test('a session is where its reader left it after a switch and after a reload, w
   await expect(answer(await openBeside(), 150)).toBeInViewport()
 })
 
+test('a long answer that was seen growing is where its reader left it after a reload', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession({ model: 'steady' })
+  await openWindow(page, session)
+  await agent.show(session, 'stream seconds=2 rate=600')
+  await agent.idle(session)
+  await expect(page.locator('[data-streaming-reply]')).toHaveCount(0)
+  await wheel(page, -700)
+  const left = await scrollTopOf(page)
+  expect(left).toBeGreaterThan(5000)
+  await page.reload()
+  await expect.poll(async () => Math.abs((await scrollTopOf(page)) - left)).toBeLessThan(1.5)
+})
+
 test('a chat opens at the turn that was read when its work is folded away by then', async ({ page, workspace: { agent, project } }) => {
   const session = await importLongSession(agent, 40)
   // So the run waits before each of its two commands.

@@ -3,8 +3,9 @@ const groupName = 'data-md-group'
 const endName = 'data-md-end'
 
 /**
- * The elements of a text's blocks, in their order. Whenever a text grows the browser goes through all of it, so one that is
- * being written keeps all but its first blocks in groups: markdown.css lets it skip the full ones while they are out of sight.
+ * The elements of a text's blocks, in their order. Whenever a text grows the browser goes through all of it, so all but the first
+ * blocks are in groups: markdown.css lets it skip the full ones while they are out of sight. A finished text has the same groups:
+ * where somebody reads is remembered by the order of the elements, and found again when the text is drawn anew.
  */
 export class BlockList {
   private blocks: Element[] = []
@@ -27,9 +28,9 @@ export class BlockList {
     return this.blocks[index]
   }
 
-  append(blocks: readonly Element[], isGrowing: boolean): void {
+  append(blocks: readonly Element[]): void {
     for (const block of blocks) {
-      this.findRoom(isGrowing).append(block)
+      this.findRoom().append(block)
       this.blocks.push(block)
     }
   }
@@ -80,11 +81,11 @@ export class BlockList {
     this.end = end
   }
 
-  private findRoom(isGrowing: boolean): Element {
+  private findRoom(): Element {
     const { content } = this
     const last = content.lastElementChild
     if (isGroup(last) && last.childElementCount < groupSize) return last
-    if (!isGroup(last) && (!isGrowing || content.childElementCount !== groupSize)) return content
+    if (!isGroup(last) && content.childElementCount < groupSize) return content
     const group = content.appendChild(document.createElement('div'))
     group.setAttribute(groupName, '')
     return group

@@ -91,7 +91,7 @@ export class MarkdownView {
   private fill(input: MarkdownViewInput): void {
     if (this.restore(input)) return
     const blocks = renderMarkdownNow(input.text, input)
-    this.elements.append(createBlocks(blocks, input.context), input.streaming)
+    this.elements.append(createBlocks(blocks, input.context))
     this.elements.markEnd(input.streaming)
     this.shownText = input.text
     if (blocks.some(({ hasDiagram }) => hasDiagram)) this.refreshDiagrams()
@@ -195,7 +195,7 @@ export class MarkdownView {
       if (shown && isShown(shown, block, input.context)) return
       touchesDiagrams ||= block.hasDiagram || (shown !== undefined && hasDiagramBlock(shown))
       if (shown) updateBlock(shown, block, input.context, hasGrown)
-      else elements.append([this.createEntering(block, input, fades && index > 0, counts)], input.streaming)
+      else elements.append([this.createEntering(block, input, fades && index > 0, counts)])
     })
     this.shownBlocks = blocks
     const surplus = elements.remove(blocks.length)

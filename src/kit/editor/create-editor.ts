@@ -1,4 +1,5 @@
 import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemirror/commands'
+import { indentService } from '@codemirror/language'
 import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
 import { textOf } from '../../lib/editor-text'
@@ -9,6 +10,7 @@ import { languageContextField, promptDecorations } from './highlighting/decorati
 import { keepCaret } from './keep-caret'
 import { findLeftPlace } from './left-places'
 import { markOverflow } from './mark-overflow'
+import { isIndentKept } from './typing-aid'
 
 const fromValueProp = Annotation.define<true>()
 const settings = new Compartment()
@@ -42,6 +44,11 @@ export function createEditor(text: string, key: string | null | undefined, handl
         ...standardKeymap.map((binding) => (binding.key?.startsWith('Page') ? { ...binding, preventDefault: true } : binding)),
         ...historyKeymap,
       ]),
+      indentService.of(({ state }, at) => {
+        const isShell = state.field(languageContextField)?.inputMode === 'shell'
+        // Null: like the line before.
+        return isShell || isIndentKept(state.sliceDoc(0, at)) ? null : 0
+      }),
       undoHistory.of(history()),
       keepCaret,
       settings.of([]),

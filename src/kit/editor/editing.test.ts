@@ -3,7 +3,7 @@ import { attachFiles } from '../../sessions/attachments/add-attached-file'
 import { DeferredEnter } from './deferred-enter'
 import { fitInsertion, uniqueAttachmentNames } from './paste-text'
 import { snippetPickerPosition } from './snippet-picker-position'
-import { composerTypingAid } from './typing-aid'
+import { composerTypingAid, isIndentKept } from './typing-aid'
 import { createPastedImages } from './pasted-images'
 
 vi.mock('../../sessions/attachments/add-attached-file', () => ({ attachFiles: vi.fn(async () => ['attached']) }))
@@ -38,6 +38,17 @@ it.each([
       after &&
       `${after.slice(0, aid.selectionStart)}«${after.slice(aid.selectionStart, aid.selectionEnd)}»${after.slice(aid.selectionEnd)}`,
   ).toBe(expected)
+})
+
+it.each([
+  ['TypeError: x\n    at run (a.ts:3:4)', false],
+  ['- crashes\n\nTypeError: x\n\tat run (a.ts:3:4)\n', false],
+  ['```py\nif a:\n    b', true],
+  ['  ```py', true],
+  ['  ```py\n  a\n  ```', false],
+  ['1. one\n   more of it\n', true],
+])('indents the line after %j like the one before: %j', (text, isKept) => {
+  expect(isIndentKept(text)).toBe(isKept)
 })
 
 it('names files apart from each other and from those that are there', () => {

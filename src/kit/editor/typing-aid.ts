@@ -3,6 +3,7 @@ import { closesFence, type Fence, openingFence } from './highlighting/markdown-r
 export type TypingReplacement = { from: number; to: number; insert: string; selectionStart: number; selectionEnd: number }
 
 const wrappingKeys = new Set(['`', '*', '_', '~'])
+const listItem = /^\s*(?:[-*+]|\d{1,9}[.)])\s/
 
 /** What a key does instead of typing itself: marks wrap a selection, and a new line goes on with a list, whose mark is not typed twice. */
 export function composerTypingAid(text: string, key: string, start: number, end: number): TypingReplacement | null {
@@ -26,7 +27,14 @@ export function composerTypingAid(text: string, key: string, start: number, end:
   }
 }
 
-/** The editor indents each line like the one before. Indented further than its beginning, the end of a block may be none, and all that follows is code. */
+/** Whether a new line behind this text is indented like its last one. Words would become code by that, as those below a pasted stack trace. */
+export function isIndentKept(text: string): boolean {
+  if (isInCode(`${text}\n`, text.length + 1)) return true
+  const beginning = text.split('\n').findLast((line) => /^\S/.test(line) || listItem.test(line))
+  return beginning !== undefined && listItem.test(beginning)
+}
+
+/** In code the editor indents each line like the one before. Indented further than its beginning, the end of a block may be none, and all that follows is code. */
 function endBlock(text: string, key: string, caret: number): TypingReplacement | null {
   const from = text.lastIndexOf('\n', caret - 1) + 1
   const typed = text.slice(from, caret)
