@@ -19,10 +19,13 @@ export type UnsentMessage = {
   unansweredTake?: { requestId: string; itemId: string }
 }
 
+type Anticipated = { sessionId: string; change: (messages: readonly QueuedMessage[]) => readonly QueuedMessage[] }
+
 const told = new Map<string, ToldQueue>()
 let snapshotRevision = -1
 /** By the id of the message, and of every server: they wait for theirs. */
 const unsent = new Map<string, UnsentMessage>()
+const anticipated = new Set<Anticipated>()
 
 registerRuntimeReset('caches', () => {
   told.clear()
@@ -75,16 +78,13 @@ export async function refreshQueues(): Promise<void> {
   )
 }
 
-/** Shows a change before the server has made it. The answered function takes it back, unless the server has spoken since. */
-export function anticipate(sessionId: string, change: (messages: readonly QueuedMessage[]) => readonly QueuedMessage[]): () => void {
-  const before = told.get(sessionId)
-  if (!before) return () => {}
-  const after = { ...before, messages: change(before.messages) }
-  told.set(sessionId, after)
+/** Shows a change until the answered function is called: the server may still speak of earlier ones before it has made this one. */
+export function anticipate(sessionId: string, change: Anticipated['change']): () => void {
+  const entry = { sessionId, change }
+  anticipated.add(entry)
   publish(sessionId)
   return () => {
-    if (told.get(sessionId) !== after) return
-    told.set(sessionId, before)
+    anticipated.delete(entry)
     publish(sessionId)
   }
 }
@@ -101,7 +101,8 @@ export function hideUnsent({ message, target }: UnsentMessage): void {
 
 function publish(sessionId: string): void {
   const queue = told.get(sessionId)
-  const messages = [...(queue?.messages ?? [])]
+  const changes = [...anticipated].filter((entry) => entry.sessionId === sessionId)
+  const messages = [...changes.reduce((before, { change }) => change(before), queue?.messages ?? [])]
   const sendingIds = queue?.sendingId ? [queue.sendingId] : []
   for (const { target, message, position = messages.length, unansweredTake } of unsent.values()) {
     const isOwn = target.sessionId === sessionId && target.runtimeKey === getRuntimeKey()

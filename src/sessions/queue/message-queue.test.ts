@@ -83,6 +83,23 @@ test('a move shows at once and is taken back when the server is away', async () 
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
 
+test('what was removed stays out of sight while the server answers an earlier change, or somebody else makes one', async () => {
+  const { runtimeKey } = target
+  applyServerSession(change(1, item('a'), item('b'), item('c')), runtimeKey)
+  server.mockResolvedValueOnce({ ...change(2, item('b'), item('c')), isRemoved: true })
+  const first = removeFromQueue(target, 'a')
+  let answer = (_: object) => {}
+  server.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const second = removeFromQueue(target, 'b')
+  await first
+  expect(shown()).toEqual(['c'])
+  applyServerSession(change(3, item('b'), item('c'), item('d')), runtimeKey)
+  expect(shown()).toEqual(['c', 'd'])
+  answer({ ...change(4, item('c'), item('d')), isRemoved: true })
+  await second
+  expect(shown()).toEqual(['c', 'd'])
+})
+
 test('a taken message returns to its place, and waits there until the server has it again', async () => {
   applyServerSession(change(1, item('a'), item('b'), item('c')), target.runtimeKey)
   server.mockResolvedValueOnce({ ...change(2, item('a'), item('c')), item: { ...item('b'), isCommandSent: true } })

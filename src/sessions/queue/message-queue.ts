@@ -74,8 +74,8 @@ export async function addToQueue(
 export async function removeFromQueue(target: QueueTarget, messageId: string): Promise<() => Promise<void>> {
   const queue = getQueueForTarget(target)
   const place = queue.findIndex(({ id }) => id === messageId)
-  const takeBack = anticipate(target.sessionId, (messages) => messages.filter(({ id }) => id !== messageId))
-  const { isRemoved } = await updateServer(target, 'DELETE', `${itemPath(messageId)}?requestId=${createLocalId()}`, takeBack)
+  const removal = `${itemPath(messageId)}?requestId=${createLocalId()}`
+  const { isRemoved } = await updateServer(target, 'DELETE', removal, (messages) => messages.filter(({ id }) => id !== messageId))
   const message = queue[place]
   if (!isRemoved || !message) throw withCode(new Error('The message has left the queue.'), 'taken-elsewhere')
   forgetChoiceOf(target.sessionId, message)
@@ -88,33 +88,34 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   const ids = getQueueForTarget(target).map(({ id }) => id)
   if (movedId === overId || !ids.includes(movedId) || !ids.includes(overId)) return
   const itemIds = ids.filter((id) => id !== movedId).toSpliced(ids.indexOf(overId), 0, movedId)
-  const takeBack = anticipate(target.sessionId, (messages) => {
-    return messages.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id))
-  })
-  await updateServer(target, 'PUT', '/order', takeBack, { itemIds })
+  const placeOf = ({ id }: QueuedMessage) => (itemIds.includes(id) ? itemIds.indexOf(id) : itemIds.length)
+  const sort = (messages: readonly QueuedMessage[]) => messages.toSorted((one, other) => placeOf(one) - placeOf(other))
+  await updateServer(target, 'PUT', '/order', sort, { itemIds })
 }
 
 /** By session. What has to be sent again must not undo a later change, nor be refused for it. */
 const changesInTurn = oneAtATimeByKey()
 
-/** Answers what the server did. */
+/** Answers what the server did. `change` shows the same until then. */
 async function updateServer(
   target: QueueTarget,
   method: 'PUT' | 'DELETE',
   suffix: string,
-  takeBack: () => void,
+  change: Parameters<typeof anticipate>[1],
   body?: object,
 ): Promise<QueueChange> {
+  const endAnticipation = anticipate(target.sessionId, change)
   try {
     const call = () => callQueue(target, method, suffix, queueChange, body)
-    const change = await changesInTurn(`${target.runtimeKey} ${target.sessionId}`, () => insist(call))
-    applyServerSession(change, target.runtimeKey)
-    return change
+    const answer = await changesInTurn(`${target.runtimeKey} ${target.sessionId}`, () => insist(call))
+    applyServerSession(answer, target.runtimeKey)
+    return answer
   } catch (error) {
     console.warn('[queue] server update failed:', error)
-    takeBack()
     void refreshQueues()
     throw error
+  } finally {
+    endAnticipation()
   }
 }
 
