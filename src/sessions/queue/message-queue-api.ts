@@ -18,7 +18,7 @@ export async function callQueue<Form extends z.ZodType>(
   body?: object,
 ): Promise<z.output<Form>> {
   assertRuntimeUnchanged(runtimeKey)
-  // What is added or removed carries an id by which the server knows it again.
+  // What is added or removed carries an id by which the server knows it again, and an order is the same twice.
   const isRepeatable = method === 'DELETE' || suffix === '/items' || suffix === '/order'
   const call = { method, directory, body, failure, signal: AbortSignal.timeout(changeTime), isRepeatable }
   return callServer(`/api/message-queue/sessions/${encodeURIComponent(sessionId)}${suffix}`, form, call)
