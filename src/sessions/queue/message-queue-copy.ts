@@ -19,13 +19,13 @@ export type UnsentMessage = {
   unansweredTake?: { requestId: string; itemId: string }
 }
 
-type Anticipated = { sessionId: string; change: (messages: readonly QueuedMessage[]) => readonly QueuedMessage[] }
+export type QueueEdit = (messages: readonly QueuedMessage[]) => readonly QueuedMessage[]
 
 const told = new Map<string, ToldQueue>()
 let snapshotRevision = -1
 /** By the id of the message, and of every server: they wait for theirs. */
 const unsent = new Map<string, UnsentMessage>()
-const anticipated = new Set<Anticipated>()
+const anticipated = new Set<{ sessionId: string; change: QueueEdit }>()
 
 registerRuntimeReset('caches', () => {
   told.clear()
@@ -79,7 +79,7 @@ export async function refreshQueues(): Promise<void> {
 }
 
 /** Shows a change until the answered function is called: the server may still speak of earlier ones before it has made this one. */
-export function anticipate(sessionId: string, change: Anticipated['change']): () => void {
+export function anticipate(sessionId: string, change: QueueEdit): () => void {
   const entry = { sessionId, change }
   anticipated.add(entry)
   publish(sessionId)

@@ -4,7 +4,7 @@ import { forgetSentChoice, noteCommandChoice, noteSentChoice } from '../../confi
 import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
-import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent } from './message-queue-copy'
+import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent, type QueueEdit } from './message-queue-copy'
 import { guardTake, keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { createLocalId, formerPlaces, returnToQueue } from './return-to-queue'
@@ -101,7 +101,7 @@ async function updateServer(
   target: QueueTarget,
   method: 'PUT' | 'DELETE',
   suffix: string,
-  change: Parameters<typeof anticipate>[1],
+  change: QueueEdit,
   body?: object,
 ): Promise<QueueChange> {
   const endAnticipation = anticipate(target.sessionId, change)
