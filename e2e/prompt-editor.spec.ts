@@ -75,12 +75,17 @@ test('words below a pasted stack trace are no code, and lines of code keep their
   await chat.field.click()
   const trace = 'TypeError: loaf is undefined\n    at bake (/app/oven.ts:3:4)'
   await chat.paste({ text: trace })
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.press('End')
   for (const line of ['', 'Why?', '```', '  if (late)', 'bake()']) {
     await page.keyboard.press('Shift+Enter')
     await page.keyboard.type(line)
   }
   await page.keyboard.press('Enter')
-  await expect.poll(() => readPromptTexts(agent, session)).toEqual([`${trace}\n\nWhy?\n\`\`\`\n  if (late)\n  bake()`])
+  await expect
+    .poll(() => readPromptTexts(agent, session))
+    .toEqual([`${trace.replace('\n', '\n    \n')}\n\nWhy?\n\`\`\`\n  if (late)\n  bake()`])
 })
 
 test('in a Hebrew prompt code and addresses keep their order, and the arrow keys go by it', async ({ page, workspace }) => {

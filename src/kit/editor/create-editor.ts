@@ -45,9 +45,12 @@ export function createEditor(text: string, key: string | null | undefined, handl
         ...historyKeymap,
       ]),
       indentService.of(({ state }, at) => {
+        const line = state.doc.lineAt(at)
+        // It moves down as it is.
+        const isWhole = line.text.search(/\S/) >= at - line.from
         const isShell = state.field(languageContextField)?.inputMode === 'shell'
         // Null: like the line before.
-        return isShell || isIndentKept(state.sliceDoc(0, at)) ? null : 0
+        return isWhole || isShell || isIndentKept(state.sliceDoc(0, at)) ? null : 0
       }),
       undoHistory.of(history()),
       keepCaret,

@@ -43,6 +43,7 @@ it.each([
 it.each([
   ['TypeError: x\n    at run (a.ts:3:4)', false],
   ['- crashes\n\nTypeError: x\n\tat run (a.ts:3:4)\n', false],
+  ['steps:\n  - run: test\n    env: a', false],
   ['```py\nif a:\n    b', true],
   ['  ```py', true],
   ['  ```py\n  a\n  ```', false],

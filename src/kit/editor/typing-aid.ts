@@ -30,8 +30,7 @@ export function composerTypingAid(text: string, key: string, start: number, end:
 /** Whether a new line behind this text is indented like its last one. Words would become code by that, as those below a pasted stack trace. */
 export function isIndentKept(text: string): boolean {
   if (isInCode(`${text}\n`, text.length + 1)) return true
-  const beginning = text.split('\n').findLast((line) => /^\S/.test(line) || listItem.test(line))
-  return beginning !== undefined && listItem.test(beginning)
+  return listItem.test(text.split('\n').findLast((line) => /^\S/.test(line)) ?? '')
 }
 
 /** In code the editor indents each line like the one before. Indented further than its beginning, the end of a block may be none, and all that follows is code. */
