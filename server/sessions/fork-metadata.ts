@@ -8,8 +8,8 @@ import type { Metadata } from './merge-metadata'
  * says so.
  */
 export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined): Metadata {
-  const { goal, linkedWork, ...own } = (metadata.morvalen ?? {}) as MorvalenMetadata
-  if (!goal && !linkedWork) return metadata
+  if (!metadata.morvalen) return metadata
+  const { goal, linkedWork, assist, verdict, ...own } = metadata.morvalen as MorvalenMetadata
   const kept = Object.entries(readLinkedWork(metadata)).filter(
     ([, { messageID }]) => boundary?.type !== 'before' || messageID < boundary.messageID,
   )
@@ -18,6 +18,8 @@ export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary
     ...metadata,
     morvalen: {
       ...own,
+      // They tell of the parent's last turn.
+      ...(boundary?.type !== 'before' && { assist, verdict }),
       ...(linkedWork && { linkedWork: Object.fromEntries(kept) }),
       // The fork's messages are copies with ids of their own: those of the parent name nothing in it.
       ...(goal && { goal: { ...goal, lastAccountedMessageID: '', ...(isAtWork && { status: 'paused', statusReason: 'paused in fork' }) } }),
