@@ -103,6 +103,10 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await answer.waitFor()
   await expect(answer).toBeInViewport()
   await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toBeAttached()
+  // A fork keeps its own copy in mind.
+  await answer.getByRole('button', { name: 'Fork from here' }).press('Enter')
+  await expect(page).not.toHaveURL(new RegExp(session))
+  await expect(answer.getByRole('button', { name: 'Stop keeping in context' })).toBeAttached()
 
   // A subagent's session has no composer, from which a revert could be taken back.
   const { data: children } = await agent.client.session.list({ parentID: session })

@@ -195,6 +195,15 @@ describe('what the server adds', () => {
     expect(page.data.map((session: { metadata: object }) => session.metadata)).toEqual([metadata, { morvalen: { kind: 'btw' } }, {}])
   })
 
+  it('forks a session also when OpenCode cannot say what became of its pinned messages', async () => {
+    projects()
+    openCode.answer('POST /api/session/ses_pins/fork', { data: record('ses_copy') })
+    const pins = [{ id: 'msg_0', createdAt: 1, role: 'user' }]
+    await server.services.sessions.patchMetadata('ses_pins', { morvalen: { pinned: true, context_obligatory_messages: pins } })
+    const { data } = await (await sendBody('POST', '/api/session/ses_pins/fork', {})).json()
+    expect(data.metadata).toEqual({ morvalen: { pinned: true } })
+  })
+
   it('makes no session whose metadata it cannot keep', async () => {
     openCode.answer('POST /api/session', { data: record('ses_bad') })
     openCode.answer('DELETE /api/session/ses_bad', null, 204)

@@ -1,8 +1,10 @@
+import type { SessionMessageInfo } from '@opencode/client'
 import { Hono } from 'hono'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openDemonstration, type TestDemonstration } from '../agent/runs/test-demonstration'
 import type { ToldText } from '../automation/knowledge'
 import type { Services } from '../services'
+import { findPinsOfFork } from './fork-metadata'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 let agent: TestDemonstration
@@ -64,4 +66,25 @@ test('brings the agent what the user pinned and how they like their answers, and
   metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }
   const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
   expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
+})
+
+test('a fork has the pins of its source on its own copies, and none from behind its end', async () => {
+  const session = await agent.newSession()
+  // They are delivered at the same moment.
+  for (const text of ['Lamps', 'Quays']) await agent.client.session.prompt({ sessionID: session.id, text, resume: false })
+  await agent.play('Ropes', session)
+  const { messages } = await agent.play('Later', session)
+  const isPrompt = (message: SessionMessageInfo, words: string) => message.type === 'user' && message.text === words
+  const pinned = [
+    ...['Lamps', 'Quays', 'Later'].map((words) => messages.find((message) => isPrompt(message, words))!),
+    messages.find(({ type }) => type === 'assistant')!,
+  ]
+  const pins = pinned.map(({ id }) => ({ id, createdAt: 1, role: 'user' }))
+  const fork = await agent.client.session.fork({ sessionID: session.id, before: pinned[2]!.id })
+  const openCode = { request: (path: string) => fetch(agent.url + path) } as Services['openCode']
+  const found = await findPinsOfFork(openCode, { morvalen: { context_obligatory_messages: pins } }, session.id, fork.id)
+  const copies = await agent.messages(fork.id)
+  expect(found.map(({ id }) => ({ ...copies.find((copy) => copy.id === id), id: '' }))).toEqual(
+    [pinned[0], pinned[1], pinned[3]].map((message) => ({ ...message, id: '' })),
+  )
 })

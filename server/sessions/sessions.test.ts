@@ -251,6 +251,14 @@ test('a session keeps what its messages are about, until they are taken back', a
   await vi.waitFor(() => expect(labels()).toEqual([]))
 })
 
+test('a fork takes over what was noted of the last turn only when it holds that turn', () => {
+  const made = { forMessageID: 'msg_4', generatedAt: 1 }
+  const notes = { assist: { recap: 'Lit', suggestion: 'And the others?', ...made }, verdict: { done: true, review: true, ...made } }
+  const metadata = { morvalen: { ...notes, pinned: true } }
+  expect(metadataOfFork(metadata, { type: 'through', messageID: 'msg_4' })).toEqual(metadata)
+  expect(metadataOfFork(metadata, { type: 'before', messageID: 'msg_3' })).toEqual({ morvalen: { pinned: true } })
+})
+
 test('follows which sessions are at work and what they ask', async () => {
   const { call, tell } = await openServer()
   const permission = { id: 'p', sessionID: 'a', action: 'edit', resources: [] }

@@ -5,7 +5,7 @@ import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Routes, Services } from '../../services'
-import { metadataOfFork } from '../../sessions/fork-metadata'
+import { findPinsOfFork, metadataOfFork } from '../../sessions/fork-metadata'
 import { readIfKnown, sessionPath } from '../ask-opencode'
 import { sessionImportPath } from '../experimental-calls'
 import { isJson, type Proxy } from '../proxy'
@@ -74,8 +74,14 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, activi
       log.warn('opencode', 'A session is copied with the agent that was lent to it', error),
     )
     const answer = await proxy.passOn(req.raw)
-    const fork = answer.ok ? ((await answer.clone().json()) as { data: SessionInfo }).data.fork : undefined
-    await keepMetadata(answer, metadataOfFork(sessions.metadata(id), fork?.boundary), sessions.goalObjective(id))
+    if (!answer.ok) return answer
+    const { data } = (await answer.clone().json()) as { data: SessionInfo }
+    const metadata = sessions.metadata(id)
+    const pins = await findPinsOfFork(openCode, metadata, id, data.id).catch((error: unknown) => {
+      log.warn('opencode', 'A copied session has lost its pinned messages', error)
+      return []
+    })
+    await keepMetadata(answer, metadataOfFork(metadata, data.fork?.boundary, pins), sessions.goalObjective(id))
     return completeOne(answer)
   })
 
