@@ -339,6 +339,29 @@ test("a chat's first prompt also goes to other models, which begin where it did"
   await expect(page.getByRole('button', { name: 'Compare', exact: true })).toBeVisible()
 })
 
+test('one result of a chat in a worktree and of another model is meant for the branch of that worktree', async ({
+  page,
+  workspace: { agent, project, home },
+}) => {
+  const directory = join(home, 'idea')
+  await git(project, 'worktree', 'add', '-b', 'idea', directory)
+  const session = await agent.createSession({ title: 'Rounding', directory })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  const chat = await openChat(page, session)
+  await pressOnMessage(chat.prompts.first(), 'More actions')
+  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Ask other models' })
+  await dialog.getByRole('button', { name: 'Add a model' }).click()
+  await page.getByRole('option', { name: /Swift/ }).first().click()
+  await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
+  await expect(cardOf(page, 'Swift')).toContainText('2 files', { timeout: 30_000 })
+
+  await page.getByRole('button', { name: 'Make one result…' }).click()
+  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await expect.poll(() => readOrigins(project), { timeout: 30_000 }).toEqual(['idea', 'idea'])
+})
+
 test('where there is no git, it says that other models work in the same folder', async ({ page, workspace }) => {
   const { agent, home, saveSettings } = workspace
   const papers = join(home, 'papers')

@@ -111,7 +111,7 @@ async function findStart({ directory, time }: SessionRecord): Promise<string> {
 }
 
 /** The branch that the work in a folder is meant for. In a worktree the agent may have gone on to a branch of its own. */
-async function findOrigin(directory: string): Promise<string | undefined> {
+export async function findOrigin(directory: string): Promise<string | undefined> {
   const origin = (await readWorktreeBootstrap(directory))?.createdFrom
   if (origin) return origin
   const { current } = await getGitBranches(directory, { remote: 'local' })

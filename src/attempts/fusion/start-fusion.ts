@@ -11,7 +11,7 @@ import { createSessionId } from '../../lib/message-id'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { getMultiRunIndex, type MultiRunGroup, type MultiRunMember } from '../../sessions/attempts/run-index'
 import { createWorktreeRequestId } from '../../sessions/worktrees/pending-worktree-requests'
-import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
+import { findOrigin } from '../actions/add-lane'
 import { readFirstPrompt } from '../actions/first-prompt'
 import { snapshotRefOf } from '../actions/keep-lane'
 import type { JudgeChoice } from '../composer/parallel-draft'
@@ -73,7 +73,7 @@ export async function startFusion({ run, sources, judge, agent }: Fusion): Promi
     ? await renderMagicPrompt('session.fusion.codeInstructions', { baseCommit, attemptCount: String(attempts.length) })
     : await renderMagicPrompt('session.fusion.instructions')
   const visible = await renderMagicPrompt('session.fusion.visible')
-  const createdFrom = isCode ? (await readWorktreeBootstrap(directory))?.createdFrom : undefined
+  const createdFrom = isCode ? await findOrigin(directory) : undefined
   runtime.assertCurrent()
   const memberIds = getMultiRunIndex().groups.get(run.key)?.memberIds ?? []
   if (!finished.every(({ source }) => memberIds.includes(source.sessionId)))
