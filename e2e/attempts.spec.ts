@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
@@ -302,19 +302,27 @@ test('two wordings are compared, and one result is made of both without being as
   expect(await texts()).toHaveLength(4)
 })
 
+/** For the first prompt of that session. */
+async function openOtherModels(page: Page, session: string): Promise<Locator> {
+  const chat = await openChat(page, session)
+  await pressOnMessage(chat.prompts.first(), 'More actions')
+  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
+  return page.getByRole('dialog', { name: 'Ask other models' })
+}
+
+async function askSwift(dialog: Locator): Promise<void> {
+  await dialog.getByRole('button', { name: 'Add a model' }).click()
+  await dialog.page().getByRole('option', { name: /Swift/ }).first().click()
+  await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
+}
+
 test("a chat's first prompt also goes to other models, which begin where it did", async ({ page, workspace: { agent, project } }) => {
   const session = await agent.createSession({ title: 'Rounding' })
   await agent.show(session, 'edit')
   await agent.idle(session)
   await git(project, 'add', '.')
   await git(project, 'commit', '-m', 'Round amounts')
-  const chat = await openChat(page, session)
-  await pressOnMessage(chat.prompts.first(), 'More actions')
-  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Ask other models' })
-  await dialog.getByRole('button', { name: 'Add a model' }).click()
-  await page.getByRole('option', { name: /Swift/ }).first().click()
-  await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
+  await askSwift(await openOtherModels(page, session))
 
   await expect(page.getByRole('heading', { name: 'Rounding' })).toBeVisible()
   await expect(cardOf(page, 'Swift')).toContainText('Amounts are now rounded', { timeout: 30_000 })
@@ -348,13 +356,7 @@ test('one result of a chat in a worktree and of another model is meant for the b
   const session = await agent.createSession({ title: 'Rounding', directory })
   await agent.show(session, 'edit')
   await agent.idle(session)
-  const chat = await openChat(page, session)
-  await pressOnMessage(chat.prompts.first(), 'More actions')
-  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
-  const dialog = page.getByRole('dialog', { name: 'Ask other models' })
-  await dialog.getByRole('button', { name: 'Add a model' }).click()
-  await page.getByRole('option', { name: /Swift/ }).first().click()
-  await dialog.getByRole('button', { name: 'Ask 1 model' }).click()
+  await askSwift(await openOtherModels(page, session))
   await expect(cardOf(page, 'Swift')).toContainText('2 files', { timeout: 30_000 })
 
   await page.getByRole('button', { name: 'Make one result…' }).click()
@@ -369,8 +371,5 @@ test('where there is no git, it says that other models work in the same folder',
   await saveSettings({ projects: [{ id: projectIdForPath(papers), path: papers }] })
   const session = await agent.createSession({ directory: papers })
   await agent.prompt(session, 'Sort these papers')
-  const chat = await openChat(page, session)
-  await pressOnMessage(chat.prompts.first(), 'More actions')
-  await page.getByRole('menuitem', { name: 'Ask other models, too' }).click()
-  await expect(page.getByRole('dialog', { name: 'Ask other models' })).toHaveAccessibleDescription(/no git repository/)
+  await expect(await openOtherModels(page, session)).toHaveAccessibleDescription(/no git repository/)
 })
