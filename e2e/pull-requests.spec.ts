@@ -416,10 +416,10 @@ test('a new pull request goes where its branch began, also when that is known la
     await git(project, 'switch', '-q', '--create', branch)
     await git(project, 'commit', '-q', '--allow-empty', '-m', `Only in ${branch}`)
   }
-  const isAsked = page.waitForRequest('**/api/git/branches?*')
+  const isAsked = page.waitForRequest('**/api/git/branch-base?*')
   let answer!: () => void
   const answered = new Promise<void>((resolve) => (answer = resolve))
-  await page.route('**/api/git/branches?*', (route) => answered.then(() => route.continue()))
+  await page.route('**/api/git/branch-base?*', (route) => answered.then(() => route.continue()))
   await openChat(page, await agent.createSession({ title: 'Lights' }))
   await togglePanel(page, 'Pull requests')
   const panel = panelOf(page)
@@ -441,28 +441,30 @@ test('a new pull request goes where its branch began, also when that is known la
   await expect(panel.getByRole('textbox', { name: 'Title' })).toHaveValue('Only in lamp')
 })
 
-test('a new pull request goes nowhere by itself while nobody knows where its branch began', async ({
-  page,
-  workspace: { agent, project },
-  expectedErrors,
-}) => {
-  expectedErrors.push(/ERR_CONNECTION_RESET/)
-  await git(project, 'switch', '-q', '--create', 'next')
-  await git(project, 'switch', '-q', '--create', 'lamp')
-  await git(project, 'commit', '-q', '--allow-empty', '-m', 'Only in lamp')
-  await page.route('**/api/git/branches?*', (route) => route.abort('connectionreset'), { times: 1 })
-  await openChat(page, await agent.createSession({ title: 'Lights' }))
-  await togglePanel(page, 'Pull requests')
-  const panel = panelOf(page)
-  const create = panel.getByRole('button', { name: 'Push and create in harbor/quay' })
-  const failure = panel.getByRole('alert')
-  await expect(failure).toContainText('The server does not answer')
-  await expect(create).toBeDisabled()
-  await failure.getByRole('button', { name: 'Try again' }).click()
-  await expect(panel.getByRole('button', { name: 'From lamp into: next' })).toBeVisible()
-  await expect(create).toBeEnabled()
-  await expect(failure).toBeHidden()
-})
+for (const reading of ['branches', 'branch-base']) {
+  test(`a new pull request goes nowhere by itself while its branch’s origin is unknown, as ${reading} failed`, async ({
+    page,
+    workspace: { agent, project },
+    expectedErrors,
+  }) => {
+    expectedErrors.push(/ERR_CONNECTION_RESET/)
+    await git(project, 'switch', '-q', '--create', 'next')
+    await git(project, 'switch', '-q', '--create', 'lamp')
+    await git(project, 'commit', '-q', '--allow-empty', '-m', 'Only in lamp')
+    await page.route(`**/api/git/${reading}?*`, (route) => route.abort('connectionreset'), { times: 1 })
+    await openChat(page, await agent.createSession({ title: 'Lights' }))
+    await togglePanel(page, 'Pull requests')
+    const panel = panelOf(page)
+    const create = panel.getByRole('button', { name: 'Push and create in harbor/quay' })
+    const failure = panel.getByRole('alert')
+    await expect(failure).toContainText('The server does not answer')
+    await expect(create).toBeDisabled()
+    await failure.getByRole('button', { name: 'Try again' }).click()
+    await expect(panel.getByRole('button', { name: 'From lamp into: next' })).toBeVisible()
+    await expect(create).toBeEnabled()
+    await expect(failure).toBeHidden()
+  })
+}
 
 test('from a fork, too, the words of the only commit go to the original', async ({ page, workspace, host }) => {
   const { agent, project, home } = workspace

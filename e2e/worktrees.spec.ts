@@ -349,38 +349,6 @@ test('conflicts of commits for another branch are settled by key, also in submod
   expect(await git(project, 'ls-tree', 'main', 'library', 'tools')).toMatch(/3{40}\tlibrary\n.*2{40}\ttools/)
 })
 
-for (const [start, target] of [
-  ['release', 'release'],
-  // It has no branch here that could get the commits. The fork has an older copy.
-  ['upstream/next', 'Choose a branch'],
-] as const) {
-  test(`what began at ${start} is brought up to date from there, and goes nowhere else by itself`, async ({
-    page,
-    workspace: { home, project, agent },
-  }) => {
-    const topic = join(home, 'topic')
-    for (const remote of ['origin', 'upstream']) await git(project, 'remote', 'add', remote, join(home, remote))
-    await git(project, 'update-ref', 'refs/remotes/origin/next', 'HEAD')
-    await git(project, 'switch', '--create=release')
-    await git(project, 'commit', '--allow-empty', '--message=For the release')
-    await git(project, 'update-ref', 'refs/remotes/upstream/next', 'HEAD')
-    await git(project, 'switch', 'main')
-    await git(project, 'worktree', 'add', '-b', 'topic', topic, start)
-    await openWindow(page, await agent.createSession({ directory: topic }))
-    await togglePanel(page, 'Git')
-    for (const [item, label, branch] of [
-      ['Update this branch', 'Choose a branch', start],
-      ['Add commits to another branch', 'Add to', target],
-    ] as const) {
-      await panelOf(page).getByRole('button', { name: 'More', exact: true }).click()
-      await page.getByRole('menuitem', { name: item }).click()
-      await expect(page.getByRole('dialog').getByRole('button', { name: `${label}: ${branch}` })).toBeVisible()
-      await page.keyboard.press('Escape')
-      await expect(page.getByRole('dialog')).toHaveCount(0)
-    }
-  })
-}
-
 test('a conflict of commits for another branch is handed to a new session of their project', async ({
   page,
   workspace: { home, project, agent },

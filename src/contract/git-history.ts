@@ -65,6 +65,9 @@ export const rangeFilesSchema = z.object({
 })
 export type RangeFiles = z.output<typeof rangeFilesSchema>
 
+/** GET /branch-base: the name of the branch that this one was made from. Null: git doesn't remember. */
+export const branchBaseSchema = z.object({ base: z.string().nullable() })
+
 /** GET /loose-commits: how many commits are on no branch and no tag, only under a detached head. The next checkout leaves them behind. */
 export const looseCommitsSchema = z.object({ count: z.number() })
 

@@ -122,7 +122,7 @@ export const gitBranchesSchema = z.object({
   ),
   /** By remote. */
   defaultBranches: z.record(z.string(), z.string()),
-  /** What the current branch was made from, in the words of whoever made it, as far as git remembers. It may be gone by now. */
+  /** Which branch the current one was made from, where somebody has chosen it. It may be gone by now. */
   createdFromBranch: z.string().optional(),
 })
 export type GitBranches = z.output<typeof gitBranchesSchema>

@@ -14,13 +14,12 @@ import { listVariablesIn } from '../../projects/project-variables'
 import type { Services } from '../../services'
 import type { Checkout } from '../checkout'
 import { changeCalls, type CheckoutFinders } from '../git-calls'
-import { readBranchBase } from '../history/comparisons'
 import { requireCommit } from '../history/log'
 import { remember } from '../remember'
 import { changeRepository, listWorktrees } from '../repository'
 import { countUnpushed, readBranches } from './branches'
 import { checkOut, createBranch, deleteBranch, renameBranch } from './change-branches'
-import { noteCreatedFrom } from './created-from'
+import { noteCreatedFrom, readCreatedFrom } from './created-from'
 
 export function enterBranchCalls(
   http: Hono,
@@ -39,7 +38,7 @@ export function enterBranchCalls(
     return answerJson(
       await remember(checkout, `branches ${onlyLocal}`, async () => {
         const branches = await readBranches(checkout.root, { onlyLocal })
-        return { ...branches, createdFromBranch: await readBranchBase(checkout, branches.current) }
+        return { ...branches, createdFromBranch: await readCreatedFrom(checkout.root, branches.current) }
       }),
     )
   })

@@ -43,15 +43,15 @@ export async function readRangeFiles(
 }
 
 /** What somebody chose comes first. Else git notes where a branch began, and how each checkout went from branch to branch. */
-export async function readBranchBase({ root }: Checkout, branch: string): Promise<string | undefined> {
+export async function readBranchBase({ root }: Checkout, branch: string): Promise<{ base: string | null }> {
   const chosen = await readCreatedFrom(root, branch)
-  if (chosen) return chosen
+  if (chosen) return { base: chosen }
   const readNotes = async (name: string) =>
     (await tryAskGit(root, ['log', '--walk-reflogs', '--format=%gs', name, '--'])).output.trim().split('\n')
   const origin = /^branch: Created from (.+)$/.exec((await readNotes(`refs/heads/${branch}`)).at(-1) ?? '')?.[1]
-  if (origin !== 'HEAD') return origin && !(await isOfRemote(root, origin, branch)) ? origin : undefined
+  if (origin !== 'HEAD') return { base: origin && !(await isOfRemote(root, origin, branch)) ? origin : null }
   const arrival = (await readNotes('HEAD')).findLast((note) => note.startsWith('checkout: moving from ') && note.endsWith(` to ${branch}`))
-  return arrival?.slice('checkout: moving from '.length, -` to ${branch}`.length)
+  return { base: arrival?.slice('checkout: moving from '.length, -` to ${branch}`.length) ?? null }
 }
 
 /** Whoever checks out a branch of a remote goes on with it. */

@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { GitBranches, GitStatus, WorktreeEntry } from '../../../src/contract/git'
+import type { GitStatus, WorktreeEntry } from '../../../src/contract/git'
 import type {
   CommitDetails,
   ConflictDetails,
@@ -90,14 +90,12 @@ test('a commit from a year that no calendar has gets the last date that there is
 test('a branch is compared with the point where it left another one, with what is not committed yet', async () => {
   commit('Meanwhile', { 'a.txt': 'one\ntwo\n' })
   git('switch', '--create=next', 'topic')
-  for (const [branch, base] of [
-    ['topic', 'main'],
-    ['main', undefined],
-    ['next', 'topic'],
-  ] as const) {
-    git('switch', branch)
-    expect((await get<GitBranches>('branches')).createdFromBranch).toBe(base)
-  }
+  expect(await get('branch-base', { branch: 'next' })).toEqual({ base: 'topic' })
+  expect(await get('branch-base', { branch: 'topic' })).toEqual({ base: 'main' })
+  expect(await get('branch-base', { branch: 'unknown' })).toEqual({ base: null })
+  git('switch', 'main')
+  expect(await get('branch-base', { branch: 'main' })).toEqual({ base: null })
+  git('switch', 'next')
   put({ 'b.txt': 'b\nb\n', 'new.txt': 'new\n' })
   git('add', 'b.txt')
   const { start, files } = await get<RangeFiles>('range-files', { base: 'refs/heads/main' })

@@ -24,7 +24,7 @@ import { refuseToBringBack } from '../network/transfer'
 import { remember } from '../remember'
 import { changeRepository } from '../repository'
 import { runChange, tryChange } from '../run/change-checkout'
-import { readRangeFiles } from './comparisons'
+import { readBranchBase, readRangeFiles } from './comparisons'
 import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from './history'
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, requireBranch, reset } from './merging'
@@ -64,6 +64,10 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
     const [hash, path] = [requireQuery(context, 'hash'), requireQuery(context, 'path')]
     const file = { path, from: context.req.query('from'), contextLines: readCount(context.req.query('context'), 3, 1_000_000) }
     return answerJson(await readCommitDiff(await checkoutOf(context), hash, file))
+  })
+
+  http.get('/api/git/branch-base', async (context) => {
+    return answerJson(await readBranchBase(await checkoutOf(context), requireQuery(context, 'branch')))
   })
 
   http.get('/api/git/range-files', async (context) => {

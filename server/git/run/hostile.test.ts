@@ -104,6 +104,7 @@ test('reading a repository runs nothing that it names', async () => {
     'remotes',
     'network-operations',
     'range-files',
+    'branch-base',
     'identity',
     'parts',
   ]

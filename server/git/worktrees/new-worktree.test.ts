@@ -160,19 +160,25 @@ test('commits of which other branches have copies are no longer a worktree’s o
 test('the branch that a worktree was begun from is kept, until another one is chosen', async () => {
   git('branch', 'release')
   const { path, bootstrapStatus } = (await create({ branchName: 'idea', startRef: 'release' })).body
-  const readBase = async (directory: string) => {
-    return (await room.call<GitBranches>('GET', '/api/git/branches', { directory })).body.createdFromBranch
+  const readBases = async () => {
+    const {
+      body: { createdFromBranch },
+    } = await room.call<GitBranches>('GET', '/api/git/branches', { directory: path })
+    const {
+      body: { base },
+    } = await room.call<{ base: string }>('GET', '/api/git/branch-base', { directory: path, branch: 'idea' })
+    return [createdFromBranch, base]
   }
-  expect(await readBase(path)).toBe('release')
+  expect(await readBases()).toEqual(['release', 'release'])
   await room.call('PUT', '/api/git/branch-base', { directory: path }, { branch: 'idea', base: 'main' })
-  expect(await readBase(path)).toBe('main')
+  expect(await readBases()).toEqual(['main', 'main'])
   // A commit alone doesn't tell.
   const { startCommit, createdFrom } = bootstrapStatus
   const { path: twin } = (await create({ branchName: 'twin', startRef: startCommit, createdFrom })).body
-  expect(await readBase(twin)).toBe('release')
+  expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: twin })).body.createdFromBranch).toBe('release')
   // The branch that is checked out is meant where none was chosen.
   const { path: second } = (await create({ branchName: 'second' })).body
-  expect(await readBase(second)).toBe('main')
+  expect((await room.call<GitBranches>('GET', '/api/git/branches', { directory: second })).body.createdFromBranch).toBe('main')
 })
 
 test('a project in a folder of its repository has its place in each worktree, and is set up there', async () => {

@@ -23,15 +23,11 @@ export function useBaseBranch(directory: string): { name: string; ref: string } 
   const remoteBranches = all.filter((name) => name.startsWith('remotes/')).map((name) => name.slice('remotes/'.length))
   const known = [...Object.keys(defaultBranches), ...Object.values(branches).flatMap(({ trackedRemote }) => trackedRemote ?? [])]
   const remotes = [...new Set(remoteBranches.map((name) => findRemote(name, known) ?? name.split('/')[0]!))]
-  const began = createdFromBranch.replace(/^refs\/(heads\/)?/, '')
-  const worktreeCreatedFromBranch = [began, `remotes/${began}`].find((name) => all.includes(name))
-  // What began at the original of a fork doesn't go on from the copy there.
-  const beganAt =
-    worktreeCreatedFromBranch?.startsWith('remotes/') && findRemote(worktreeCreatedFromBranch.slice('remotes/'.length), remotes)
-  const primaryRemote = beganAt || (remotes.includes('origin') ? 'origin' : remotes[0])
+  const primaryRemote = remotes.includes('origin') ? 'origin' : remotes[0]
   const localBranches = all.filter((name) => !name.startsWith('remotes/'))
   const remoteNames = new Set(remotes)
   const defaultBranch = primaryRemote && defaultBranches[primaryRemote]
+  const worktreeCreatedFromBranch = all.includes(createdFromBranch) ? createdFromBranch : undefined
   const name = resolveDefaultBaseBranch({
     remoteNames,
     localBranches,

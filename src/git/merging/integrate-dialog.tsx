@@ -24,9 +24,10 @@ import { noteBranchBase } from '../api/branches-api'
 import { getGitStatus } from '../api/repository-api'
 import { askBesideSessions } from '../ask-beside-sessions'
 import { BranchSelect } from '../branches/branch-select'
-import { useBranchBeginning } from '../branches/use-branch-beginning'
+import { useBaseBranch } from '../branches/use-base-branch'
 import { markResolved, resolveAsItIs } from '../changes/change-files'
 import { settleIndexMoves } from '../changes/index-queue'
+import { fetchBranches } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
 import { chooseSide } from './choose-side'
 import { buildPickHandoff } from './conflict-handoff'
@@ -61,17 +62,14 @@ function IntegrateCommits({ directory: opened, onDone }: { directory: string; on
     return status?.waitingPick?.from ?? { directory: opened, branch: branch ?? '' }
   })
   const known = useGitStore((state) => state.directories.get(directory))
-  const beginning = useBranchBeginning(directory, sourceBranch)
-  const [targetBranch, setTargetBranch] = useState(
-    () => useGitStore.getState().directories.get(opened)?.status?.waitingPick?.targetBranch ?? '',
-  )
-  const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
-  // What is proposed once stays, whatever an agent checks out meanwhile. A branch that only a remote has gets no commits here.
-  if (!targetBranch && beginning.isResolved && branches.includes(beginning.plainName)) setTargetBranch(beginning.plainName)
+  const base = useBaseBranch(directory)
+  const [chosen, setChosen] = useState<string | null>(null)
+  const targetBranch = chosen ?? base.name
   const [plan, setPlan] = useState<Integration | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const [isBusy, setBusy] = useState(false)
   const [revision, setRevision] = useState(0)
+  useEffect(() => void fetchBranches(directory), [directory])
   useEffect(() => {
     if (!sourceBranch || !targetBranch) return
     let isCurrent = true
@@ -80,7 +78,7 @@ function IntegrateCommits({ directory: opened, onDone }: { directory: string; on
         if (!isCurrent) return
         setPlan(next)
         setFailure(null)
-        if (next.waiting) setTargetBranch(next.waiting.targetBranch)
+        if (next.waiting) setChosen(next.waiting.targetBranch)
       },
       (error: unknown) => isCurrent && setFailure(explainFailure(error)),
     )
@@ -121,11 +119,12 @@ function IntegrateCommits({ directory: opened, onDone }: { directory: string; on
   const choose = (branch: string) => {
     // The commits that another branch lacks are not these.
     if (branch !== targetBranch) setPlan(null)
-    setTargetBranch(branch)
+    setChosen(branch)
     // Without it the same branch has to be chosen again next time.
     void noteBranchBase(directory, sourceBranch, branch).catch(() => {})
   }
   const changedFiles = known?.status?.files.length ?? 0
+  const branches = (known?.branches?.all ?? []).filter((name) => !name.startsWith('remotes/') && name !== sourceBranch)
   return (
     <>
       <DialogHeader>

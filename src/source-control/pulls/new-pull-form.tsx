@@ -64,7 +64,7 @@ export function NewPullForm({ directory, status, place, onCommit, onCreating }: 
   const beginning = useBranchBeginning(normalizePath(directory), status.current)
   // What is proposed once stays, whatever an agent checks out meanwhile.
   const [made, setMade] = useState<string>()
-  if (made === undefined && beginning.isResolved && !beginning.failure) setMade(beginning.plainName)
+  if (made === undefined && beginning.isResolved && !beginning.failure) setMade(beginning.name.replace(/^remotes\/[^/]+\//, ''))
   const defaultBranch = (isForUpstream ? upstream?.defaultBranch : facts?.defaultBranch) ?? ''
   const isOfDefaultBranch = !isForUpstream && head === defaultBranch
   // Without the list of its branches nobody knows whether the host has that one.
