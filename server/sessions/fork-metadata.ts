@@ -15,9 +15,8 @@ type Pins = NonNullable<MorvalenMetadata['context_obligatory_messages']>
 export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined, pins: Pins = []): Metadata {
   if (!metadata.morvalen) return metadata
   const { goal, linkedWork, assist, verdict, ...own } = metadata.morvalen as MorvalenMetadata
-  const kept = Object.entries(readLinkedWork(metadata)).filter(
-    ([, { messageID }]) => boundary?.type !== 'before' || messageID < boundary.messageID,
-  )
+  const isInFork = (messageId = '') => boundary?.type !== 'before' || messageId < boundary.messageID
+  const kept = Object.entries(readLinkedWork(metadata)).filter(([, { messageID }]) => isInFork(messageID))
   const isAtWork = goal?.status === 'active'
   return {
     ...metadata,
@@ -25,7 +24,8 @@ export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary
       ...own,
       context_obligatory_messages: pins.length > 0 ? pins : undefined,
       // They tell of the parent's last turn.
-      ...(boundary?.type !== 'before' && { assist, verdict }),
+      ...(isInFork(assist?.forMessageID) && { assist }),
+      ...(isInFork(verdict?.forMessageID) && { verdict }),
       ...(linkedWork && { linkedWork: Object.fromEntries(kept) }),
       // The fork's messages are copies with ids of their own: those of the parent name nothing in it.
       ...(goal && { goal: { ...goal, lastAccountedMessageID: '', ...(isAtWork && { status: 'paused', statusReason: 'paused in fork' }) } }),

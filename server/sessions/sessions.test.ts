@@ -256,6 +256,7 @@ test('a fork takes over what was noted of the last turn only when it holds that 
   const notes = { assist: { recap: 'Lit', suggestion: 'And the others?', ...made }, verdict: { done: true, review: true, ...made } }
   const metadata = { morvalen: { ...notes, pinned: true } }
   expect(metadataOfFork(metadata, { type: 'through', messageID: 'msg_4' })).toEqual(metadata)
+  expect(metadataOfFork(metadata, { type: 'before', messageID: 'msg_5' })).toEqual(metadata)
   expect(metadataOfFork(metadata, { type: 'before', messageID: 'msg_3' })).toEqual({ morvalen: { pinned: true } })
 })
 
