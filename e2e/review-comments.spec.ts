@@ -191,6 +191,16 @@ test('a press beside the words of a comment, also by finger, leads back into the
   }
 })
 
+test('a comment on a long line that has changed since keeps its buttons in sight', async ({ page, workspace: { project, agent } }) => {
+  await writeFile(join(project, 'long.txt'), 'So it goes on. '.repeat(40))
+  await openChanges(page, await agent.createSession())
+  await numberOf(page, 'long.txt', 1).click()
+  await page.keyboard.type('Why?')
+  await writeFile(join(project, 'long.txt'), 'Short.')
+  await expect(fileOf(page, 'long.txt').getByText('These lines have changed since:')).toBeVisible()
+  await expect(fileOf(page, 'long.txt').getByRole('button', { name: 'Comment', exact: true })).toBeInViewport({ ratio: 1 })
+})
+
 test('a comment follows its lines, and nothing half-written is lost', async ({ page, workspace: { project, agent } }) => {
   await changeFiles(project, ['one.txt'])
   const session = await agent.createSession({ title: 'Reviewed' })

@@ -25,7 +25,10 @@ export function PlacedComment({ place: { comment: written, lines, isLost, isEdit
         <div className="mb-1 text-meta text-muted-foreground">
           {t(isEdited || reason === 'changed' ? 'inlineComment.lost.changed' : 'inlineComment.lost.notShown')}
           {comment.code.trim() && (
-            <pre dir="ltr" className="max-h-16 overflow-auto border-s-2 border-border-strong ps-2 font-mono text-meta">
+            <pre
+              dir="ltr"
+              className="max-h-16 overflow-y-auto border-s-2 border-border-strong ps-2 font-mono text-meta wrap-anywhere whitespace-pre-wrap"
+            >
               {comment.code}
             </pre>
           )}
