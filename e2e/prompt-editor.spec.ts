@@ -68,6 +68,21 @@ test('input methods write every script, and undo takes back what was done in thi
   await expect(prompt).toHaveText('fresh')
 })
 
+test('on Windows, too, both keys for it bring back what was undone', async ({ page, workspace }) => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'platform', { value: 'Win32' }))
+  await openWindow(page, await workspace.agent.createSession())
+  const prompt = promptOf(page)
+  await prompt.click()
+  await page.keyboard.type('Again')
+  await expect(prompt).toHaveText('Again')
+  for (const redo of ['Control+y', 'Control+Shift+z']) {
+    await page.keyboard.press('Control+z')
+    await expect(prompt).not.toHaveText('Again')
+    await page.keyboard.press(redo)
+    await expect(prompt).toHaveText('Again')
+  }
+})
+
 test('words below a pasted stack trace are no code, and lines of code keep their indentation', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession({ model: 'steady' })
   const chat = await openChat(page, session)

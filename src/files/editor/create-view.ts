@@ -1,4 +1,4 @@
-import { history, historyKeymap } from '@codemirror/commands'
+import { history } from '@codemirror/commands'
 import { syntaxHighlighting } from '@codemirror/language'
 import { Compartment, EditorState, type Extension, type StateEffect } from '@codemirror/state'
 import { drawSelection, EditorView, gutters, highlightSpecialChars, keymap, type ViewUpdate } from '@codemirror/view'
@@ -12,6 +12,7 @@ import { lineEnds, textKeys } from './line-ends'
 import { type OwnerCommands, ownerCommands } from './owner-commands'
 import { indentingTab } from './tab-key'
 import { completeHistoryStep, typedLines } from './typed-lines'
+import { historyKeys } from '../../kit/editor/history-keys'
 
 /** What can change while an editor lives. Each part is replaced by itself, so that nothing else is lost. */
 const slots = {
@@ -54,7 +55,7 @@ export function createView(text: string, parts: EditorParts, { onUpdate, command
       indentation,
       slots.vim.of(parts.vim),
       indentingTab(),
-      keymap.of([...textKeys, ...historyKeymap]),
+      keymap.of([...textKeys, ...historyKeys]),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       isWebKit ? steadyHeight : [],

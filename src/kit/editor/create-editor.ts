@@ -1,4 +1,4 @@
-import { history, historyKeymap, isolateHistory, standardKeymap } from '@codemirror/commands'
+import { history, isolateHistory, standardKeymap } from '@codemirror/commands'
 import { indentService } from '@codemirror/language'
 import { Annotation, Compartment, EditorState, type Extension, Prec, Transaction } from '@codemirror/state'
 import { EditorView, keymap, placeholder, type ViewUpdate } from '@codemirror/view'
@@ -11,6 +11,7 @@ import { keepCaret } from './keep-caret'
 import { findLeftPlace } from './left-places'
 import { markOverflow } from './mark-overflow'
 import { isIndentKept } from './typing-aid'
+import { historyKeys } from './history-keys'
 
 const fromValueProp = Annotation.define<true>()
 const settings = new Compartment()
@@ -42,7 +43,7 @@ export function createEditor(text: string, key: string | null | undefined, handl
       ),
       keymap.of([
         ...standardKeymap.map((binding) => (binding.key?.startsWith('Page') ? { ...binding, preventDefault: true } : binding)),
-        ...historyKeymap,
+        ...historyKeys,
       ]),
       indentService.of(({ state }, at) => {
         const line = state.doc.lineAt(at)

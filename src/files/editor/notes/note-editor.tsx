@@ -1,4 +1,4 @@
-import { history, historyKeymap } from '@codemirror/commands'
+import { history } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { EditorState } from '@codemirror/state'
@@ -10,6 +10,7 @@ import { textOf } from '../../../lib/editor-text'
 import { lineEnds, textKeys } from '../line-ends'
 import { isFromOutside, OutsideText } from '../outside-text'
 import { noteDecorations } from './note-decorations'
+import { historyKeys } from '../../../kit/editor/history-keys'
 import './note-editor.css'
 
 type NoteEditorProps = {
@@ -41,7 +42,7 @@ export function NoteEditor(props: NoteEditorProps) {
       extensions: [
         lineEnds,
         history(),
-        keymap.of([...textKeys, ...historyKeymap]),
+        keymap.of([...textKeys, ...historyKeys]),
         markdown({ base: markdownLanguage }),
         syntaxHighlighting(noteColors),
         noteDecorations,
