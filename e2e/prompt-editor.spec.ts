@@ -70,16 +70,15 @@ test('input methods write every script, and undo takes back what was done in thi
 
 test('on Windows, too, both keys for it bring back what was undone', async ({ page, workspace }) => {
   await page.addInitScript(() => Object.defineProperty(navigator, 'platform', { value: 'Win32' }))
-  await openWindow(page, await workspace.agent.createSession())
-  const prompt = promptOf(page)
-  await prompt.click()
+  const chat = await openChat(page, await workspace.agent.createSession())
+  await chat.expectEmpty()
+  await chat.field.click()
   await page.keyboard.type('Again')
-  await expect(prompt).toHaveText('Again')
   for (const redo of ['Control+y', 'Control+Shift+z']) {
     await page.keyboard.press('Control+z')
-    await expect(prompt).not.toHaveText('Again')
+    await chat.expectEmpty()
     await page.keyboard.press(redo)
-    await expect(prompt).toHaveText('Again')
+    await expect(chat.field).toHaveText('Again')
   }
 })
 
