@@ -71,12 +71,24 @@ test('a terminal takes every key from the one that opens it, and keeps program a
 
   // Moved with the mouse, it keeps the keys, too.
   await page.keyboard.type('cat > moved.txt\n')
-  await page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true }).hover()
+  const button = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true })
+  await button.hover()
   await page.mouse.down()
   await page.mouse.move(700, 850, { steps: 8 })
   await page.mouse.up()
   await page.keyboard.type(' still here\n')
   await expect.poll(() => contentOf(join(project, 'moved.txt'))).toBe(' still here\n')
+  const tab = page.getByRole('tab', { name: 'Terminal', exact: true })
+  for (const [place, zone] of [
+    [tab, 'bottom'],
+    [button, 'right'],
+  ] as const) {
+    await place.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: `Move to the ${zone} panel` }).click()
+    await expect(page.getByRole('menu')).toBeHidden()
+    await page.keyboard.type(`${zone}\n`)
+    await expect.poll(() => contentOf(join(project, 'moved.txt'))).toContain(`${zone}\n`)
+  }
 })
 
 test('a terminal that is still coming gets pastes and arrows, too', async ({ page, workspace }) => {

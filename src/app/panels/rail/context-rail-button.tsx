@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import type { ContextRailSurface } from '../../../shell/context-panel/context-rail'
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../../shell/ui-store'
@@ -84,7 +85,10 @@ export function ContextRailButton({ surface, label, description, isActive, badge
         </TooltipContent>
       </Tooltip>
       <ContextMenuContent>
-        <SurfaceZoneMenuItems mode={surface.mode} />
+        <SurfaceZoneMenuItems
+          mode={surface.mode}
+          onMoved={() => isActive && requestAnimationFrame(() => askForFocusAfterPress(surface.mode))}
+        />
       </ContextMenuContent>
     </ContextMenu>
   )

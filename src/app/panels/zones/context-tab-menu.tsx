@@ -1,7 +1,8 @@
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { TranslationKey } from '../../../i18n/translate'
 import { contextPanelDirectoryKey } from '../../../shell/context-panel/context-panel'
-import type { ContextSurfaceMode } from '../../../shell/context-panel/context-surfaces'
+import type { ContextSurfaceMode, ContextZone } from '../../../shell/context-panel/context-surfaces'
+import { askForFocusAfterPress } from '../../../shell/awaited-focus'
 import { SurfaceZoneMenuItems } from '../../../shell/context-panel/surface-zone-menu-items'
 import { useUIStore } from '../../../shell/ui-store'
 import { Icon, type IconName } from '../../../ui/icons/icon'
@@ -29,6 +30,11 @@ export function ContextTabMenu({ id, index, allIds, close, directory, mode }: Co
       {t(label)}
     </DropdownMenuItem>
   )
+  const writeOn = (zone: ContextZone) =>
+    requestAnimationFrame(() => {
+      focusZone(zone)
+      askForFocusAfterPress(mode)
+    })
   return (
     <>
       <DropdownMenuItem onSelect={close}>
@@ -47,7 +53,7 @@ export function ContextTabMenu({ id, index, allIds, close, directory, mode }: Co
       {closing('close-circle', 'contextPanel.tab.menu.closeAll', allIds.length > 1 ? allIds : [])}
       <DropdownMenuSeparator />
       {/* The tab that had the focus is gone from here. */}
-      <SurfaceZoneMenuItems {...{ mode, hasSeveralTabs }} onMoved={(zone) => requestAnimationFrame(() => focusZone(zone))} />
+      <SurfaceZoneMenuItems {...{ mode, hasSeveralTabs }} onMoved={writeOn} />
     </>
   )
 }
