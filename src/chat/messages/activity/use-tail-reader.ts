@@ -6,7 +6,7 @@ import type { TranscriptScroller } from '../../transcript/scroll/transcript-scro
 const leastSight = 24
 
 /** So many have left at the top. `plans`: how many the agent had written. */
-export type HeldRows = { hidden: number; plans: number }
+type HeldRows = { hidden: number; plans: number }
 
 /** By turn: after a look at another session the reader finds the same rows. */
 const heldRowsOfTurns = new Map<string, HeldRows>()
