@@ -37,7 +37,8 @@ export const gitHistory = {
   'gitView.history.actions.resetHard': 'Hard: the files become as they were then',
   'gitView.history.actions.checkoutConfirm': 'Check out {hash}? You leave the branch. To commit from here, make a new branch first.',
   'gitView.history.actions.cherryPickConfirm': 'Apply this commit to {branch}?',
-  'gitView.history.actions.revertConfirm': 'Take this commit back with a new commit on {branch}?',
+  'gitView.history.actions.revertConfirm':
+    'Take this commit back with a new commit on {branch}? What it added goes; what came later stays.',
   'gitView.history.actions.mergeConfirm': 'Merge this commit, and all before it, into {branch}?',
   'gitView.history.actions.rebaseConfirm': 'Put the commits of {branch} on top of this one? They get new hashes.',
   'gitView.history.actions.resetSoftConfirm': 'Move {branch} to this commit? What came after it stays staged.',
