@@ -349,6 +349,27 @@ test('what others write joins the unsaved text, even in the middle of a word, an
   await expect.poll(() => readFile(file, 'utf8')).toBe(`日本${first}\nconst boats = 2\n// the last line\n`)
 })
 
+test('a paragraph that somebody else wrote anew wraps beside the one that is being written', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  const file = join(workspace.project, 'tale.txt')
+  await writeFile(file, `${'The harbour sleeps. '.repeat(40)}\n`)
+  await openFiles(page, workspace)
+  await row(page, 'tale.txt').dblclick()
+  await typeAtStart(page, 'tale.txt', 'At night ')
+  await writeFile(file, `${'The gulls are gone. '.repeat(40)}\n`)
+  await page.getByRole('button', { name: 'Show', exact: true }).click()
+  const theirs = editorOf(page, 'tale.txt').getByText('The gulls are gone.')
+  await expect(theirs).toBeVisible()
+  expect(await theirs.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBeLessThan(2)
+  expect(
+  ).toBeLessThan(2)
+})
+
 test('the mark of a changed line stays with it while the text above is not saved', async ({ page, workspace }) => {
   const { project } = workspace
   await workspace.saveSettings({ autoSaveEnabled: false })
