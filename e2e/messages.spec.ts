@@ -246,6 +246,33 @@ test('names and sums in a prompt stay as they were typed, also where it is paste
   await expect.poll(readHtml).toContain(typed)
 })
 
+test('pasted code keeps its lines and their indentation in a prompt, and wherever it is copied to from there', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const code = 'def total(rows):\n    found = 0\n\n    for row in rows:\n        found += row\n\n    return found'
+  const steps = '- name: Test\n  run: |\n    npm ci\n- name: Build'
+  const session = await agent.createSession()
+  await agent.prompt(session, `${code}\n\n${steps}`)
+  await openWindow(page, session)
+  await prompts(page).getByRole('button', { name: 'Show full message' }).click()
+  const text = prompts(page).locator('[data-markdown-content]')
+  const shown = `${code}\n\nname: Test\nrun: |\n  npm ci\nname: Build`
+  await expect.poll(() => text.innerText()).toBe(shown)
+
+  await text.evaluate((content) => getSelection()?.selectAllChildren(content))
+  await page.keyboard.press('ControlOrMeta+c')
+  await expect.poll(() => clipboard(page)).toBe(`${code}\n\n${steps}`)
+  await page.evaluate(() => {
+    const letter = document.body.appendChild(document.createElement('div'))
+    letter.id = 'letter'
+    letter.contentEditable = 'true'
+    letter.focus()
+  })
+  await page.keyboard.press('ControlOrMeta+v')
+  await expect.poll(() => page.locator('#letter').innerText()).toBe(shown)
+})
+
 test('a long prompt opens downwards, and its attachments open large', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   const dataUrl = (type: string, content: Buffer) => `data:${type};base64,${content.toString('base64')}`

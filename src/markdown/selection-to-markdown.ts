@@ -152,7 +152,7 @@ function joinChildren(nodes: Iterable<Node>, separator: string, format: CopyForm
   const pieces: string[] = []
   let line = ''
   const closeLine = () => {
-    if (line.trim()) pieces.push(line.trim())
+    if (line.trim()) pieces.push(trimText(line))
     line = ''
   }
   for (const node of nodes) {
@@ -166,6 +166,11 @@ function joinChildren(nodes: Iterable<Node>, separator: string, format: CopyForm
   }
   closeLine()
   return pieces.join(separator)
+}
+
+/** What somebody typed or pasted may begin with an indented line. A single space is only what stood before the words. */
+function trimText(text: string): string {
+  return text.trimEnd().replace(/^(?:\s*\n\s*| (?! ))/, '')
 }
 
 function writeBlock(element: Element, format: CopyFormat): string {
@@ -202,7 +207,7 @@ const blockWriters: Record<string, (element: Element, format: CopyFormat) => str
     return format === 'markdown' ? text.replace(/^.*$/gm, (line) => (line ? `> ${line}` : '>')) : text
   },
   details: writeDisclosure,
-  p: (paragraph, format) => writeLine(paragraph, format).trim(),
+  p: (paragraph, format) => trimText(writeLine(paragraph, format)),
   summary: (summary, format) => writeLine(summary, format).trim(),
 }
 

@@ -37,7 +37,8 @@ const ownPicture = /<img (?!src="(?:https?|data):)[^>]*?alt="([^"]*)"[^>]*>/gi
  * their pictures would be looked for there: words are left of both.
  */
 export function renderMarkdownSync(text: string, rawHtml: RawHtmlMode = 'escape'): string {
-  return parseSafely(text, 'inline', rawHtml).replace(ownLink, '$1').replace(ownPicture, '$1')
+  const html = parseSafely(text, 'inline', rawHtml).replace(ownLink, '$1').replace(ownPicture, '$1')
+  return rawHtml === 'typed' ? html.replace(/<(?:p|span)(?=>)/g, '$& style="white-space: pre-wrap"') : html
 }
 
 /** What can be shown without waiting. */

@@ -84,6 +84,10 @@ test.each([
   ['It is **really** *new*: (**so**), `a*b*c`', 'It is <strong>really</strong> <em>new</em>: (<strong>so</strong>), <code>a*b*c</code>'],
   ['请**不要**修改', '请<strong>不要</strong>修改'],
   ['[code\\_review](https://x.test)', `<a href="https://x.test" ${external}>code_review</a>`],
+  ['def total(rows):\n    for row in rows:  \n\t\treturn row', null],
+  ['    return found\nIt fails', null],
+  ['kind: Pod\nmetadata:\n  name: web\n---', null],
+  ['const query = `\n  SELECT *\n    FROM piers`', 'const query = <code>\n  SELECT *\n    FROM piers</code>'],
 ])('of what somebody typed, only marks around words are marks: %s', (typed, html) => {
   expect(createMarkdownParser('label', 'typed').parse(typed, { async: false })).toBe(`<p>${html ?? typed}</p>\n`)
 })

@@ -26,7 +26,7 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     gfm: true,
     breaks: false,
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
-    renderer: createRenderer(imageMode, rawHtml === 'sanitize'),
+    renderer: createRenderer(imageMode, rawHtml),
   })
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
@@ -64,10 +64,41 @@ class BoundedTokenizer extends Tokenizer {
   }
 }
 
-/** Leaves "__init__.py", "2*3*4", "C:\_old\*.csv", "&nbsp;" and "[error]: timeout" as they are. */
+/** Leaves "__init__.py", "2*3*4", "C:\_old\*.csv", "&nbsp;", "[error]: timeout" and the lines of pasted code as they are. */
 class TypedTokenizer extends BoundedTokenizer {
   override def() {
     return undefined
+  }
+
+  /** Indentation alone makes no block: a function with empty lines in it would fall into pieces. */
+  override code() {
+    return undefined
+  }
+
+  override paragraph(text: string) {
+    return this.#keepIndentation(super.paragraph(text))
+  }
+
+  override text(text: string) {
+    return this.#keepIndentation(super.text(text))
+  }
+
+  #keepIndentation<Found extends { raw: string; text: string }>(found: Found | undefined): Found | undefined {
+    const queued = this.lexer.inlineQueue.at(-1)
+    if (found && queued) found.text = queued.src = found.raw.trimEnd()
+    return found
+  }
+
+  /** Several lines above a "---" are no heading, but a part of a YAML file or a log. */
+  override lheading(text: string) {
+    const found = super.lheading(text)
+    return found?.text.includes('\n') ? ({ ...this.#keepIndentation(found), type: 'paragraph' } as never) : found
+  }
+
+  override codespan(text: string) {
+    const found = super.codespan(text)
+    if (found?.raw.includes('\n')) found.text = found.raw.replace(/^`+|`+$/g, '')
+    return found
   }
 
   override inlineText(text: string) {
@@ -88,8 +119,9 @@ class TypedTokenizer extends BoundedTokenizer {
     return this.lexer.state.inLink ? super.escape(text) : undefined
   }
 
-  override br(text: string) {
-    return text.startsWith('\\') ? undefined : super.br(text)
+  /** All line breaks are in the text, and show. */
+  override br() {
+    return undefined
   }
 }
 
@@ -104,11 +136,12 @@ function findAroundWords<Found extends { raw: string }>(text: string, before: st
   return found && behindWord.test(text.slice(found.raw.length)) ? found : undefined
 }
 
-function createRenderer(imageMode: ImageMode, keepsHtml: boolean): RendererObject {
+function createRenderer(imageMode: ImageMode, rawHtml: RawHtmlMode): RendererObject {
+  const keepsHtml = rawHtml === 'sanitize'
   return {
     html({ text, block }) {
       if (keepsHtml) return text
-      return block ? `<p>${escapeHtml(text.trim())}</p>\n` : escapeHtml(text)
+      return block ? `<p>${escapeHtml(text.trimEnd())}</p>\n` : escapeHtml(text)
     },
 
     link({ href, title, tokens }) {
@@ -126,6 +159,12 @@ function createRenderer(imageMode: ImageMode, keepsHtml: boolean): RendererObjec
         return renderImageLabel({ href, title, text: plainText }, linkDepth > 0)
       }
       return keepsHtml && isPlayableVideo(href) ? renderVideo(href, 'metadata', title) : false
+    },
+
+    text(token) {
+      // What a list item says: line breaks count within it, but not between it and the list below it.
+      const words = rawHtml === 'typed' && token.type === 'text' && token.tokens
+      return words ? `<span>${this.parser.parseInline(words)}</span>` : false
     },
 
     paragraph({ text }) {
