@@ -57,8 +57,8 @@ function whenSomebodyWrites(giveUp: () => void): () => void {
 
 /**
  * What a press opens. Most panels are looked at first, and in the middle of a message to the agent also notes and the chat at the side.
- * Whoever goes from one file to the next, or does something else in between, goes on writing. `isMoved`: it was
- * open, and only makes room for what somebody writes to the agent.
+ * Whoever goes from one file to the next, or does something else in between, goes on writing. `isMoved`: it may only make
+ * room for that message, and leaves it the keys.
  */
 export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined, isMoved = false): void {
   if (isMoved && isWritingToAgent()) return
