@@ -280,6 +280,27 @@ test('whoever stages the file that the search has led to goes on with the next o
   await expect(panelOf(page).getByText('3/4')).toBeVisible()
 })
 
+test('whoever stages one found change after the other leaves none out, on the way back neither', async ({ page, workspace }) => {
+  await writeFile(await changeList(workspace.project), numbered(60, { 5: 'lamp', 20: 'lamp', 35: 'lamp', 50: 'lamp' }))
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('lamp')
+  await expect(panelOf(page).getByText('1/4')).toBeVisible()
+  const field = panelOf(page).getByRole('textbox', { name: 'Search in the changes' })
+  const stage = (change: number) =>
+    fileOf(page, 'list.txt')
+      .getByRole('button', { name: `Stage change ${change}` })
+      .press('Enter')
+  await stage(1)
+  await expect(panelOf(page).getByText('1/3')).toBeVisible()
+  for (const _ of [1, 2]) await field.press('Enter')
+  await expect(panelOf(page).getByText('2/3')).toBeVisible()
+  await stage(2)
+  await expect(panelOf(page).getByText('1/2')).toBeVisible()
+  for (const _ of [1, 2]) await field.press('Shift+Enter')
+  await expect(panelOf(page).getByText('2/2')).toBeVisible()
+})
+
 test('a long paragraph that is read, and later a line that is commented on, stay where they are while many rows come above them', async ({
   page,
   workspace,

@@ -91,6 +91,27 @@ test('a terminal takes every key from the one that opens it, and keeps program a
   }
 })
 
+test('whoever moves a terminal in the middle of a message goes on with that', async ({ page, workspace: { agent } }) => {
+  await openWindow(page, await agent.createSession())
+  await togglePanel(page, 'Terminal')
+  await expect(panel(page).getByRole('textbox', { name: 'Terminal input' })).toBeFocused()
+  const { field } = chatOf(page)
+  await field.click()
+  await page.keyboard.type('Look')
+  const button = page.getByRole('navigation', { name: 'Panels' }).getByRole('button', { name: 'Terminal', exact: true })
+  await button.click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to the left panel' }).click()
+  await expect(page.getByRole('menu')).toBeHidden()
+  await page.keyboard.type(' at')
+  await expect(field).toHaveText('Look at')
+  await button.hover()
+  await page.mouse.down()
+  await page.mouse.move(700, 850, { steps: 8 })
+  await page.mouse.up()
+  await page.keyboard.type(' this')
+  await expect(field).toHaveText('Look at this')
+})
+
 test('a terminal that is still coming gets pastes and arrows, too', async ({ page, workspace }) => {
   const { agent, project } = workspace
   await openWindow(page, await agent.createSession())

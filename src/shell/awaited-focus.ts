@@ -57,9 +57,11 @@ function whenSomebodyWrites(giveUp: () => void): () => void {
 
 /**
  * What a press opens. Most panels are looked at first, and in the middle of a message to the agent also notes and the chat at the side.
- * Whoever goes from one file to the next, or does something else in between, goes on writing.
+ * Whoever goes from one file to the next, or does something else in between, goes on writing. `isMoved`: it may only make
+ * room for that message, and leaves it the keys.
  */
-export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined): void {
+export function askForFocusAfterPress(mode: ContextSurfaceMode | undefined, isMoved = false): void {
+  if (isMoved && isWritingToAgent()) return
   const isToWrite = mode === 'file' ? wasInFile() : mode === 'notes' || mode === 'chat' ? !isWritingToAgent() : false
   if (mode === 'terminal' || mode === 'browser' || (mode && isToWrite)) askForFocus(mode)
 }

@@ -203,6 +203,28 @@ test.each(conflicts)(
   },
 )
 
+test.each(conflicts)(
+  'an aborted %s takes back what was resolved, and nothing that an agent has done in other files',
+  async (operation, path, bodyOf) => {
+    commit('Others', { 'c.txt': 'c\n', 'd.txt': 'd\n' })
+    git('rebase', 'main', 'topic')
+    git('switch', 'main')
+    commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+    if (operation === 'revert') commit('Mine again', { 'a.txt': 'one\nAGAIN\nthree\n' })
+    const before = git('rev-parse', 'HEAD')
+    // As for a picture, git leaves one side there.
+    put({ '.git/info/attributes': 'a.txt -merge\n' })
+    expect((await post(path, bodyOf())).body).toMatchObject({ conflict: true })
+    put({ 'a.txt': 'resolved\n', 'c.txt': 'agent\n' })
+    git('add', 'a.txt', 'c.txt')
+    put({ 'a.txt': 'resolved anew\n', 'd.txt': 'agent\n' })
+    expect((await post('operation/abort', { operation })).status).toBe(200)
+    expect([git('rev-parse', 'HEAD'), git('status', '--porcelain')]).toEqual([before, 'M c.txt\n M d.txt'])
+    expect([text('c.txt'), text('d.txt'), git('branch', '--show-current')]).toEqual(['agent\n', 'agent\n', 'main'])
+    expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  },
+)
+
 test('a rebase is not aborted over a new file that somebody has written, though the branch has one of that name', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   commit('Later', { 'later.txt': 'later\n' })

@@ -8,6 +8,7 @@ import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { readRegularFile } from '../../storage/regular-file'
 import { readCheckoutState } from '../changes/changes-state'
+import { unstageFiles } from '../changes/stage'
 import { findRebaseFolder, findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
@@ -193,7 +194,8 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
   await refuseOverwriting(root, { tree: goal })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
   if (operation !== 'bisect') {
-    await keepAdded(root, goal)
+    await stageOnlyOwn(checkout, goal)
+    if (former) return abortRebase(checkout, goal)
     return void (await runChange(root, [operation, '--abort']))
   }
   // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
@@ -201,16 +203,39 @@ export async function abortOperation(checkout: Checkout, operation: GitOperation
   if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
 }
 
-/** A new file that somebody has staged meanwhile is nowhere else, and git would delete it. Unstaged, it stays. */
-async function keepAdded(root: string, goal: string): Promise<void> {
-  const list = async (tree: string, changes = 'A') => {
-    const args = ['diff-index', '--cached', '--name-only', '--no-renames', `--diff-filter=${changes}`, '-z', tree, '--']
-    return (await tryAskGit(root, args)).output.split('\0').filter(Boolean)
+/**
+ * Git takes back what is staged. What somebody has staged meanwhile in other files is nowhere else: unstaged, it stays. And a conflict goes
+ * also where its file was changed again after it was resolved.
+ */
+async function stageOnlyOwn(checkout: Checkout, goal: string): Promise<void> {
+  const { root } = checkout
+  const list = async (command: string, ...args: string[]) => {
+    return (await tryAskGit(root, [command, '-z', ...args, '--'])).output.split('\0').filter(Boolean)
   }
+  const listStaged = (tree: string) => list('diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=AM', tree)
   // The first is what git has written here. What is the same in the last comes back by itself.
-  const [added, ...others] = await Promise.all([list('AUTO_MERGE'), list('HEAD'), list(goal, 'AM')])
-  const input = added.filter((path) => others.every((paths) => paths.includes(path))).join('\0')
-  if (input) await runChange(root, ['update-index', '--force-remove', '-z', '--stdin'], { input })
+  const [[staged, ...others], written, entries] = await Promise.all([
+    Promise.all(['AUTO_MERGE', 'HEAD', goal].map(listStaged)),
+    list('diff-tree', '-r', '--name-only', '--no-renames', 'HEAD', 'AUTO_MERGE'),
+    list('ls-files', '--resolve-undo'),
+  ])
+  const resolved = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1))
+  const own = new Set([...written, ...resolved])
+  const strange = staged!.filter((path) => !own.has(path) && others.every((paths) => paths.includes(path)))
+  if (strange.length > 0) await unstageFiles(checkout, strange)
+  const input = resolved.join('\0')
+  if (input) await tryChange(root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input })
+}
+
+/** Git itself would also take back what somebody has changed meanwhile in other files. */
+async function abortRebase({ root, ownData }: Checkout, goal: string): Promise<void> {
+  const folder = join(ownData, findRebaseFolder(ownData))
+  const branch = String(await readRegularFile(join(folder, 'head-name'))).trim()
+  const hasPutAway = existsSync(join(folder, 'autostash'))
+  await runChange(root, ['reset', '--quiet', '--merge', goal])
+  if (branch.startsWith('refs/')) await runChange(root, ['symbolic-ref', 'HEAD', branch])
+  await runChange(root, ['rebase', '--quit'])
+  if (hasPutAway) await tryChange(root, ['stash', 'pop'])
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {

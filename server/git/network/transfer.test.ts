@@ -130,6 +130,17 @@ test.each(['pull', 'sync'] as const)('a %s that conflicts leaves a merge to fini
   expect([tip(remote), (await current())?.state]).toEqual([their, 'conflicted'])
 })
 
+test('a pull that conflicts keeps what an agent writes while git tries a rebase', async () => {
+  share()
+  theyPush('c.txt', 'c\n')
+  git(room.project, 'pull')
+  theyPush('a.txt', 'theirs\n')
+  commit(room.project, 'a.txt', 'mine\n')
+  writeFileSync(join(room.project, '.git/hooks/post-checkout'), '#!/bin/sh\necho agent >c.txt\n', { mode: 0o755 })
+  expect(await run('pull')).toMatchObject({ state: 'conflicted' })
+  expect(git(room.project, 'status', '--porcelain')).toBe('UU a.txt\n M c.txt')
+})
+
 test('a pull leaves ignored files as they are, and merges where a rebase would write over one that was tracked once', async () => {
   share()
   commit(room.project, 'once.env', 'old\n')

@@ -5,9 +5,9 @@ import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
 import { findUnfinishedWork, readStatus } from '../changes/status'
 import type { Checkout } from '../checkout'
-import { findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork, tryMerging } from '../history/merging'
+import { abortOperation, findUnmergedFiles, incomingMerge, incomingRebase, requireNoUnfinishedWork, tryMerging } from '../history/merging'
 import { findCommit, readCurrentBranch } from '../repository'
-import { changeCheckout, gitFailure, runChange, tryChange } from '../run/change-checkout'
+import { changeCheckout, gitFailure, tryChange } from '../run/change-checkout'
 import { refuseHarmful, refuseOverwriting } from '../run/overwriting'
 import { askGit, changedHost, describeMessages, remoteFailureOf, tryAskGit, tryGit } from '../run/run-git'
 import { findPullParts } from '../worktrees/unseen-programs'
@@ -160,11 +160,11 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
       () => false,
     )
   if (isStraight && (await isHarmless())) {
-    // It can't be stopped: whoever aborts it loses what was written meanwhile.
+    // It can't be stopped: what somebody writes meanwhile may be in the way of going back.
     const rebased = await tryChange(root, ['rebase', '--quiet', ref], { onStart })
     if (rebased.isFine) return watch.onStep('pull')
     if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
-    await runChange(root, ['rebase', '--abort'], { onStart })
+    await abortOperation(checkout, 'rebase')
   }
   const message = `Merge remote-tracking branch '${from.remote}/${from.branch}'`
   await refuseOverwriting(root, incomingMerge(ref))

@@ -28,19 +28,26 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /** `place`: among the lines of its file. `earlier`: how many the files before that had. */
-  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, earlier: 0 })
+  /** `place`: among the `count` lines of its file. `earlier`: how many the files before that had. */
+  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
   const listBeside = (line: FoundLine) => lines.filter(({ path, side }) => path === line.path && side === line.side)
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
   const beside = known ? listBeside(known) : []
-  // The file has been staged, for instance: the one behind it is next.
-  const index = beside.length > 0 ? lines.indexOf(beside[chosen.place] ?? beside.at(-1)!) : Math.min(chosen.earlier, lines.length) - 1
+  const inPlace = beside[chosen.place]
+  const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : inPlace
+  // Without one, it has been staged, for instance, alone or with its file: the one behind it is next.
+  const end = Math.min(chosen.earlier + lines.filter(({ path }) => path === known?.path).length, lines.length)
+  const index = current ? lines.indexOf(current) : (inPlace ? lines.indexOf(inPlace) : end) - 1
   const choose = (line: FoundLine) => {
-    setChosen({ query, line, place: listBeside(line).indexOf(line), earlier: lines.findIndex(({ path }) => path === line.path) })
+    const [others, earlier] = [listBeside(line), lines.findIndex(({ path }) => path === line.path)]
+    setChosen({ query, line, place: others.indexOf(line), count: others.length, earlier })
   }
   if (lines[0] && !known) choose(lines[0])
-  const step = (by: number) => lines.length > 0 && choose(lines[(index + by + lines.length) % lines.length]!)
+  const step = (by: -1 | 1) => {
+    const next = current || by > 0 ? index + by : index
+    if (lines.length > 0) choose(lines[(next + lines.length) % lines.length]!)
+  }
   const shown = chosen.query === query ? chosen : null
   useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
   useEffect(() => () => onSeek(null), [onSeek])

@@ -73,5 +73,5 @@ async function dropOn(zone: ContextZone, { mode, tabId, from }: DraggedSurface, 
   useUIStore.getState().showContextSurface(key, mode)
   if (tabId) useUIStore.getState().setActiveContextPanelTab(key, tabId)
   // It was taken by its button, which would get the next keys: a blank closes a terminal there.
-  askForFocusAfterPress(mode)
+  askForFocusAfterPress(mode, true)
 }

@@ -87,7 +87,7 @@ export function ContextRailButton({ surface, label, description, isActive, badge
       <ContextMenuContent>
         <SurfaceZoneMenuItems
           mode={surface.mode}
-          onMoved={() => isActive && requestAnimationFrame(() => askForFocusAfterPress(surface.mode))}
+          onMoved={() => isActive && requestAnimationFrame(() => askForFocusAfterPress(surface.mode, true))}
         />
       </ContextMenuContent>
     </ContextMenu>

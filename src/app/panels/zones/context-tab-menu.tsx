@@ -33,7 +33,7 @@ export function ContextTabMenu({ id, index, allIds, close, directory, mode }: Co
   const writeOn = (zone: ContextZone) =>
     requestAnimationFrame(() => {
       focusZone(zone)
-      askForFocusAfterPress(mode)
+      askForFocusAfterPress(mode, true)
     })
   return (
     <>
