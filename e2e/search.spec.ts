@@ -81,3 +81,15 @@ test('a match comes into view, also one that is not loaded, folded away or deep 
   await page.getByRole('option', { name: /may be north/ }).click()
   await expect(page.getByText('The lighthouse may be north.', { exact: true })).toBeInViewport()
 })
+
+test('what a keyboard types finds the quotes and accents of a text, and marks them', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  const text = 'Sören’s “gull” is Marta’s.'
+  await agent.prompt(session, text)
+  await agent.idle(session)
+  await openWindow(page, session)
+  await expect(page.getByText(text).last()).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.getByRole('textbox', { name: 'Search this session' }).fill(`soren's "gull"`)
+  await expect.poll(() => readMatch(page)).toBe(text)
+})

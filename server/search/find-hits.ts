@@ -1,5 +1,6 @@
 import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { matchMarks, type MessageHit } from '../../src/contract/message-search'
+import { expressionOf } from '../../src/lib/word-expression'
 import type { IndexedSession, StoredText } from './message-index'
 
 type HitQuery = { terms: readonly string[]; roles: readonly MessageHit['role'][]; order: 'asc' | 'desc'; limit: number; before?: string }
@@ -31,11 +32,6 @@ export async function findHits(sessions: Iterable<IndexedSession>, query: HitQue
     return { id, sessionId, directory, sessionTitle, role, createdAt, snippet: snippetOf(text, terms) }
   })
   return { hits, next: found.length > limit ? page.at(-1)?.place : undefined }
-}
-
-/** In small letters, the Turkish "İ" is two. */
-function expressionOf(term: string): string {
-  return term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replaceAll('i\u0307', '(?:i\u0307|\u0130)')
 }
 
 const [lettersBefore, snippetLength] = [40, 180]

@@ -62,7 +62,7 @@ beforeEach(async () => {
       location: { directory: '/web' },
       time: { updated: 1 },
       messages: [
-        user('m3', 3, 'An upload (.*) button in İzmir'),
+        user('m3', 3, 'An upload (.*) button in İzmir for Marta’s „Möwe“'),
         remark('c4', 4, 'Rename total'),
         remark('c5', 4, 'Say why'),
         user('m4', 4, ''),
@@ -96,6 +96,7 @@ test.each([
   [{ q: 'upload RETRY', order: 'asc' }, ['m1', 'm2']],
   [{ q: '(.*)' }, ['m3']],
   [{ q: 'İzmir' }, ['m3']],
+  [{ q: `izmir marta's "mowe"` }, ['m3']],
   [{ q: 'upload', session: 'a', reasoning: '0' }, ['m2', 'm1']],
   [{ q: 'upload', directory: '/app', role: 'user' }, ['m1']],
   [{ q: 'rename WHY' }, ['m4']],

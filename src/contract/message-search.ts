@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-// GET /api/morvalen/message-search. All terms of the query must occur: in any letter case, anywhere in a word.
+// GET /api/morvalen/message-search. All terms of the query must occur: in any letter case, with or without accents, anywhere in a word.
 
 export const messageRoleSchema = z.enum(['user', 'assistant', 'reasoning'])
 

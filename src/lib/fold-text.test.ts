@@ -7,6 +7,7 @@ test.each([
   ['haslo', 'Hasło', true],
   ['schriftgrösse', 'Schriftgröße', true],
   ['malmo da nang', 'Malmø Đà Nẵng', true],
+  [`marta's "gull"`, 'Marta’s „Gull“', true],
   ['tide 2', 'Ｔｉｄｅ ２', true],
   ['isik', 'IŞIK, ışık, İşik', true],
   ['اظهار الاشعارات', 'إظهار الإشعارات', true],

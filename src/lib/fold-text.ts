@@ -1,8 +1,23 @@
 /** Accents, the points of Hebrew and the marks of Arabic. In other scripts such signs are vowels, which nobody leaves out. */
 const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 
-/** Letters of their own, which have no accent to leave out, as people write them on other keyboards. */
-const spelled: Record<string, string> = { ł: 'l', ı: 'i', ß: 'ss', ø: 'o', æ: 'ae', œ: 'oe', đ: 'd', ð: 'd', þ: 'th' }
+/** Letters of their own, which have no accent to leave out, and quotes, as people write them on other keyboards. */
+const spelled: Record<string, string> = {
+  ł: 'l',
+  ı: 'i',
+  ß: 'ss',
+  ø: 'o',
+  æ: 'ae',
+  œ: 'oe',
+  đ: 'd',
+  ð: 'd',
+  þ: 'th',
+  '‘': "'",
+  '’': "'",
+  '“': '"',
+  '”': '"',
+  '„': '"',
+}
 const spelledLetters = new RegExp(`[${Object.keys(spelled).join('')}]`, 'g')
 
 /**

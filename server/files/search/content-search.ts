@@ -2,6 +2,7 @@ import type { Hono } from 'hono'
 import { join } from 'node:path'
 import { type ContentSearchAnswer, fileLimits } from '../../../src/contract/files'
 import { capitalize } from '../../../src/lib/capitalize'
+import { expressionOf } from '../../../src/lib/word-expression'
 import { startGit } from '../../git/run/start-git'
 import { answerJson } from '../../http/answer-json'
 import { errorCode, fileCall, refusal } from '../file-failures'
@@ -99,14 +100,17 @@ const grepColors = { ...Object.fromEntries(plain.map((slot) => [`color.grep.${sl
 
 function grepArguments({ query, regex, includeHidden, respectGitignore }: Search): string[] {
   const hidden = [':(exclude,glob)**/.*', ':(exclude,glob)**/.*/**']
+  // Texts have other quotes than keyboards. Whoever types one of those means it: in code it is a mistake.
+  const hasQuote = !regex && /['"]/.test(query)
+  const pattern = hasQuote ? query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/['"]/g, expressionOf) : query
   return [
     'grep',
     ...'--no-index --color=always --null --line-number --no-column --no-full-name -I --no-textconv'.split(' '),
     respectGitignore ? '--exclude-standard' : '--no-exclude-standard',
-    regex ? patternOption : '--fixed-strings',
+    regex || hasQuote ? patternOption : '--fixed-strings',
     ...(hasCapital(query, regex) ? [] : ['--ignore-case']),
     '-e',
-    query,
+    pattern,
     '--',
     '.',
     ...(includeHidden ? [] : hidden),

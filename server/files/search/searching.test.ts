@@ -32,6 +32,7 @@ describe('search in files', () => {
       'project/search/binary': 'needle\0',
       'project/search/latin.txt': Buffer.from('gr\xfc\xdfe \xff needle', 'latin1'),
       'project/search/options.txt': '--open-files-in-pager=touch x\n-e\na.b\naxb\n',
+      'project/search/quotes.txt': `Marta’s “(pier)”\nMarta's "(pier)"\n`,
       'project/search/umlaut.txt': 'GRÜSSE 🙂 Grüße\n',
       'project/search/log.txt': 'buoy\n'.repeat(25),
       'project/search/sub/one.txt': 'buoy',
@@ -73,6 +74,8 @@ describe('search in files', () => {
     ['-e', {}, ['options.txt:2']],
     ['--open-files-in-pager=touch x', {}, ['options.txt:1']],
     ['two\nneedle', {}, []],
+    [`Marta's "(pier)"`, {}, ['quotes.txt:1', 'quotes.txt:2']],
+    ['“', {}, ['quotes.txt:1']],
     ['', {}, []],
   ])('takes %j as it is meant', async (query, options, expected) => {
     expect((await places(query, options)).filter((place) => !place.startsWith('.'))).toEqual(expected)

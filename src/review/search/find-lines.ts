@@ -1,8 +1,10 @@
+import { expressionOf } from '../../lib/word-expression'
+
 export type FoundLine = { path: string; side: 'deletions' | 'additions'; lineNumber: number }
 
 /** The lines of a patch that hold the words, in capitals or not. */
 export function findLines(path: string, patch: string, query: string): FoundLine[] {
-  const wanted = query.toLowerCase()
+  const words = new RegExp(expressionOf(query), 'iu')
   const found: FoundLine[] = []
   let [oldLine, newLine, isInHunk] = [0, 0, false]
   for (const line of patch.split('\n')) {
@@ -14,7 +16,7 @@ export function findLines(path: string, patch: string, query: string): FoundLine
     // Git says other things between the lines of a file, and after them.
     if (!isInHunk || !/^[ +-]/.test(line)) continue
     const isDeletion = line.startsWith('-')
-    if (line.toLowerCase().includes(wanted, 1)) {
+    if (words.test(line.slice(1))) {
       found.push({ path, side: isDeletion ? 'deletions' : 'additions', lineNumber: isDeletion ? oldLine : newLine })
     }
     if (!isDeletion) newLine += 1

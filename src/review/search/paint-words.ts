@@ -1,9 +1,11 @@
+import { expressionOf } from '../../lib/word-expression'
 import { paintMatches } from '../../ui/text/text-matches'
 import type { SoughtLine } from './diff-search-bar'
 
 /** Marks the words in all lines that are drawn. */
 export function paintWords(containers: readonly Element[], sought: SoughtLine): void {
   const { query, line } = sought
+  const words = new RegExp(expressionOf(query), 'giu')
   const marks = { all: [] as Range[], current: [] as Range[] }
   for (const container of containers) {
     const path = container.closest<HTMLElement>('[data-review-file]')?.dataset.reviewFile
@@ -12,19 +14,16 @@ export function paintWords(containers: readonly Element[], sought: SoughtLine): 
         path === line?.path &&
         Number(row.dataset.line) === line?.lineNumber &&
         (row.dataset.lineType === 'change-deletion' || row.closest('[data-deletions]') !== null) === (line.side === 'deletions')
-      for (const range of findWords(row, query)) marks[isCurrent ? 'current' : 'all'].push(range)
+      for (const range of findWords(row, words)) marks[isCurrent ? 'current' : 'all'].push(range)
     }
   }
   paintMatches(sought, marks)
 }
 
 /** The colours of code cut a line into many pieces. */
-export function findWords(row: Element, query: string): Range[] {
-  const wanted = query.toLowerCase()
-  const written = row.textContent
-  const text = written.toLowerCase()
-  // Some letters are longer in lower case, and the places would be wrong.
-  if (text.length !== written.length || !text.includes(wanted)) return []
+export function findWords(row: Element, words: RegExp): Range[] {
+  const matches = [...row.textContent.matchAll(words)]
+  if (matches.length === 0) return []
   const nodes: { node: Node; start: number }[] = []
   const walker = document.createTreeWalker(row, NodeFilter.SHOW_TEXT)
   let length = 0
@@ -36,13 +35,11 @@ export function findWords(row: Element, query: string): Range[] {
     const { node, start } = nodes.findLast(({ start: begin }) => begin <= place)!
     return [node, place - start] as const
   }
-  const ranges: Range[] = []
-  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) {
+  return matches.map(({ index, 0: found }) => {
     const range = new Range()
-    range.setStart(...pointAt(at))
-    const [last, offset] = pointAt(at + wanted.length - 1)
+    range.setStart(...pointAt(index))
+    const [last, offset] = pointAt(index + found.length - 1)
     range.setEnd(last, offset + 1)
-    ranges.push(range)
-  }
-  return ranges
+    return range
+  })
 }

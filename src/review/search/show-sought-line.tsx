@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { expressionOf } from '../../lib/word-expression'
 import { paintMatches } from '../../ui/text/text-matches'
 import { useDiffScroller } from '../diff/diff-scroller'
 import { goOnceDrawn } from '../diff/go-once-drawn'
@@ -18,7 +19,7 @@ export function ShowSoughtLine({ sought }: { sought: SoughtLine | null }) {
         const place = section?.contains(container) ? renderer.findPlace(line.lineNumber, line.side) : null
         if (!place) continue
         // In a line of many rows the words may stand far below its beginning.
-        const words = place.element && findWords(place.element, query)[0]?.getBoundingClientRect()
+        const words = place.element && findWords(place.element, new RegExp(expressionOf(query), 'giu'))[0]?.getBoundingClientRect()
         const top = (words ?? place).top - area.getBoundingClientRect().top
         // Below the file's name and the search, and not at the very end.
         if (top <= 90 || top >= area.clientHeight - 60) {

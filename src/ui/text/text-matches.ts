@@ -1,3 +1,4 @@
+import { expressionOf } from '../../lib/word-expression'
 import './text-matches.css'
 
 /** The matches of a search are painted as ranges with these names. Nothing is added to the text. */
@@ -23,22 +24,19 @@ export function paintMatches(search: object, matches: Matches | null): void {
   }
 }
 
-/** Where the terms, in lower case, stand in the element. `isSearched` is asked about the parent of each text. */
+/** Where the terms stand in the element. `isSearched` is asked about the parent of each text. */
 export function findTextMatches(element: Element, terms: readonly string[], isSearched: (parent: Element) => boolean): Range[] {
+  const expressions = terms.map((term) => new RegExp(expressionOf(term), 'giu'))
   const ranges: Range[] = []
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const written = node.nodeValue ?? ''
-    const text = written.toLowerCase()
-    // Some letters are longer in lower case, and the places would be wrong.
-    if (text.length !== written.length || !terms.some((term) => text.includes(term)) || !isSearched(node.parentElement!)) continue
-    for (const term of terms) {
-      for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + term.length)) {
-        const range = new Range()
-        range.setStart(node, at)
-        range.setEnd(node, at + term.length)
-        ranges.push(range)
-      }
+    if (!expressions.some((expression) => written.search(expression) >= 0) || !isSearched(node.parentElement!)) continue
+    for (const { index, 0: found } of expressions.flatMap((expression) => [...written.matchAll(expression)])) {
+      const range = new Range()
+      range.setStart(node, index)
+      range.setEnd(node, index + found.length)
+      ranges.push(range)
     }
   }
   return ranges

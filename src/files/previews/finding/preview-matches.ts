@@ -2,7 +2,7 @@ import { findTextMatches, paintMatches } from '../../../ui/text/text-matches'
 
 /** Where the words stand in the text that can be read. */
 export function findPreviewMatches(container: Element, query: string): Range[] {
-  return findTextMatches(container, [query.toLowerCase()], (parent) => !parent.closest('svg, script, style'))
+  return findTextMatches(container, [query], (parent) => !parent.closest('svg, script, style'))
 }
 
 /** Answers how to take the colours away. */

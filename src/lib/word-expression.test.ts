@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { expressionOf } from './word-expression'
+
+test.each([
+  ["marta's", 'Ask Marta’s father.', 'Marta’s'],
+  ['it’s “so”', 'Now IT\'S "SO"!', 'IT\'S "SO"'],
+  ['soren', 'Near Sören', 'Sören'],
+  ['SÖREN', 'Near Soren', 'Soren'],
+  ['cafe\u0301 đa', 'Café Đà Nẵng', 'Café Đà'],
+  ['i\u0307zmir', 'In İzmir', 'İzmir'],
+  ['ёлка', 'Елка', 'Елка'],
+  ['اظهار', 'إظهار', 'إظهار'],
+  ['(a.b)?', 'axb (a.b)?', '(a.b)?'],
+  ['か', 'が', undefined],
+])('%j finds in %j what is %j', (typed, written, found) => {
+  expect(new RegExp(expressionOf(typed), 'iu').exec(written)?.[0]).toBe(found)
+})
