@@ -366,8 +366,6 @@ test('a paragraph that somebody else wrote anew wraps beside the one that is bei
   const theirs = editorOf(page, 'tale.txt').getByText('The gulls are gone.')
   await expect(theirs).toBeVisible()
   expect(await theirs.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBeLessThan(2)
-  expect(
-  ).toBeLessThan(2)
 })
 
 test('the mark of a changed line stays with it while the text above is not saved', async ({ page, workspace }) => {
