@@ -34,7 +34,7 @@ export const disclosureExtension: TokenizerAndRendererExtension = {
 /** Where a block may cut a paragraph short. The parser asks from the paragraph's second character on, so only a line break counts. */
 export function findLineStart(source: string, pattern: RegExp): number | undefined {
   // `source` is all the rest of the text, and it is asked for every paragraph. None goes on behind an empty line.
-  const end = source.indexOf('\n\n')
+  const end = source.search(/\n[ \t]*\n/)
   const found = pattern.exec(end < 0 ? source : source.slice(0, end))
   return found ? found.index + 1 : undefined
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { renderMarkdownNow } from './markdown-html'
+import { renderMarkdownNow, renderMarkdownSync } from './markdown-html'
 
 const render = (text: string) => renderMarkdownNow(text, { streaming: false, imageMode: 'local', rawHtml: 'sanitize' })[0]?.html
 
@@ -23,4 +23,11 @@ test('lines of a log and names of characters stay in what somebody typed', () =>
     rawHtml: 'typed',
   })
   expect(blocks.map(({ html }) => html.trim())).toEqual(['<p>Why [error] and &amp;nbsp;?</p>', '<p>[error]: timeout</p>'])
+})
+
+test('a pasted table whose lines are filled up with blanks does not hold the window up', () => {
+  const row = `${'harbour'.padEnd(200)}\n`
+  const started = performance.now()
+  expect(renderMarkdownSync(row.repeat(500), 'typed')).toContain(row.repeat(2))
+  expect(performance.now() - started).toBeLessThan(1_000)
 })

@@ -81,6 +81,7 @@ test.each([
   ['Is 2*3*4 or 2**3** 4 less than Price*Count*1,19? From 10~20 to 30~40', null],
   [String.raw`Copy C:\Data\_old\*.csv and src/*.ts to old/*, not C:\Data`, null],
   ['SELECT *, count(*) FROM piers', null],
+  [String.raw`grep \(pier\|quay\)* or sed s/\(a\)\(b\)/c/`, null],
   ['It is **really** *new*: (**so**), `a*b*c`', 'It is <strong>really</strong> <em>new</em>: (<strong>so</strong>), <code>a*b*c</code>'],
   ['请**不要**修改', '请<strong>不要</strong>修改'],
   ['[code\\_review](https://x.test)', `<a href="https://x.test" ${external}>code_review</a>`],

@@ -119,9 +119,10 @@ class TypedTokenizer extends BoundedTokenizer {
     return this.lexer.state.inLink ? super.escape(text) : undefined
   }
 
-  /** All line breaks are in the text, and show. */
-  override br() {
-    return undefined
+  /** All line breaks are in the text, and show. They are taken with the blanks before them, of which a pasted table has thousands. */
+  override br(text: string) {
+    const found = super.br(text)
+    return found && ({ type: 'text', raw: found.raw, text: found.raw, escaped: true } as never)
   }
 }
 

@@ -10,7 +10,8 @@ import { escapeHtml } from './escape-html'
  * nothing that a variable begins with, but for the end of a word, as in "the $n$th".
  */
 const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
-const inlineBrackets = /^\\\(((?:[^\n]|\n(?!\s*\n))+?)\\\)/
+/** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
+const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
