@@ -67,6 +67,10 @@ test('brings the agent what the user pinned and how they like their answers, and
   metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }
   const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
   expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
+
+  // It is still there, but the prompt that follows makes an end of it.
+  await agent.client.session.revert.stage({ sessionID: session.id, messageID: long.messages.findLast(({ type }) => type === 'user')!.id })
+  expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk' })
 })
 
 /** What a session has noted, once it was forked before this message, or whole. */
