@@ -115,6 +115,17 @@ test('a finished turn folds its work away; its answer is copied, linked, pinned 
   await expect(page.getByRole('button', { name: 'Revert to this message' })).toHaveCount(0)
 })
 
+test('a prompt that begins with a date shows all of it', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, '24. December is the last day')
+  await agent.idle(session)
+  await openChat(page, session)
+  const prompt = prompts(page).first()
+  const shown = await prompt.screenshot()
+  await prompt.locator('[data-searched-text]').evaluate((words) => (words.style.overflow = 'visible'))
+  expect((await prompt.screenshot()).equals(shown), 'nothing was cut off').toBe(true)
+})
+
 test('words that are marked in the middle of a message get no comment from the rest of it', async ({ page, workspace }) => {
   const { agent, project } = workspace
   await writeFile(join(project, 'guide.md'), 'Boats leave at dawn.\n')

@@ -6,49 +6,55 @@ import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import { readLinkedWork } from './linked-work'
 import type { Metadata } from './merge-metadata'
 
-type Pins = NonNullable<MorvalenMetadata['context_obligatory_messages']>
+/** By the id of a message in the source: that of the fork's own copy. */
+type Copies = ReadonlyMap<unknown, string>
 
 /**
  * What a fork takes over. An issue that came up behind its end is none of its own, and it works towards the goal only when its user
- * says so. `pins`: what `findPinsOfFork` has found.
+ * says so. `copies`: what `findCopies` has found.
  */
-export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined, pins: Pins = []): Metadata {
+export function metadataOfFork(metadata: Metadata, boundary: SessionForkBoundary | undefined, copies: Copies = new Map()): Metadata {
   if (!metadata.morvalen) return metadata
-  const { goal, linkedWork, assist, verdict, ...own } = metadata.morvalen as MorvalenMetadata
+  const { goal, linkedWork, assist, verdict, context_obligatory_messages, ...own } = metadata.morvalen as MorvalenMetadata
   const isInFork = (messageId = '') => boundary?.type !== 'before' || messageId < boundary.messageID
   const kept = Object.entries(readLinkedWork(metadata)).filter(([, { messageID }]) => isInFork(messageID))
+  const pins = context_obligatory_messages?.filter(({ id }) => copies.has(id)) ?? []
   const isAtWork = goal?.status === 'active'
-  return {
-    ...metadata,
-    morvalen: {
-      ...own,
-      context_obligatory_messages: pins.length > 0 ? pins : undefined,
-      // They tell of the parent's last turn.
-      ...(isInFork(assist?.forMessageID) && { assist }),
-      ...(isInFork(verdict?.forMessageID) && { verdict }),
-      ...(linkedWork && { linkedWork: Object.fromEntries(kept) }),
-      // The fork's messages are copies with ids of their own: those of the parent name nothing in it.
-      ...(goal && { goal: { ...goal, lastAccountedMessageID: '', ...(isAtWork && { status: 'paused', statusReason: 'paused in fork' }) } }),
-    },
+  const morvalen: MorvalenMetadata = {
+    ...own,
+    context_obligatory_messages: pins.length > 0 ? pins : undefined,
+    // They tell of the parent's last turn.
+    ...(isInFork(assist?.forMessageID) && { assist }),
+    ...(isInFork(verdict?.forMessageID) && { verdict }),
+    ...(linkedWork && { linkedWork: Object.fromEntries(kept) }),
+    ...(goal && { goal: { ...goal, lastAccountedMessageID: '', ...(isAtWork && { status: 'paused', statusReason: 'paused in fork' }) } }),
   }
+  // The ids of the parent's messages name nothing in the fork, and would lie before the end of each fork of it.
+  return { ...metadata, morvalen: JSON.parse(JSON.stringify(morvalen, (_key, value: unknown) => copies.get(value) ?? value)) }
 }
 
-/** The messages pinned in its source, by the ids of the fork's own copies. Those behind its end are left out. */
-export async function findPinsOfFork(openCode: OpenCodeLink, metadata: Metadata, sourceId: string, forkId: string): Promise<Pins> {
-  const { context_obligatory_messages: pins = [] } = (metadata.morvalen ?? {}) as MorvalenMetadata
-  if (pins.length === 0) return []
-  const readOriginal = ({ id }: Pins[number]) =>
+/** Of the messages that the metadata of its source name. Those behind the fork's end have none. */
+export async function findCopies(openCode: OpenCodeLink, metadata: Metadata, sourceId: string, forkId: string): Promise<Copies> {
+  const { context_obligatory_messages: pins = [], assist, verdict } = (metadata.morvalen ?? {}) as MorvalenMetadata
+  const work = Object.values(readLinkedWork(metadata)).map(({ messageID }) => messageID)
+  const anywhere = [...pins.map(({ id }) => id), ...work].filter(Boolean)
+  const ids = [...anywhere, ...[assist, verdict].flatMap((note) => note?.forMessageID ?? [])]
+  if (ids.length === 0) return new Map()
+  const readOriginal = (id: string) =>
     readIfKnown<SessionMessageInfo>(openCode, `${sessionPath(sourceId)}/message/${encodeURIComponent(id)}`)
-  const [copies, originals] = await Promise.all([readMessagesSince(openCode, forkId, '', Infinity), Promise.all(pins.map(readOriginal))])
-  const ids = new Map(copies.map((copy) => [describe(copy), copy.id]))
-  return pins.flatMap((pin, index) => {
-    const original = originals[index]
-    const id = original && ids.get(describe(original))
-    return id ? { ...pin, id } : []
-  })
+  // The last turn is on the first page.
+  const reading = readMessagesSince(openCode, forkId, '', anywhere.length > 0 ? Infinity : 1)
+  const [copies, originals] = await Promise.all([reading, Promise.all(ids.map(readOriginal))])
+  const copyIds = new Map(copies.map((copy) => [describe(copy), copy.id]))
+  return new Map(
+    originals.flatMap((original, index) => {
+      const copyId = original && copyIds.get(describe(original))
+      return copyId ? [[ids[index], copyId] as const] : []
+    }),
+  )
 }
 
 /** What a copy shares with its original, and with no other message: prompts that waited together are delivered at the same moment. */
 function describe(message: SessionMessageInfo): string {
-  return JSON.stringify([message.type, message.time.created, message.type === 'user' && message.text])
+  return JSON.stringify([message.type, message.time.created, 'text' in message && message.text])
 }

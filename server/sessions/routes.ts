@@ -1,4 +1,4 @@
-import { archiveRequest, metadataPatch, unarchiveRequest, type UnarchiveAnswer } from '../../src/contract/sessions'
+import { archiveRequest, metadataPatch, type MorvalenMetadata, unarchiveRequest, type UnarchiveAnswer } from '../../src/contract/sessions'
 import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
@@ -24,7 +24,7 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   const inTurn = oneAtATimeByKey()
   openCode.onEvent((event) => {
     linkedWork.follow(event).catch((error) => log.warn('sessions', 'What a session works on could not be noted', error))
-    keepUp(book, event).catch((error) => log.warn('sessions', 'A deleted session could not be forgotten', error))
+    keepUp(book, event).catch((error) => log.warn('sessions', 'What has gone from a session could not be forgotten', error))
     followArchive(event).catch((error) => log.warn('sessions', 'What became of a session in OpenCode could not be noted', error))
   })
 
@@ -85,6 +85,16 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
 async function keepUp(book: SessionArchive, { type, data }: OpenCodeEvent): Promise<void> {
   const sessionId = data.sessionID as string
   if (type === 'session.deleted') await book.forget(sessionId)
+  if (type === 'session.revert.committed') await unpinFrom(book, sessionId, data.to as string)
   if (type !== 'session.created' && type !== 'session.moved') return
   book.noteDirectory(sessionId, (data.location as { directory: string }).directory)
+}
+
+/** The history ends before this message now. */
+async function unpinFrom(book: SessionArchive, sessionId: string, messageId: string): Promise<void> {
+  const { morvalen } = book.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+  const pins = morvalen?.context_obligatory_messages ?? []
+  const kept = pins.filter(({ id }) => id < messageId)
+  if (kept.length === pins.length) return
+  await book.patchMetadata(sessionId, { morvalen: { context_obligatory_messages: kept.length > 0 ? kept : null } })
 }

@@ -1,10 +1,11 @@
 import type { SessionMessageInfo } from '@opencode/client'
 import { Hono } from 'hono'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { openDemonstration, type TestDemonstration } from '../agent/runs/test-demonstration'
 import type { ToldText } from '../automation/knowledge'
 import type { Services } from '../services'
-import { findPinsOfFork } from './fork-metadata'
+import { findCopies, metadataOfFork } from './fork-metadata'
 import { sessionKnowledgeRoom } from './session-knowledge'
 
 let agent: TestDemonstration
@@ -66,9 +67,25 @@ test('brings the agent what the user pinned and how they like their answers, and
   metadata = { morvalen: { context_obligatory_messages: [...pins, { id: long.messages.findLast(({ type }) => type === 'user')!.id }] } }
   const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
   expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
+
+  // It is still there, but the prompt that follows makes an end of it.
+  await agent.client.session.revert.stage({ sessionID: session.id, messageID: long.messages.findLast(({ type }) => type === 'user')!.id })
+  expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk' })
 })
 
-test('a fork has the pins of its source on its own copies, and none from behind its end', async () => {
+/** What a session has noted, once it was forked before this message, or whole. */
+async function fork(sessionID: string, morvalen: MorvalenMetadata, before?: string) {
+  const { id, fork: origin } = await agent.client.session.fork({ sessionID, before })
+  const openCode = { request: (path: string) => fetch(agent.url + path) } as Services['openCode']
+  const copies = await findCopies(openCode, { morvalen }, sessionID, id)
+  return {
+    id,
+    notes: metadataOfFork({ morvalen }, origin?.boundary, copies).morvalen as MorvalenMetadata,
+    messages: await agent.messages(id),
+  }
+}
+
+test('a fork has the pins and notes of its source on its own copies, and none from behind its end, nor has a fork of it', async () => {
   const session = await agent.newSession()
   // They are delivered at the same moment.
   for (const text of ['Lamps', 'Quays']) await agent.client.session.prompt({ sessionID: session.id, text, resume: false })
@@ -79,12 +96,26 @@ test('a fork has the pins of its source on its own copies, and none from behind 
     ...['Lamps', 'Quays', 'Later'].map((words) => messages.find((message) => isPrompt(message, words))!),
     messages.find(({ type }) => type === 'assistant')!,
   ]
-  const pins = pinned.map(({ id }) => ({ id, createdAt: 1, role: 'user' }))
-  const fork = await agent.client.session.fork({ sessionID: session.id, before: pinned[2]!.id })
-  const openCode = { request: (path: string) => fetch(agent.url + path) } as Services['openCode']
-  const found = await findPinsOfFork(openCode, { morvalen: { context_obligatory_messages: pins } }, session.id, fork.id)
-  const copies = await agent.messages(fork.id)
-  expect(found.map(({ id }) => ({ ...copies.find((copy) => copy.id === id), id: '' }))).toEqual(
-    [pinned[0], pinned[1], pinned[3]].map((message) => ({ ...message, id: '' })),
-  )
+  const pins = pinned.map(({ id }) => ({ id, createdAt: 1, role: 'user' as const }))
+  const later = pinned[2]!.id
+  const notes: MorvalenMetadata = {
+    context_obligatory_messages: pins,
+    assist: {
+      recap: 'Late',
+      suggestion: 'Go home',
+      forMessageID: messages.findLast(({ type }) => type === 'assistant')!.id,
+      generatedAt: 1,
+    },
+    linkedWork: { 'https://linear.app/harbor/issue/ENG-3': { kind: 'linear', label: 'ENG-3', title: 'Gulls', messageID: later } },
+  }
+  const whole = await fork(session.id, notes)
+  const copyOfLater = whole.messages.find((message) => isPrompt(message, 'Later'))!.id
+  expect(whole.notes.linkedWork).toMatchObject({ 'https://linear.app/harbor/issue/ENG-3': { messageID: copyOfLater } })
+  for (const end of [await fork(session.id, notes, later), await fork(whole.id, whole.notes, copyOfLater)]) {
+    const { context_obligatory_messages: found = [], ...others } = end.notes
+    expect(found.map(({ id }) => ({ ...end.messages.find((copy) => copy.id === id), id: '' }))).toEqual(
+      [pinned[0], pinned[1], pinned[3]].map((message) => ({ ...message, id: '' })),
+    )
+    expect(others).toEqual({ linkedWork: {} })
+  }
 })

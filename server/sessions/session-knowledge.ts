@@ -53,8 +53,9 @@ function pinsOf(sessions: SessionBook, sessionId: string): KnowledgePins {
 /** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
 export async function syncSessionKnowledge({ openCode, sessions, settings, knowledge }: Services, sessionId: string): Promise<void> {
   const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-  const pinned = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
-  const { location } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+  const { location, revert } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+  // What was taken back is there until the next prompt, which must not be answered with it in mind.
+  const pinned = (morvalen?.context_obligatory_messages ?? []).flatMap(({ id }) => (revert && id >= revert.messageID ? [] : id))
   const [messages, texts] = await Promise.all([
     readMessageTexts(openCode, sessionId, pinned),
     knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),

@@ -251,6 +251,16 @@ test('a session keeps what its messages are about, until they are taken back', a
   await vi.waitFor(() => expect(labels()).toEqual([]))
 })
 
+test('pins go with the messages that were taken back, once these are gone for good', async () => {
+  const { book, tell } = await openServer()
+  const pins = ['msg_1', 'msg_3', 'msg_5'].map((id) => ({ id, createdAt: 1, role: 'user' }))
+  await book.patchMetadata('a', { morvalen: { pinned: true, context_obligatory_messages: pins } })
+  tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
+  await vi.waitFor(() => expect(book.metadata('a')).toEqual({ morvalen: { pinned: true, context_obligatory_messages: [pins[0]] } }))
+  tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
+  await vi.waitFor(() => expect(book.metadata('a')).toEqual({ morvalen: { pinned: true } }))
+})
+
 test('a fork takes over what was noted of the last turn only when it holds that turn', () => {
   const made = { forMessageID: 'msg_4', generatedAt: 1 }
   const notes = { assist: { recap: 'Lit', suggestion: 'And the others?', ...made }, verdict: { done: true, review: true, ...made } }

@@ -5,7 +5,7 @@ import { addResultsToMessage } from '../../agent-tools/call-results'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Routes, Services } from '../../services'
-import { findPinsOfFork, metadataOfFork } from '../../sessions/fork-metadata'
+import { findCopies, metadataOfFork } from '../../sessions/fork-metadata'
 import { readIfKnown, sessionPath } from '../ask-opencode'
 import { sessionImportPath } from '../experimental-calls'
 import { isJson, type Proxy } from '../proxy'
@@ -77,11 +77,11 @@ export function enterSessionCalls({ http }: Routes, { openCode, sessions, activi
     if (!answer.ok) return answer
     const { data } = (await answer.clone().json()) as { data: SessionInfo }
     const metadata = sessions.metadata(id)
-    const pins = await findPinsOfFork(openCode, metadata, id, data.id).catch((error: unknown) => {
-      log.warn('opencode', 'A copied session has lost its pinned messages', error)
-      return []
+    const copies = await findCopies(openCode, metadata, id, data.id).catch((error: unknown) => {
+      log.warn('opencode', 'A copied session names the messages of its source, and has lost its pinned ones', error)
+      return undefined
     })
-    await keepMetadata(answer, metadataOfFork(metadata, data.fork?.boundary, pins), sessions.goalObjective(id))
+    await keepMetadata(answer, metadataOfFork(metadata, data.fork?.boundary, copies), sessions.goalObjective(id))
     return completeOne(answer)
   })
 

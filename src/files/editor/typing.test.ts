@@ -2,9 +2,13 @@ import { indentMore, insertNewlineAndIndent, toggleComment } from '@codemirror/c
 import { ensureSyntaxTree } from '@codemirror/language'
 import { EditorState, type Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { composerTypingAid } from '../../kit/editor/typing-aid'
 import { loadLanguage } from './file-language'
 import { indentation } from './indentation'
+
+// With it come views, which need a page.
+vi.mock('../../kit/editor/full-editor', () => ({ fullEditor: { get: () => ({ composerTypingAid }) } }))
 
 /** On a busy machine the editor would go on before the language is done. */
 function readWhole(state: EditorState): EditorState {
@@ -104,6 +108,7 @@ test.each([
   ],
   ['tides.vue', '<script>\nlow()', '\nhigh()', '\nhigh()'],
   ['tides.md', '', '- high\n\nlow', '- high\nlow'],
+  ['tides.md', '', '1. high\n2. low\n\n- a b\n- c', '1. high\n2. low\n- a b\n- c'],
   ['tides.html', '', '<h2>Title</h2>', '<h2>Title</h2>'],
   ['tides.vue', '<template>\n', '<p>a</p>', '<p>a</p>'],
   ['tides.svg', '', '<g><a/></g>', '<g><a/></g>'],
