@@ -39,3 +39,19 @@ test('a session whose worktree is gone can move to its project, also when the se
   await page.getByRole('button', { name: 'Move to its project' }).click()
   await expect(page.getByRole('banner')).toContainText('main')
 })
+
+test.describe('on a phone', () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+
+  test('the button of the list tells that the agent waits in a worktree, also when that becomes known late', async ({
+    page,
+    workspace,
+  }) => {
+    const { agent } = workspace
+    const { session } = await beginInWorktree(workspace)
+    await agent.show(session, 'permission')
+    await holdBack(page, /\/git\/project-repositories/)
+    await openWindow(page, await agent.createSession({ title: 'Quay' }))
+    await expect(page.getByRole('button', { name: /The agent waits for you in another session/ })).toBeVisible()
+  })
+})
