@@ -1,4 +1,6 @@
 import type { Page } from '@playwright/test'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { projectIdForPath } from '../src/contract/projects'
 import type { ApplyPreview, SpaceEntry } from '../src/contract/spaces'
 import { hasPodman, openTestEngine } from '../server/spaces/test-engine'
@@ -8,7 +10,7 @@ import { skipFirefox } from './engine'
 import { callsOf, useHost } from './hosts'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
+import { createRepository, expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
 // Containers take an engine, which not every machine has: here the calls about single spaces are answered in the server's place.
 test.use({ serviceWorkers: 'block' })
@@ -251,6 +253,30 @@ test('where the work of a deleted space is can be read, and what is half written
   await view.getByRole('button', { name: 'Back' }).click()
   await field.press('Enter')
   await expect(notices.first()).toHaveText(/Choose another place above what you wrote/)
+})
+
+test('a chat in a space has the notes of its project, also when the spaces are listed late', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/no such isolated space/, /status of 404/, /%2Fspaces%2F/)
+  const { agent, home, project } = workspace
+  await switchOn(workspace)
+  const copy = await createRepository(join(home, 'copy'))
+  const session = await agent.createSession({ title: 'Lamp', directory: copy })
+  const space = runningSpace(project, 'Lighthouse')
+  await page.route(/\/api\/session(\?|\/)/, async (route) => {
+    const response = await route.fetch()
+    await route.fulfill({ response, body: (await response.text()).replaceAll(copy, space.directory) })
+  })
+  await page.route(/\/api\/spaces$/, async (route) => {
+    await pause(4_000)
+    await route.fulfill({ json: [space] })
+  })
+  await openWindow(page, session)
+  await togglePanel(page, 'Notes')
+  await expect(panelOf(page).getByPlaceholder('Search in harbor')).toBeVisible()
 })
 
 test('a project that is opened again has its spaces', async ({ page, workspace }) => {

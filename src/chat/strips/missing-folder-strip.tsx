@@ -19,7 +19,10 @@ export function MissingFolderStrip({ sessionId, directory }: StripProps) {
 }
 
 function FolderState(props: { sessionId: string; directory: string }) {
-  return useFolderMissing(props.directory) && <MissingFolder {...props} />
+  const isMissing = useFolderMissing(props.directory)
+  // The session tells which project it belongs to, and may come later than this news.
+  const isListed = useGlobalSessions(({ entityById }) => entityById.has(props.sessionId))
+  return isMissing && isListed && <MissingFolder {...props} />
 }
 
 function MissingFolder({ sessionId, directory }: { sessionId: string; directory: string }) {

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { create } from 'zustand'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { readJson, writeText } from '../../runtime/browser-storage'
+import { readJson } from '../../runtime/browser-storage'
 import { runtimeMemoryKey } from '../worktrees/persisted-worktrees'
 
 /** An isolated space, as far as it tells of the chats in it which project they belong to, and whether messages reach them. */
@@ -17,12 +17,12 @@ const sessionSpace = z.object({
 })
 export type SessionSpace = z.output<typeof sessionSpace>
 
-const storageKey = 'mv.sessions.spaces'
+export const spacesStorageKey = 'mv.sessions.spaces'
 const storedSpaces = z.object({ runtimeKey: z.string(), spaces: z.array(sessionSpace) })
 
 /** A window that begins in a space must know that before the server has answered, or it would go on in the project itself. */
 function readSpaces(): readonly SessionSpace[] {
-  const { success, data } = storedSpaces.safeParse(readJson(storageKey))
+  const { success, data } = storedSpaces.safeParse(readJson(spacesStorageKey))
   return success && data.runtimeKey === runtimeMemoryKey() ? data.spaces : []
 }
 
@@ -51,11 +51,4 @@ export function originalOfFolder(directory: string, { spaces } = useSessionSpace
   const spaceId = spaces.length > 0 ? spaceIdOfDirectory(directory) : null
   const space = spaceId !== null && spaces.find(({ id }) => id === spaceId)
   return space ? space.projectDirectory + directory.slice(space.directory.length) : directory
-}
-
-/** Whoever reads the list of spaces enters them. Nothing is drawn anew while they stay the same. */
-export function enterSessionSpaces(spaces: readonly SessionSpace[]): void {
-  if (JSON.stringify(spaces) === JSON.stringify(useSessionSpaces.getState().spaces)) return
-  useSessionSpaces.setState({ spaces })
-  writeText(storageKey, JSON.stringify({ runtimeKey: runtimeMemoryKey(), spaces }))
 }

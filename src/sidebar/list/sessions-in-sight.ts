@@ -40,24 +40,21 @@ export function useWaitingSessions(): ReadonlySet<string> {
 export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   return useGlobalSessions(({ entityById }) =>
     [...waiting.keys()].some((id) => {
       const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
       const session = entityById.get(id)
-      return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session))
+      return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session, worktrees))
     }),
   )
 }
 
 /** Nothing in the list would tell of one in the archive, or in the folder of a project that has been removed. */
-export function hasRow(session: SessionRecord): boolean {
+export function hasRow(session: SessionRecord, worktrees = useSessionUiStore.getState().availableWorktreesByProject): boolean {
   if (isArchived(session)) return false
   const directory = resolveSessionDirectory(session)
-  const { availableWorktreesByProject } = useSessionUiStore.getState()
-  return (
-    isInChatDirectory(directory) ||
-    findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
-  )
+  return isInChatDirectory(directory) || findProjectForDirectory(useProjectsStore.getState().projects, worktrees, directory) !== null
 }
 
 enterNeighbour('isListed', (session) => {

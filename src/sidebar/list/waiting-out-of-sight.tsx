@@ -47,15 +47,16 @@ function useWaitingRoots(): { roots: readonly SessionRecord[]; shown?: SessionRe
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const sessions = useGlobalSessions((state) => state.entityById)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
   return useMemo(() => {
     const rootOf = (id: string) => {
       const line = new Set<SessionRecord>()
       for (let session = sessions.get(id); session && !line.has(session); session = sessions.get(session.parentID ?? '')) line.add(session)
       return [...line].at(-1)
     }
-    const roots = new Set([...waiting.keys()].map(rootOf).filter((root) => root !== undefined && hasRow(root)))
+    const roots = new Set([...waiting.keys()].map(rootOf).filter((root) => root !== undefined && hasRow(root, worktrees)))
     return { roots: [...roots] as SessionRecord[], shown: currentId ? rootOf(currentId) : undefined }
-  }, [waiting, sessions, currentId])
+  }, [waiting, sessions, currentId, worktrees])
 }
 
 /** The list only mounts the rows around those that show. */

@@ -3,7 +3,7 @@ import { type SpaceEntry, spaceList, spaceOwners } from '../../contract/spaces'
 import { callServer } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
-import { enterSessionSpaces } from '../../sessions/spaces/session-spaces'
+import { enterSessionSpaces } from '../../sessions/spaces/enter-session-spaces'
 import { useUIStore } from '../../shell/ui-store'
 
 export type SpaceAction = 'start' | 'stop' | 'restart' | 'restart_opencode' | 'setup' | 'remove'
