@@ -268,8 +268,9 @@ test('whoever reverts or forks over a slow line sees that it is on its way', asy
 test('nobody is told that the agent works while a photo is still on its way to it', async ({ page, workspace: { agent } }) => {
   const chat = await openChat(page, await agent.createSession({ model: 'steady' }))
   let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
   await page.route('**/api/session/*/prompt*', async (route) => {
-    await new Promise<void>((resolve) => (goOn = resolve))
+    await mayGoOn
     await route.continue()
   })
   const status = page.getByRole('status')
@@ -284,8 +285,9 @@ test('nobody is told that the agent works while a photo is still on its way to i
 test('no message promises to go out after the answer while it is still on its way to the queue', async ({ page, workspace: { agent } }) => {
   const { chat } = await openBusyChat(page, agent)
   let goOn = () => {}
+  const mayGoOn = new Promise<void>((resolve) => (goOn = resolve))
   await page.route('**/api/message-queue/**/items*', async (route) => {
-    await new Promise<void>((resolve) => (goOn = resolve))
+    await mayGoOn
     await route.continue()
   })
   await chat.drop(['photo.png'])

@@ -475,6 +475,24 @@ test('the keys lead from a line to the first and the last one, also where the wh
   }
 })
 
+test('whoever went to a line by the keys is still there when the file has changed', async ({ page, workspace }) => {
+  const path = join(workspace.project, 'short.txt')
+  await writeFile(path, numbered(6))
+  await openChanges(page, workspace)
+  const short = fileOf(page, 'short.txt')
+  await short.locator('[data-line="1"]').focus()
+  for (const [key, number, text] of [
+    ['End', 6, 'three'],
+    ['ArrowUp', 5, 'tres'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await expect(short.locator(`[data-line="${number}"]`)).toBeFocused()
+    await writeFile(path, numbered(6, { 3: text }))
+    await expect(short.getByText(text)).toBeVisible()
+    await expect(short.locator(`[data-line="${number}"]`)).toBeFocused()
+  }
+})
+
 test('the keys lead to a paragraph that is higher than the view, and to no line below the name of its file', async ({
   page,
   workspace,
@@ -488,10 +506,12 @@ test('the keys lead to a paragraph that is higher than the view, and to no line 
   await page.keyboard.press('End')
   await expect(lineOf(61)).toBeFocused()
   const name = (await tale.getByRole('heading').boundingBox())!
+  // Its element may be replaced at any time, by one in colour for instance.
+  const findFocused = () => tale.locator('diffs-container').evaluate((diff) => diff.shadowRoot!.activeElement!.getBoundingClientRect().y)
   for (let number = 60; number > 30; number--) {
     await page.keyboard.press('ArrowUp')
     await expect(lineOf(number)).toBeFocused()
-    expect((await lineOf(number).boundingBox())!.y).toBeGreaterThan(name.y + name.height - 1)
+    expect(await findFocused()).toBeGreaterThan(name.y + name.height - 1)
   }
   await page.keyboard.press('Home')
   await expect(lineOf(1)).toBeFocused()

@@ -431,8 +431,11 @@ inContainers('a chat in a real space is told from one in the project', async ({ 
   await page.context().setOffline(true)
   await confirm.click()
   await expect(apply.getByRole('alert')).toHaveText(/The server does not answer/)
+  // What is shown is then read anew by itself. Were the network back before that fails, there would be nothing to try again.
+  const tryAgain = apply.getByRole('button', { name: 'Try again' })
+  await expect(tryAgain).toBeVisible()
   await page.context().setOffline(false)
-  await apply.getByRole('button', { name: 'Try again' }).click()
+  await tryAgain.click()
   await expect(confirm).toBeEnabled()
   await expect(apply.getByRole('alert')).toHaveCount(0)
   await page.keyboard.press('Escape')

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { Locator, Page } from '@playwright/test'
 import { openDevtools, skipFirefox } from './engine'
 import { describeMessage, importLongSession, importSession, longSessionMessageId } from './long-session'
-import { expect, openWindow, test } from './workspace'
+import { expect, openWindow, test, type Workspace } from './workspace'
 
 const transcript = (page: Page) => page.getByRole('region', { name: 'Conversation' })
 const answer = (page: Page, turn: number) => page.getByRole('heading', { name: `Answer ${turn}`, exact: true })
@@ -17,6 +17,13 @@ async function wheel(page: Page, distance: number): Promise<void> {
   await page.mouse.move(box.x + 12, box.y + 200)
   await page.mouse.wheel(0, distance)
   await untilAtRest(page)
+}
+
+/** What the agent asks for next. */
+async function allowNext({ client }: Workspace['agent'], sessionID: string): Promise<void> {
+  await expect.poll(async () => (await client.permission.list({ sessionID })).length).toBe(1)
+  const [request] = await client.permission.list({ sessionID })
+  await client.permission.reply({ sessionID, requestID: request!.id, decision: 'once' })
 }
 
 async function untilAtRest(page: Page): Promise<void> {
@@ -234,21 +241,27 @@ test('a command that is opened just above the message field shows what it writes
 
 test('a change that is opened just above the message field stays in sight while the agent goes on', async ({
   page,
-  workspace: { agent },
+  workspace: { agent, project },
 }) => {
   const sessionID = await importLongSession(agent, 40)
   await agent.client.session.switchModel({ sessionID, model: { providerID: 'demonstration', id: 'steady' } })
+  // So the run waits whenever it writes the settings, the second time right after a change of another file.
+  const permissions = [{ action: 'edit', resource: '*settings.json', effect: 'ask' }]
+  await writeFile(join(project, 'opencode.json'), JSON.stringify({ permissions }))
   await openWindow(page, sessionID)
   await agent.show(sessionID, 'edit')
-  const change = transcript(page)
-    .getByRole('button', { name: /Edit File.*settings/ })
-    .first()
-  const { x, y } = (await change.boundingBox())!
-  await page.mouse.click(x + 60, y + 10)
+  await allowNext(agent, sessionID)
+  const change = transcript(page).getByRole('button', { name: /Edit File.*scale/ })
+  await expect(change).toHaveCount(2)
+  await page.getByRole('button', { name: 'Collapse the permission request' }).click()
+  await untilAtRest(page)
+  await change.last().click()
+  await allowNext(agent, sessionID)
+  await allowNext(agent, sessionID)
   await agent.show(sessionID, 'stream seconds=4 rate=200')
   await agent.idle(sessionID)
   await expect(toLatest(page)).toBeVisible()
-  await expect(page.getByText('A comma is missing here')).toBeInViewport()
+  await expect(transcript(page).getByText('const decimals = 2')).toBeInViewport()
 })
 
 test('the place stays when cards open, things above grow, history arrives and the window changes', async ({ page, workspace }) => {
@@ -577,16 +590,11 @@ test('a chat opens at the turn that was read when its work is folded away by the
   await writeFile(join(project, 'opencode.json'), JSON.stringify({ permissions }))
   await openWindow(page, session)
   await agent.show(session, 'day')
-  const allow = async () => {
-    await expect.poll(async () => (await agent.client.permission.list({ sessionID: session })).length).toBe(1)
-    const [request] = await agent.client.permission.list({ sessionID: session })
-    await agent.client.permission.reply({ sessionID: session, requestID: request!.id, decision: 'once' })
-  }
-  await allow()
+  await allowNext(agent, session)
   await expect(page.getByText('so one change is enough')).toBeAttached()
   await transcript(page).getByRole('button', { name: 'Shell Command' }).first().click()
   await expect(toLatest(page)).toBeVisible()
-  await allow()
+  await allowNext(agent, session)
   await agent.idle(session)
   const result = page.getByText('Scaled amounts are rounded')
   await expect(result).toBeAttached()

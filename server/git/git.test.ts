@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type {
@@ -301,6 +302,15 @@ test.each([
 ])('%s makes nothing', async (_name, request, status) => {
   expect((await create(request)).status).toBe(status)
   expect([git('worktree', 'list').split('\n').length, git('branch')]).toEqual([1, '* main'])
+})
+
+test('a folder that is removed while git is looked for counts as gone, and not as one that may not be read', async () => {
+  const folder = join(room.outside, 'a/deep/folder/with/many/above/it')
+  mkdirSync(folder, { recursive: true })
+  const checkout = requireCheckout(folder)
+  await realpath(folder)
+  rmSync(folder, { recursive: true })
+  await expect(checkout).rejects.toMatchObject({ status: 404 })
 })
 
 test('only worktrees of the workspace are made and removed', async () => {

@@ -202,8 +202,12 @@ test('of several sources the most reliable one counts, and a disagreement is tol
   expect(useSessionUiStore.getState().worktreeMetadata.size).toBe(0)
 })
 
-test('a new session begins in the project of the one on screen, though another device has removed its worktree', () => {
+test.each([
+  ['in its worktree while git is still asked for the worktrees', 'loading', '/trees/gone'],
+  ['in its project when another device has removed its worktree', 'ready', '/p'],
+] as const)('after the session on screen a new one begins %s', (_rule, discovery, directoryOverride) => {
   useProjectsStore.setState({ projects: [{ id: 'p', path: '/p' }], activeProjectId: 'p' })
+  useSessionUiStore.setState({ worktreeDiscoveryByProject: new Map([['/p', discovery]]) })
   useGlobalSessions.getState().upsertSession({
     id: 's',
     directory: '/trees/gone',
@@ -212,5 +216,5 @@ test('a new session begins in the project of the one on screen, though another d
   } as unknown as SessionRecord)
   setCurrentSession('s', '/trees/gone')
   openNewSessionDraft(wishOfNewSession())
-  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride: '/p' })
+  expect(useSessionUiStore.getState().newSessionDraft).toMatchObject({ target: 'project', selectedProjectId: 'p', directoryOverride })
 })

@@ -81,7 +81,9 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
   }
   const listeners = new AbortController()
   container.addEventListener('keydown', takeKey, { signal: listeners.signal })
-  container.addEventListener(
+  // Outside nobody is told when the focus goes from one line to another, or to a line from the diff itself.
+  const lines = container.shadowRoot!
+  lines.addEventListener(
     'focusin',
     (event) => {
       const element = lineOf(event)
@@ -89,7 +91,7 @@ export function followLineKeys(container: HTMLElement, { select, comment }: Line
     },
     { signal: listeners.signal },
   )
-  container.addEventListener(
+  lines.addEventListener(
     'focusout',
     (event) => {
       const element = lineOf(event)

@@ -55,9 +55,10 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
   const isOpenWish = !wish.target && wish.directoryOverride === undefined && !wish.selectedProjectId
   const isStray = isOpenWish && !wish.automatic && current !== null && !ownerOf(current)
 
+  const wished = projects.find(({ id }) => id === wish.selectedProjectId) ?? null
   const followed = surroundings.isInEditor ? null : normalizeCandidatePath(wish.follows)
   if (followed) {
-    const project = isChatFolder(followed) ? null : ownerOf(followed)
+    const project = isChatFolder(followed) ? null : (wished ?? ownerOf(followed))
     if (project) return { target: 'project', project, directory: followed, isStray: false }
     if (spaceIdOfDirectory(followed)) return unlisted(followed)
     return { target: 'chat', project: null, directory: null, isStray: !isChatFolder(followed) }
@@ -67,7 +68,6 @@ export function chooseDraftTarget(wish: DraftWish, surroundings: DraftSurroundin
 
   const target = chooseKind()
   if (target === 'chat') return { target, project: null, directory: null, isStray: isStray || projects.length === 0 }
-  const wished = projects.find(({ id }) => id === wish.selectedProjectId) ?? null
   const project = wished ?? chooseProject()
   const directory = requested ?? wished?.path ?? current ?? unlessChat(lastTarget?.directory) ?? project?.path
   return { target, project, directory: normalizeCandidatePath(directory), isStray: false }

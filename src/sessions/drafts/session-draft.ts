@@ -71,15 +71,19 @@ function findNextFolder(): string | null {
 
 /** For a new session of which nobody says more: it goes where the current one works, and after none into the last project. */
 export function wishOfNewSession(): DraftWish {
-  const { currentSessionId, availableWorktreesByProject } = useSessionUiStore.getState()
+  const { currentSessionId, availableWorktreesByProject, worktreeDiscoveryByProject } = useSessionUiStore.getState()
   if (currentSessionId === null || isSessionUnplaced()) return {}
+  const { projects } = useProjectsStore.getState()
   const directory = findNextFolder()
   const session = useGlobalSessions.getState().entityById.get(currentSessionId)
-  const isOfProject = findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, directory) !== null
   // On another device the session may have been archived, and its worktree removed.
   const next = session?.time.archived ? findProjectAfterWorktree(directory) : undefined
   if (next) return { follows: next.path }
-  return { follows: isOfProject || !session ? directory : (findSessionProjectRoot(session) ?? directory) }
+  if (!session || findProjectForDirectory(projects, availableWorktreesByProject, directory)) return { follows: directory }
+  const root = findSessionProjectRoot(session)
+  // Only once git has listed the worktrees it is sure that this one is gone.
+  if (!root || worktreeDiscoveryByProject.get(root) === 'ready') return { follows: root ?? directory }
+  return { follows: directory, selectedProjectId: projects.find(({ path }) => normalizePath(path) === root)?.id }
 }
 
 /**
