@@ -6,8 +6,10 @@ import { followMissingFolder } from '../../runtime/opencode/directory-availabili
 import { findSessionProjectRoot } from '../../sessions/directories/session-project'
 import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { returnFromArchive } from '../../sessions/operations/return-from-archive'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import type { StripProps } from '../../shell/chat/session-strips'
+import { useGlobalSyncState } from '../../sync/global-sync-state'
 import { toast } from '../../ui/toast'
 import { StripButton, useStripAction } from '../../kit/panels/strip-parts'
 import { StripRow } from '../../kit/panels/strip-row'
@@ -27,15 +29,14 @@ function FolderState(props: { sessionId: string; directory: string }) {
 
 function MissingFolder({ sessionId, directory }: { sessionId: string; directory: string }) {
   const { t } = useI18n()
-  const [projectRoot] = useState(() => {
-    const session = useGlobalSessions.getState().entityById.get(sessionId)
-    return normalizePath((session && findSessionProjectRoot(session)) ?? directory)
-  })
+  const session = useGlobalSessions(({ entityById }) => entityById.get(sessionId))
+  // Which project it belongs to is known once both lists of projects are there.
+  useProjectsStore(({ projects }) => projects)
+  useGlobalSyncState(({ projects }) => projects)
+  const projectRoot = normalizePath((session && findSessionProjectRoot(session)) ?? directory)
   const isProjectMissing = useFolderMissing(projectRoot)
-  const subpath = useGlobalSessions(({ entityById }) => entityById.get(sessionId)?.subpath)
   const [isBusy, run] = useStripAction(() => toast.error(t('sessions.sidebar.session.restore.relocateFailed')))
   const moveToProject = async () => {
-    const session = useGlobalSessions.getState().entityById.get(sessionId)
     if (session?.time.archived) {
       // What comes back from the archive moves by itself.
       const { failedIds } = await returnFromArchive(session)
@@ -54,7 +55,7 @@ function MissingFolder({ sessionId, directory }: { sessionId: string; directory:
       ) : (
         <>
           <span className="grow truncate" title={directory}>
-            {t('chat.missingFolder.text', { folder: nameInCheckout(directory, subpath) })}
+            {t('chat.missingFolder.text', { folder: nameInCheckout(directory, session?.subpath) })}
           </span>
           <StripButton disabled={isBusy} onClick={() => run(moveToProject)}>
             {t('chat.missingFolder.move')}
