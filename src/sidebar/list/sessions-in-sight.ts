@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { readMultiRunMembership } from '../../sessions/attempts/membership'
 import { isInChatDirectory } from '../../sessions/directories/chat-directories'
@@ -6,8 +6,9 @@ import { useGlobalSessions } from '../../sessions/lists/global-sessions'
 import { isArchived } from '../../sessions/lists/session-lists'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { findProjectForDirectory } from '../../sessions/projects/find-project'
-import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import type { WorktreesByProject } from '../../sessions/worktrees/worktree-records'
 import { useUIStore } from '../../shell/ui-store'
 import { useSessionNotificationStore } from '../../sync/activity/session-notification-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
@@ -40,26 +41,37 @@ export function useWaitingSessions(): ReadonlySet<string> {
 export function useIsAwaited(where: 'here' | 'elsewhere'): boolean {
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
-  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const hasRow = useHasRow()
   return useGlobalSessions(({ entityById }) =>
     [...waiting.keys()].some((id) => {
       const isHere = currentId !== null && joinWithAncestors([id], entityById).split(' ').includes(currentId)
       const session = entityById.get(id)
-      return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session, worktrees))
+      return session !== undefined && isHere === (where === 'here') && (isHere || hasRow(session))
     }),
   )
 }
 
 /** Nothing in the list would tell of one in the archive, or in the folder of a project that has been removed. */
-export function hasRow(session: SessionRecord, worktrees = useSessionUiStore.getState().availableWorktreesByProject): boolean {
+function hasRowIn(projects: readonly ProjectRecord[], worktrees: WorktreesByProject, session: SessionRecord): boolean {
   if (isArchived(session)) return false
   const directory = resolveSessionDirectory(session)
-  return isInChatDirectory(directory) || findProjectForDirectory(useProjectsStore.getState().projects, worktrees, directory) !== null
+  return isInChatDirectory(directory) || findProjectForDirectory(projects, worktrees, directory) !== null
+}
+
+/** Answers anew once projects or worktrees have come late. */
+export function useHasRow(): (session: SessionRecord) => boolean {
+  const projects = useProjectsStore((state) => state.projects)
+  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  return useCallback((session) => hasRowIn(projects, worktrees, session), [projects, worktrees])
 }
 
 enterNeighbour('isListed', (session) => {
   const { isSidebarOpen, isMobile } = useUIStore.getState()
-  return isSidebarOpen && !isMobile && hasRow(session)
+  return (
+    isSidebarOpen &&
+    !isMobile &&
+    hasRowIn(useProjectsStore.getState().projects, useSessionUiStore.getState().availableWorktreesByProject, session)
+  )
 })
 
 /** Not those of a task that fails every few minutes: they would fill the list. Nor subagents, whose session deals with it. */

@@ -8,7 +8,7 @@ import { usePendingRequestsStore } from '../../sync/requests/pending-requests-st
 import { Icon } from '../../ui/icons/icon'
 import { showSession, titleOf } from '../rows/session-actions'
 import { useSidebarOptions } from '../sidebar-options'
-import { hasRow } from './sessions-in-sight'
+import { useHasRow } from './sessions-in-sight'
 
 /**
  * With many projects, the row of a session that waits for the user may be far down the list, or folded away. Below the list this
@@ -47,16 +47,16 @@ function useWaitingRoots(): { roots: readonly SessionRecord[]; shown?: SessionRe
   const waiting = usePendingRequestsStore((state) => state.bySession)
   const sessions = useGlobalSessions((state) => state.entityById)
   const currentId = useSessionUiStore((state) => state.currentSessionId)
-  const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
+  const hasRow = useHasRow()
   return useMemo(() => {
     const rootOf = (id: string) => {
       const line = new Set<SessionRecord>()
       for (let session = sessions.get(id); session && !line.has(session); session = sessions.get(session.parentID ?? '')) line.add(session)
       return [...line].at(-1)
     }
-    const roots = new Set([...waiting.keys()].map(rootOf).filter((root) => root !== undefined && hasRow(root, worktrees)))
+    const roots = new Set([...waiting.keys()].map(rootOf).filter((root) => root !== undefined && hasRow(root)))
     return { roots: [...roots] as SessionRecord[], shown: currentId ? rootOf(currentId) : undefined }
-  }, [waiting, sessions, currentId, worktrees])
+  }, [waiting, sessions, currentId, hasRow])
 }
 
 /** The list only mounts the rows around those that show. */
