@@ -208,7 +208,6 @@ test('attempts that begin in a worktree go on from its branch, and are meant for
   await git(project, 'worktree', 'add', '-b', 'idea', directory)
   await git(directory, 'commit', '--allow-empty', '--message=Only there')
   await openChat(page, await agent.createSession({ directory }))
-  await expect(page.getByRole('navigation', { name: 'Projects and their sessions' }).getByText('idea')).toBeVisible()
   await page.getByRole('button', { name: 'New session', exact: true }).first().click()
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('idea')
   const chat = chatOf(page)

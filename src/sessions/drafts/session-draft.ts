@@ -10,6 +10,7 @@ import { type Handoff, useComposerInputStore } from './composer-input-store'
 import { findMainChat } from './content-place'
 import { useDirectoryStore } from '../directories/directory-store'
 import { isSessionUnplaced } from '../directories/session-directory'
+import { findSession } from '../../sync/session-family'
 import { findSessionProjectRoot } from '../directories/session-project'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { useDeletedSpaces } from '../spaces/deleted-spaces'
@@ -75,7 +76,7 @@ export function wishOfNewSession(): DraftWish {
   if (currentSessionId === null || isSessionUnplaced()) return {}
   const { projects } = useProjectsStore.getState()
   const directory = findNextFolder()
-  const session = useGlobalSessions.getState().entityById.get(currentSessionId)
+  const session = useGlobalSessions.getState().entityById.get(currentSessionId) ?? findSession(currentSessionId)
   // On another device the session may have been archived, and its worktree removed.
   const next = session?.time.archived ? findProjectAfterWorktree(directory) : undefined
   if (next) return { follows: next.path }
