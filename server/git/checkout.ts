@@ -15,7 +15,7 @@ export type Checkout = {
 /** Looks for it as git does, but without starting git. Null: the folder lies in no working tree. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   const place = await realpath(folder).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'EACCES' ? noAccess() : isGone()
+    throw error.code === 'EACCES' ? noAccess() : folderGone()
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
@@ -23,13 +23,13 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
     if (root !== dirname(root)) continue
     // Nobody can see what lies in there, or it was removed meanwhile.
     await access(place, constants.X_OK).catch(({ code }: NodeJS.ErrnoException) =>
-      Promise.reject(code === 'ENOENT' ? isGone() : noAccess()),
+      Promise.reject(code === 'ENOENT' ? folderGone() : noAccess()),
     )
     return null
   }
 }
 
-const isGone = () => new HttpFailure(404, 'This folder does not exist.', { code: 'folder-gone' })
+const folderGone = () => new HttpFailure(404, 'This folder does not exist.', { code: 'folder-gone' })
 const noAccess = () => new HttpFailure(403, 'The operating system refused access to this folder.', { code: 'file-os-permission' })
 
 export async function requireCheckout(folder: string): Promise<Checkout> {
