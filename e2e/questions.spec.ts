@@ -122,6 +122,19 @@ test('a form with every kind of field is checked, kept and answered by keyboard'
   await expect(composerOf(page)).toBeFocused()
 })
 
+test('while the agent asks, too, the first Escape says what the second one does', async ({ page, workspace: { agent } }) => {
+  const sessionId = await agent.createSession()
+  await openWindow(page, sessionId)
+  await agent.show(sessionId, 'question')
+  const questions = page.getByRole('dialog', { name: 'Questions' })
+  await expect(questions).toBeVisible()
+  await composerOf(page).press('Escape')
+  await expect(page.locator('[data-chat-column]').getByText('Press Esc again to stop')).toBeVisible()
+  await composerOf(page).press('Escape')
+  await agent.idle(sessionId)
+  await expect(questions).toBeHidden()
+})
+
 test('forms wait their turn, a web search is allowed by one press, and a message that is sent at once answers what is asked', async ({
   page,
   workspace,

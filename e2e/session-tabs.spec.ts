@@ -79,6 +79,35 @@ test('tabs are previewed, kept, sorted, renamed and closed, show a state, and su
   await expect(tabs(page)).toHaveText([/Omega/, /Alpha/])
 })
 
+test('a session keeps the name that is typed, also when keys lead away from it, unless Escape does', async ({
+  page,
+  workspace: { agent },
+}) => {
+  await agent.createSession({ title: 'Alpha' })
+  await openWindow(page, await agent.createSession({ title: 'Beta' }))
+  await tab(page, 'Beta').dblclick()
+  await switchTo(page, 'Alpha')
+  const { keyboard } = page
+  const name = page.getByRole('textbox', { name: 'Rename' })
+  const rename = async (title: string) => {
+    await keyboard.press('ControlOrMeta+k')
+    await keyboard.press('r')
+    await expect(name).toBeFocused()
+    await keyboard.type(title)
+  }
+  await rename('Gam')
+  // The tab that is shown already.
+  await keyboard.press('ControlOrMeta+2')
+  await expect(name).not.toBeFocused()
+  await rename('Gamma')
+  await keyboard.press('ControlOrMeta+1')
+  await expect(tabs(page)).toHaveText([/Beta/, /Gamma/])
+  await rename('Omega')
+  await keyboard.press('Escape')
+  await expect(name).toBeHidden()
+  await expect(tabs(page)).toHaveText([/Beta/, /Gamma/])
+})
+
 test('a new session that was left half written stays in reach from another project', async ({ context, page, workspace }) => {
   await addOtherWork(workspace)
   // Its header has no room for all tabs.

@@ -66,6 +66,10 @@ export function MainHeader() {
   // `asker`: what had the focus, and gets it back.
   const [rename, setRename] = useState<{ sessionId: string; asker: Element | null } | null>(null)
   if (rename && rename.sessionId !== currentId) setRename(null)
+  // A key may have led from the open field to the message: whoever asks for it again goes on in it.
+  useLayoutEffect(() => {
+    if (rename) headerRef.current?.querySelector('input')?.focus()
+  }, [rename])
   const [movingChat, setMovingChat] = useState<SessionRecord | null>(null)
   const moveDialog = useLateModule(lateMoveDialog, movingChat !== null)
   const commands = useMemo<HeaderCommands>(

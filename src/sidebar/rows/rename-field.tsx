@@ -26,7 +26,7 @@ type RenameFieldProps = Omit<ComponentProps<'form'>, 'name'> & {
   findFocus: FindFocus
 }
 
-/** Takes the place of a name while it is edited. Enter saves, and so does a press anywhere else. */
+/** Takes the place of a name while it is edited, until Enter or a press anywhere else. Unless it is cancelled, it saves when it goes. */
 export function RenameField({ name, label, onRename, onClose, findFocus, className, ...props }: RenameFieldProps) {
   const { t } = useI18n()
   const formRef = useRef<HTMLFormElement>(null)
@@ -34,28 +34,32 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
   // The name may change meanwhile: a field that nobody typed in must not bring the former one back.
   const firstName = useRef(name)
 
-  const save = () => {
-    const typed = inputRef.current?.value.trim()
-    if (typed && typed !== firstName.current) onRename(typed)
+  const cancel = () => {
+    // No blank name is saved.
+    if (inputRef.current) inputRef.current.value = ''
     onClose()
   }
-  const close = useEffectEvent(onClose)
+  const goBack = useEffectEvent(cancel)
   // A phone's way back is its Escape. It covers nothing that would have to be seen.
-  useEffect(() => enterOverlayStack(() => close(), false), [])
-  const saveFromOutside = useEffectEvent(({ target }: Event) => {
-    if (!(target instanceof Node && formRef.current?.contains(target))) save()
+  useEffect(() => enterOverlayStack(() => goBack(), false), [])
+  const closeFromOutside = useEffectEvent(({ target }: Event) => {
+    if (!(target instanceof Node && formRef.current?.contains(target))) onClose()
   })
   useEffect(() => {
-    const listener = (event: Event) => saveFromOutside(event)
+    const listener = (event: Event) => closeFromOutside(event)
     document.addEventListener('pointerdown', listener, true)
     return () => document.removeEventListener('pointerdown', listener, true)
   }, [])
 
+  const save = useEffectEvent((typed: string) => {
+    if (typed && typed !== firstName.current) onRename(typed)
+  })
   const handOnFocus = useEffectEvent(() => recoverFocus(findFocus))
   useLayoutEffect(() => {
-    const form = formRef.current
-    inputRef.current?.focus()
+    const [form, input] = [formRef.current, inputRef.current]
+    input?.focus()
     return () => {
+      if (input) save(input.value.trim())
       if (form?.contains(document.activeElement)) handOnFocus()
     }
   }, [])
@@ -67,9 +71,9 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
       className={mergeClassNames('flex min-w-0 grow items-center', className)}
       onSubmit={(event) => {
         event.preventDefault()
-        save()
+        onClose()
       }}
-      onKeyDown={(event) => handleRenameKeyDown(event, onClose)}
+      onKeyDown={(event) => handleRenameKeyDown(event, cancel)}
       onPointerDown={keepInside}
       onClick={keepInside}
       onDoubleClick={keepInside}
@@ -87,7 +91,7 @@ export function RenameField({ name, label, onRename, onClose, findFocus, classNa
         className="-ms-1.5 me-1 h-6 pointer-coarse:h-8 w-0 grow rounded-sm bg-background px-1.5 text-foreground outline-1 outline-offset-0 outline-focus"
       />
       <IconButton type="submit" icon="check" label={t('sessions.sidebar.session.rename.save')} className="mv-row-action" />
-      <IconButton icon="close" label={t('sessions.sidebar.session.rename.cancel')} className="mv-row-action" onClick={onClose} />
+      <IconButton icon="close" label={t('sessions.sidebar.session.rename.cancel')} className="mv-row-action" onClick={cancel} />
     </form>
   )
 }

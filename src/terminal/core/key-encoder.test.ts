@@ -108,6 +108,8 @@ test.each([
   ['Ctrl with a capital', press('A', 'KeyA', 3), '\x01'],
   ['a browser makes its text smaller', press('-', 'Minus', 2), ''],
   ['and as large as it was', press('0', 'Digit0', 2), ''],
+  ['Ctrl+\\ ends a program', press('\\', 'Backslash', 2), '\x1c'],
+  ['and the key of the fourth tab does not', press('4', 'Digit4', 2), ''],
 ] as const)('%s', (_name, event, text) => {
   expect(encodeKey(event, 'press', oldModes, american)).toBe(text)
 })

@@ -150,7 +150,8 @@ function findControlCharacter({ ctrl, shift, meta, text, plain, code }: Press, {
   if (!ctrl || meta) return undefined
   const character = text.charCodeAt(0) < 128 ? text : (americanCharacter(code) ?? text)
   const isCapital = /^[A-Z]$/.test(character)
-  if (tellsModifiers ? shift && (isCapital || character === '@') : '09'.includes(character)) return undefined
+  // Everywhere else in the window Ctrl+4 shows a tab. Here it would be Ctrl+\, which ends the program that runs.
+  if (tellsModifiers ? shift && (isCapital || character === '@') : '049'.includes(character)) return undefined
   return controlCharacters.get(isCapital ? plain : character)
 }
 

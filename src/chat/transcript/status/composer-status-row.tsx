@@ -25,6 +25,7 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
   const { sessionId, directory } = useChatScope()
   const working = useStatusRowState()
   const isAway = useStore(scroller.state, ({ isPinned, isAtEnd }) => !isPinned && !isAtEnd)
+  const asksToStop = useSessionUiStore((state) => sessionId !== null && state.abortPromptSessionId === sessionId)
 
   const moveToBackground = () => {
     if (!sessionId) return
@@ -38,8 +39,9 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
     scroller.state.getState().node?.focus({ preventScroll: true })
   }
 
-  if (!working && !isAway) return null
-  const status = working && <StatusRowText working={working} />
+  // An agent that waits for an answer does nothing that would be told here, and is stopped by the second press all the same.
+  if (!working && !isAway && !asksToStop) return null
+  const status = asksToStop ? <StopQuestion /> : working && <StatusRowText working={working} />
   return (
     <div className="mv-chat-status-layer" data-raised={isAway || undefined}>
       <div className="chat-input-column flex">
@@ -52,16 +54,15 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
   )
 })
 
-function StatusRowText({ working }: { working: SessionWorkingRecord }) {
+function StopQuestion() {
   const { t } = useI18n()
-  const { sessionId } = useChatScope()
-  const asksToStop = useSessionUiStore((state) => sessionId !== null && state.abortPromptSessionId === sessionId)
-  const status = useStatusLine(working)
-  const question = asksToStop && t('chat.statusRow.pressAgainToStop')
-  const line = question || status
-  useEffect(() => {
-    if (question) say(question)
-  }, [question])
+  const question = t('chat.statusRow.pressAgainToStop')
+  useEffect(() => say(question), [question])
+  return <bdi className="truncate px-2.5 in-[button]:ps-0">{question}</bdi>
+}
+
+function StatusRowText({ working }: { working: SessionWorkingRecord }) {
+  const line = useStatusLine(working)
   // Text that grows and tools that run show signs of life of their own.
   const pulse = working.isGenericStatus ? 'animate-pulse' : ''
   return (
