@@ -225,6 +225,17 @@ test.each(conflicts)(
   },
 )
 
+test.each(conflicts.slice(0, 2))('a %s that cannot be aborted without a loss says what to do', async (operation, path, bodyOf) => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post(path, bodyOf())
+  put({ 'b.txt': 'agent\n' })
+  const abort = () => post('operation/abort', { operation })
+  expect(await abort()).toMatchObject({ status: 409, body: { error: expect.stringContaining('changed meanwhile') } })
+  expect(text('b.txt')).toBe('agent\n')
+  git('checkout', '--', 'b.txt')
+  expect((await abort()).status).toBe(200)
+})
+
 test('a rebase is not aborted over a new file that somebody has written, though the branch has one of that name', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   commit('Later', { 'later.txt': 'later\n' })
