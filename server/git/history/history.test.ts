@@ -225,6 +225,34 @@ test.each(conflicts)(
   },
 )
 
+test.each(['topic', 'main'])(
+  'a rebase that was given up by checking out %s takes none of the work there with it when it is aborted',
+  async (branch) => {
+    commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+    await post('rebase', { onto: 'topic' })
+    git('checkout', '--force', branch)
+    commit('Agent', { 'c.txt': 'agent\n' })
+    const before = git('for-each-ref')
+    expect((await post('operation/continue', { operation: 'rebase' })).status).toBe(409)
+    put({ 'new.txt': 'agent\n' })
+    git('add', 'new.txt')
+    expect((await post('operation/abort', { operation: 'rebase' })).status).toBe(200)
+    expect([git('for-each-ref'), git('branch', '--show-current'), git('status', '--porcelain')]).toEqual([before, 'main', 'A  new.txt'])
+    expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+  },
+)
+
+test.each(conflicts.slice(0, 2))('a %s that cannot be aborted without a loss says what to do', async (operation, path, bodyOf) => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post(path, bodyOf())
+  put({ 'b.txt': 'agent\n' })
+  const abort = () => post('operation/abort', { operation })
+  expect(await abort()).toMatchObject({ status: 409, body: { error: expect.stringContaining('changed meanwhile') } })
+  expect(text('b.txt')).toBe('agent\n')
+  git('checkout', '--', 'b.txt')
+  expect((await abort()).status).toBe(200)
+})
+
 test('a rebase is not aborted over a new file that somebody has written, though the branch has one of that name', async () => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   commit('Later', { 'later.txt': 'later\n' })

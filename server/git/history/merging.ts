@@ -177,30 +177,45 @@ async function follow(
 }
 
 /** With the conflicts resolved and staged. */
-export function continueOperation(checkout: Checkout, operation: GitOperation, signal: AbortSignal): Promise<MergeResult> {
+export async function continueOperation(checkout: Checkout, operation: GitOperation, signal: AbortSignal): Promise<MergeResult> {
   requireOperation(checkout, operation)
+  // Git would leave out the commit that it has stopped at.
+  if (operation === 'rebase' && (await readCurrentBranch(checkout.root)) !== 'HEAD') {
+    throw new HttpFailure(409, 'A branch was checked out since this rebase stopped, so it cannot go on. Abort it, then begin again.')
+  }
   // Git has written into the message which files were in conflict, as a comment.
   const args = operation === 'merge' ? ['commit', '--no-edit', '--cleanup=strip'] : [operation, '--continue']
   return follow(checkout, operation, args, signal)
 }
 
-export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
+/** Answers the stash of what git itself had put away for it. */
+export async function abortOperation(
+  checkout: Checkout,
+  operation: GitOperation | 'bisect',
+  state?: AskedState,
+): Promise<string | undefined> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
-  const start = operation === 'rebase' ? `${findRebaseFolder(ownData)}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
-  const former = start && (await readRegularFile(join(ownData, start)).then(String, () => null))
-  const goal = former?.trim() ?? 'HEAD'
+  const read = async (name: string) => String(await readRegularFile(join(ownData, name)).catch(() => '')).trim()
+  const folder = findRebaseFolder(ownData)
+  const start = operation === 'rebase' ? `${folder}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
+  const former = start && (await read(start))
+  const goal = former || 'HEAD'
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: goal })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
-  if (operation !== 'bisect') {
-    await stageOnlyOwn(checkout, goal)
-    if (former) return abortRebase(checkout, goal)
-    return void (await runChange(root, [operation, '--abort']))
+  if (operation === 'bisect') {
+    // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
+    const { isFine } = await tryChange(root, ['bisect', 'reset'])
+    if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
+    return undefined
   }
-  // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
-  const { isFine } = await tryChange(root, ['bisect', 'reset'])
-  if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
+  await stageOnlyOwn(checkout, goal)
+  const putAway = await read(former ? `${folder}/autostash` : 'MERGE_AUTOSTASH')
+  if (former) await abortRebase(root, former, await read(`${folder}/head-name`))
+  // The same as its "--abort", which says nothing where it can't bring back what was put away.
+  else await runChange(root, operation === 'merge' ? ['reset', '--quiet', '--merge'] : [operation, '--abort'])
+  return putAway || undefined
 }
 
 /**
@@ -214,28 +229,29 @@ async function stageOnlyOwn(checkout: Checkout, goal: string): Promise<void> {
   }
   const listStaged = (tree: string) => list('diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=AM', tree)
   // The first is what git has written here. What is the same in the last comes back by itself.
-  const [[staged, ...others], written, entries] = await Promise.all([
-    Promise.all(['AUTO_MERGE', 'HEAD', goal].map(listStaged)),
+  const [staged, differing, written, entries] = await Promise.all([
+    listStaged('AUTO_MERGE'),
+    listStaged(goal),
     list('diff-tree', '-r', '--name-only', '--no-renames', 'HEAD', 'AUTO_MERGE'),
     list('ls-files', '--resolve-undo'),
   ])
   const resolved = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1))
   const own = new Set([...written, ...resolved])
-  const strange = staged!.filter((path) => !own.has(path) && others.every((paths) => paths.includes(path)))
+  const strange = staged.filter((path) => !own.has(path) && differing.includes(path))
   if (strange.length > 0) await unstageFiles(checkout, strange)
   const input = resolved.join('\0')
   if (input) await tryChange(root, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], { input })
 }
 
 /** Git itself would also take back what somebody has changed meanwhile in other files. */
-async function abortRebase({ root, ownData }: Checkout, goal: string): Promise<void> {
-  const folder = join(ownData, findRebaseFolder(ownData))
-  const branch = String(await readRegularFile(join(folder, 'head-name'))).trim()
-  const hasPutAway = existsSync(join(folder, 'autostash'))
-  await runChange(root, ['reset', '--quiet', '--merge', goal])
-  if (branch.startsWith('refs/')) await runChange(root, ['symbolic-ref', 'HEAD', branch])
+async function abortRebase(root: string, former: string, name: string): Promise<void> {
+  const branch = name.startsWith('refs/') ? name : null
+  // Whoever gave it up by checking out a branch may have gone on there, or on the one that was to be rebased.
+  const isLeft = (await readCurrentBranch(root)) !== 'HEAD'
+  const goBack = isLeft ? [...withoutHooks, 'checkout', '--quiet', '--detach'] : ['reset', '--quiet', '--merge']
+  await runChange(root, [...goBack, branch ?? former])
+  if (branch) await runChange(root, ['symbolic-ref', 'HEAD', branch])
   await runChange(root, ['rebase', '--quit'])
-  if (hasPutAway) await tryChange(root, ['stash', 'pop'])
 }
 
 function requireOperation({ ownData }: Checkout, operation: GitOperation | 'bisect'): void {

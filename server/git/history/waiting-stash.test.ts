@@ -170,6 +170,33 @@ test('a merge that is stopped in its last hook has merged, and what git itself h
   ])
 })
 
+test.each(['merge', 'rebase'] as const)(
+  'what git itself had put away for a %s is back when that is aborted, or it is told why not',
+  async (operation) => {
+    git('config', `${operation}.autoStash`, 'true')
+    git('switch', '--create=other')
+    commit('Other', { 'both.txt': 'other\n' })
+    git('switch', 'main')
+    commit('Mine', { 'both.txt': 'mine\n' })
+    const begin = () => post<MergeResult>(operation, { branch: 'other', onto: 'other' })
+    const abort = async () => (await post<MergeResult>('operation/abort', { operation })).body.restoreFailure
+    put({ 'late.txt': 'mine\n' })
+    expect((await begin()).body.conflict).toBe(true)
+    // All worktrees share the stashes.
+    git('worktree', 'add', '../other', 'other')
+    room.put({ 'other/late.txt': 'other\n' })
+    room.git(join(room.disk, 'other'), 'stash')
+    expect(await abort()).toBeUndefined()
+    const text = () => readFileSync(join(room.project, 'late.txt'), 'utf8')
+    expect([text(), git('stash', 'list', '--format=%gs')]).toEqual(['mine\n', expect.stringMatching(/^WIP on other: .*$/)])
+
+    await begin()
+    put({ 'late.txt': 'agent\n' })
+    expect(await abort()).toContain('late.txt')
+    expect([text(), git('show', 'stash:late.txt')]).toEqual(['agent\n', 'mine'])
+  },
+)
+
 test('a hook that fails when all files are there holds up neither a switch nor a new worktree, a stash or the end of a conflict', async () => {
   git('bisect', 'start', 'HEAD', 'HEAD~2')
   program('hooks/post-checkout', 'echo "git-lfs was not found" >&2; exit 2')

@@ -66,7 +66,7 @@ async function putAside(checkout: Checkout, name: string, signal: AbortSignal): 
 }
 
 /** Answers why it failed, if it did. */
-async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
+export async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
   if (!stash) return undefined
   return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(
     () => undefined,

@@ -160,8 +160,8 @@ async function integrate({ checkout, watch }: Task, target: PullTarget): Promise
       () => false,
     )
   if (isStraight && (await isHarmless())) {
-    // It can't be stopped: what somebody writes meanwhile may be in the way of going back.
-    const rebased = await tryChange(root, ['rebase', '--quiet', ref], { onStart })
+    // It can't be stopped: what somebody writes meanwhile may be in the way of going back. Nor is git to put that away.
+    const rebased = await tryChange(root, ['rebase', '--quiet', '--no-autostash', ref], { onStart })
     if (rebased.isFine) return watch.onStep('pull')
     if (findUnfinishedWork(ownData) !== 'rebase') throw gitFailure(rebased)
     await abortOperation(checkout, 'rebase')

@@ -132,6 +132,9 @@ function findAdvice(words: string): string | false {
   if (/could not read log file '.*rebase-merge\/message'/.test(words)) {
     return 'This rebase was stopped in the middle of a commit, and git cannot go on with it. Abort it, then begin again.'
   }
+  if (/not uptodate\. Cannot merge/.test(words)) {
+    return 'This file was changed meanwhile, and going back would lose that. Copy or discard its changes, then abort again.'
+  }
   if (unwritable.test(words)) {
     return 'Another program may be changing this repository. Try again. If none does, delete the file "index.lock" in its git folder.'
   }
