@@ -225,22 +225,32 @@ test.each(conflicts)(
   },
 )
 
-test.each(['topic', 'main'])(
-  'a rebase that was given up by checking out %s takes none of the work there with it when it is aborted',
-  async (branch) => {
-    commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
-    await post('rebase', { onto: 'topic' })
-    git('checkout', '--force', branch)
-    commit('Agent', { 'c.txt': 'agent\n' })
-    const before = git('for-each-ref')
-    expect((await post('operation/continue', { operation: 'rebase' })).status).toBe(409)
-    put({ 'new.txt': 'agent\n' })
-    git('add', 'new.txt')
-    expect((await post('operation/abort', { operation: 'rebase' })).status).toBe(200)
-    expect([git('for-each-ref'), git('branch', '--show-current'), git('status', '--porcelain')]).toEqual([before, 'main', 'A  new.txt'])
-    expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
-  },
-)
+test.each([
+  ['checking out the other branch', () => git('checkout', '--force', 'topic')],
+  ['going back to its own', () => git('checkout', '--force', 'main')],
+  ['checking out a commit', () => git('checkout', '--force', '--detach', 'topic')],
+])('a rebase that was given up by %s takes none of the work there with it when it is aborted', async (_, giveUp) => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post('rebase', { onto: 'topic' })
+  giveUp()
+  commit('Agent', { 'c.txt': 'agent\n' })
+  const before = git('for-each-ref')
+  if (git('branch', '--show-current')) expect((await post('operation/continue', { operation: 'rebase' })).status).toBe(409)
+  put({ 'new.txt': 'agent\n' })
+  git('add', 'new.txt')
+  expect((await post('operation/abort', { operation: 'rebase' })).status).toBe(200)
+  expect([git('for-each-ref'), git('branch', '--show-current'), git('status', '--porcelain')]).toEqual([before, 'main', 'A  new.txt'])
+  expect((await get<GitStatus>('status')).attentionReason).toBeUndefined()
+})
+
+test('a branch that was made in the middle of a rebase stays where it is when that is aborted', async () => {
+  commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
+  await post('rebase', { onto: 'topic' })
+  git('checkout', '-b', 'helper')
+  const before = git('for-each-ref')
+  expect((await post('operation/abort', { operation: 'rebase' })).status).toBe(200)
+  expect([git('for-each-ref'), git('branch', '--show-current'), git('status', '--porcelain')]).toEqual([before, 'main', ''])
+})
 
 test.each(conflicts.slice(0, 2))('a %s that cannot be aborted without a loss says what to do', async (operation, path, bodyOf) => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })

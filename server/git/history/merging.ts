@@ -197,10 +197,11 @@ export async function abortOperation(
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
   const read = async (name: string) => String(await readRegularFile(join(ownData, name)).catch(() => '')).trim()
+  const isRebase = operation === 'rebase'
   const folder = findRebaseFolder(ownData)
-  const start = operation === 'rebase' ? `${folder}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
-  const former = start && (await read(start))
-  const goal = former || 'HEAD'
+  const branch = isRebase ? await read(`${folder}/head-name`) : ''
+  const start = isRebase ? `${folder}/orig-head` : operation === 'bisect' ? 'BISECT_START' : null
+  const goal = branch.startsWith('refs/') ? branch : (start && (await read(start))) || 'HEAD'
   // What was tracked there may be ignored here, and have been made anew since.
   await refuseOverwriting(root, { tree: goal })
   await refuseIfChanged(state, () => readCheckoutState(checkout))
@@ -211,8 +212,8 @@ export async function abortOperation(
     return undefined
   }
   await stageOnlyOwn(checkout, goal)
-  const putAway = await read(former ? `${folder}/autostash` : 'MERGE_AUTOSTASH')
-  if (former) await abortRebase(root, former, await read(`${folder}/head-name`))
+  const putAway = await read(isRebase ? `${folder}/autostash` : 'MERGE_AUTOSTASH')
+  if (isRebase) await abortRebase(checkout, goal)
   // The same as its "--abort", which says nothing where it can't bring back what was put away.
   else await runChange(root, operation === 'merge' ? ['reset', '--quiet', '--merge'] : [operation, '--abort'])
   return putAway || undefined
@@ -244,13 +245,21 @@ async function stageOnlyOwn(checkout: Checkout, goal: string): Promise<void> {
 }
 
 /** Git itself would also take back what somebody has changed meanwhile in other files. */
-async function abortRebase(root: string, former: string, name: string): Promise<void> {
-  const branch = name.startsWith('refs/') ? name : null
-  // Whoever gave it up by checking out a branch may have gone on there, or on the one that was to be rebased.
-  const isLeft = (await readCurrentBranch(root)) !== 'HEAD'
-  const goBack = isLeft ? [...withoutHooks, 'checkout', '--quiet', '--detach'] : ['reset', '--quiet', '--merge']
-  await runChange(root, [...goBack, branch ?? former])
-  if (branch) await runChange(root, ['symbolic-ref', 'HEAD', branch])
+async function abortRebase({ root, ownData }: Checkout, goal: string): Promise<void> {
+  const has = (...marks: string[]) => marks.some((name) => existsSync(join(ownData, name)))
+  const isOnBranch = (await readCurrentBranch(root)) !== 'HEAD'
+  const isStopped = isOnBranch
+    ? !has('MERGE_HEAD') && (await findUnmergedFiles(root)).length > 0
+    : has('AUTO_MERGE', 'MERGE_MSG', 'rebase-apply')
+  if (isStopped) {
+    // A branch that was made here in the middle of a conflict stays where it is.
+    await runChange(root, ['update-ref', '--no-deref', 'HEAD', 'HEAD'])
+    await runChange(root, ['reset', '--quiet', '--merge', goal])
+  } else {
+    // Somebody has committed since, or checked out something else: all that is staged is theirs.
+    await runChange(root, [...withoutHooks, 'checkout', '--quiet', '--detach', goal])
+  }
+  if (goal.startsWith('refs/')) await runChange(root, ['symbolic-ref', 'HEAD', goal])
   await runChange(root, ['rebase', '--quit'])
 }
 
