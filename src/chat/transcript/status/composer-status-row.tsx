@@ -5,6 +5,7 @@ import { opencodeClient } from '../../../runtime/opencode/client'
 import { useChatScope } from '../../../sessions/chat-scope'
 import { useSessionUiStore } from '../../../sessions/session-ui-store'
 import { useChatShortcut } from '../../../sessions/use-chat-shortcut'
+import { useSessionBusy } from '../../../sync/sync-hooks'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { KeyCap } from '../../../shell/shortcuts/key-cap'
 import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
@@ -25,7 +26,8 @@ export const ComposerStatusRow = memo(function ComposerStatusRow({ scroller, act
   const { sessionId, directory } = useChatScope()
   const working = useStatusRowState()
   const isAway = useStore(scroller.state, ({ isPinned, isAtEnd }) => !isPinned && !isAtEnd)
-  const asksToStop = useSessionUiStore((state) => sessionId !== null && state.abortPromptSessionId === sessionId)
+  const isBusy = useSessionBusy(sessionId)
+  const asksToStop = useSessionUiStore((state) => isBusy && state.abortPromptSessionId === sessionId)
 
   const moveToBackground = () => {
     if (!sessionId) return
