@@ -10,6 +10,8 @@ test.each([
   ['i\u0307zmir', 'In İzmir', 'İzmir'],
   ['ёлка', 'Елка', 'Елка'],
   ['اظهار', 'إظهار', 'إظهار'],
+  ['nº', 'Track nº 5', 'nº'],
+  ['ＡＰＩ', 'The ＡＰＩ', 'ＡＰＩ'],
   ['(a.b)?', 'axb (a.b)?', '(a.b)?'],
   ['か', 'が', undefined],
 ])('%j finds in %j what is %j', (typed, written, found) => {

@@ -13,7 +13,7 @@ export function expressionOf(words: string): string {
     // An accent of its own: in small letters, the Turkish "İ" is two.
     if (!plain && index > 0) return `${letter}?`
     const others = alike!.get(plain)
-    return others ? `[${others}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    return others ? `[${others}${letter}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
   }).join('')
 }
 
