@@ -7,6 +7,7 @@ test.each([
   ['soren', 'Near Sören', 'Sören'],
   ['SÖREN', 'Near Soren', 'Soren'],
   ['cafe\u0301 đa', 'Café Đà Nẵng', 'Café Đà'],
+  ['résumés', 'My Re\u0301sume\u0301s.pdf', 'Re\u0301sume\u0301s'],
   ['i\u0307zmir', 'In İzmir', 'İzmir'],
   ['ёлка', 'Елка', 'Елка'],
   ['اظهار', 'إظهار', 'إظهار'],
