@@ -28,7 +28,10 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /** `place`: among the `count` lines of its side of the file. `start` and `earlier`: how many stood before its hunk and before its file. */
+  /**
+   * `place`: among the `count` lines on its side of the file. `start`: how many its file had before its hunk. `earlier`: how many the files
+   * before that had.
+   */
   const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, start: 0, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
   const listBeside = (line: FoundLine) => lines.filter(({ path, side }) => path === line.path && side === line.side)
@@ -36,12 +39,13 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const beside = known ? listBeside(known) : []
   const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : beside[chosen.place]
   // Without one, its hunk or the whole file has been staged, for instance: what stood behind that is next.
-  const next = lines.some(({ path }) => path === known?.path) ? chosen.start : chosen.earlier
+  const first = lines.findIndex(({ path }) => path === known?.path)
+  const next = first < 0 ? chosen.earlier : first + chosen.start
   const index = current ? lines.indexOf(current) : Math.min(next, lines.length) - 1
   const choose = (line: FoundLine) => {
     const others = listBeside(line)
     const earlier = lines.findIndex(({ path }) => path === line.path)
-    const start = lines.findIndex(({ path, hunk }) => path === line.path && hunk === line.hunk)
+    const start = lines.findIndex(({ path, hunk }) => path === line.path && hunk === line.hunk) - earlier
     setChosen({ query, line, place: others.indexOf(line), count: others.length, start, earlier })
   }
   if (lines[0] && !known) choose(lines[0])
