@@ -301,6 +301,32 @@ test('whoever stages one found change after the other leaves none out, on the wa
   await expect(panelOf(page).getByText('2/2')).toBeVisible()
 })
 
+test('a change that has several of the found lines is staged with all of them, and the next one follows', async ({ page, workspace }) => {
+  const { project } = workspace
+  const path = join(project, 'list.txt')
+  await writeFile(path, numbered(60, { 5: 'old lamp' }))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=List')
+  await writeFile(path, numbered(60, { 5: 'new lamp', 20: 'lamp\nlamp', 35: 'lamp', 50: 'lamp' }))
+  await writeFile(join(project, 'above.txt'), 'lamp\n')
+  let goOn = () => {}
+  const isHeld = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route(/diff\?.*above\.txt/, (route) => isHeld.then(() => route.continue()))
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('lamp')
+  await expect(panelOf(page).getByText('1/6')).toBeVisible()
+  goOn()
+  await expect(panelOf(page).getByText('2/7')).toBeVisible()
+  const field = panelOf(page).getByRole('textbox', { name: 'Search in the changes' })
+  for (const left of [5, 3]) {
+    await fileOf(page, 'list.txt').getByRole('button', { name: 'Stage change 1' }).press('Enter')
+    await expect(panelOf(page).getByText(`1/${left}`)).toBeVisible()
+    for (const _ of [1, 2]) await field.press('Enter')
+    await expect(panelOf(page).getByText(`3/${left}`)).toBeVisible()
+  }
+})
+
 test('a long paragraph that is read, and later a line that is commented on, stay where they are while many rows come above them', async ({
   page,
   workspace,

@@ -2,7 +2,7 @@
 const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 
 /** Letters of their own, which have no accent to leave out, and quotes, as people write them on other keyboards. */
-const spelled: Record<string, string> = {
+export const spelled: Record<string, string> = {
   ł: 'l',
   ı: 'i',
   ß: 'ss',

@@ -7,9 +7,12 @@ test.each([
   ['soren', 'Near Sören', 'Sören'],
   ['SÖREN', 'Near Soren', 'Soren'],
   ['cafe\u0301 đa', 'Café Đà Nẵng', 'Café Đà'],
+  ['résumés', 'My Re\u0301sume\u0301s.pdf', 'Re\u0301sume\u0301s'],
   ['i\u0307zmir', 'In İzmir', 'İzmir'],
   ['ёлка', 'Елка', 'Елка'],
   ['اظهار', 'إظهار', 'إظهار'],
+  ['nº', 'Track nº 5', 'nº'],
+  ['ＡＰＩ', 'The ＡＰＩ', 'ＡＰＩ'],
   ['(a.b)?', 'axb (a.b)?', '(a.b)?'],
   ['か', 'が', undefined],
 ])('%j finds in %j what is %j', (typed, written, found) => {

@@ -13,7 +13,8 @@ export function expressionOf(words: string): string {
     // An accent of its own: in small letters, the Turkish "İ" is two.
     if (!plain && index > 0) return `${letter}?`
     const others = alike!.get(plain)
-    return others ? `[${others}]` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    // In names of files from a Mac, and in Vietnamese, accents are often written behind their letter.
+    return others ? `[${others}${letter}][\\u0300-\\u036f]*` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
   }).join('')
 }
 

@@ -2,7 +2,7 @@ import type { Hono } from 'hono'
 import { join } from 'node:path'
 import { type ContentSearchAnswer, fileLimits } from '../../../src/contract/files'
 import { capitalize } from '../../../src/lib/capitalize'
-import { expressionOf } from '../../../src/lib/word-expression'
+import { spelled } from '../../../src/lib/fold-text'
 import { startGit } from '../../git/run/start-git'
 import { answerJson } from '../../http/answer-json'
 import { errorCode, fileCall, refusal } from '../file-failures'
@@ -102,7 +102,7 @@ function grepArguments({ query, regex, includeHidden, respectGitignore }: Search
   const hidden = [':(exclude,glob)**/.*', ':(exclude,glob)**/.*/**']
   // Texts have other quotes than keyboards. Whoever types one of those means it: in code it is a mistake.
   const hasQuote = !regex && /['"]/.test(query)
-  const pattern = hasQuote ? query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/['"]/g, expressionOf) : query
+  const pattern = hasQuote ? query.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&').replace(/['"]/g, alternativesOf) : query
   return [
     'grep',
     ...'--no-index --color=always --null --line-number --no-column --no-full-name -I --no-textconv'.split(' '),
@@ -115,6 +115,12 @@ function grepArguments({ query, regex, includeHidden, respectGitignore }: Search
     '.',
     ...(includeHidden ? [] : hidden),
   ]
+}
+
+/** No class of letters: without UTF-8 in the system git takes that for single bytes, and "–" has some of them. */
+function alternativesOf(quote: string): string {
+  const others = Object.keys(spelled).filter((other) => spelled[other] === quote)
+  return `(${[quote, ...others].join('|')})`
 }
 
 /** "\S" and its like are no capital letters that somebody looks for. */

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { symlinkSync } from 'node:fs'
-import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { chmodSync, symlinkSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ContentSearchAnswer } from '../../../src/contract/files'
 import { serveTestRoom, type TestRoom } from '../test-room'
 import { searchContents } from './content-search'
@@ -11,7 +11,10 @@ import { rankPaths } from './rank-paths'
 
 let room: TestRoom
 beforeEach(async () => void (room = await serveTestRoom()))
-afterEach(() => room.close())
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await room.close()
+})
 
 describe('search in files', () => {
   let folder: string
@@ -79,6 +82,13 @@ describe('search in files', () => {
     ['', {}, []],
   ])('takes %j as it is meant', async (query, options, expected) => {
     expect((await places(query, options)).filter((place) => !place.startsWith('.'))).toEqual(expected)
+  })
+
+  it('takes only quotes for quotes, also where git knows no UTF-8', async () => {
+    room.put({ 'bin/git': `#!/bin/sh\nexport PATH='${process.env.PATH}' LC_ALL=C\nexec git "$@"\n` })
+    chmodSync(join(room.disk, 'bin/git'), 0o755)
+    vi.stubEnv('PATH', `${join(room.disk, 'bin')}${delimiter}${process.env.PATH}`)
+    expect(await places('"')).toEqual(['quotes.txt:1', 'quotes.txt:2'])
   })
 
   it('explains a pattern that makes no sense', async () => {

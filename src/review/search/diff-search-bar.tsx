@@ -28,25 +28,30 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /** `place`: among the `count` lines of its file. `earlier`: how many the files before that had. */
-  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, earlier: 0 })
+  /**
+   * `place`: among the `count` lines on its side of the file. `start`: how many its file had before its hunk. `earlier`: how many the files
+   * before that had.
+   */
+  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, start: 0, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
   const listBeside = (line: FoundLine) => lines.filter(({ path, side }) => path === line.path && side === line.side)
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
   const beside = known ? listBeside(known) : []
-  const inPlace = beside[chosen.place]
-  const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : inPlace
-  // Without one, it has been staged, for instance, alone or with its file: the one behind it is next.
-  const end = Math.min(chosen.earlier + lines.filter(({ path }) => path === known?.path).length, lines.length)
-  const index = current ? lines.indexOf(current) : (inPlace ? lines.indexOf(inPlace) : end) - 1
+  const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : beside[chosen.place]
+  // Without one, its hunk or the whole file has been staged, for instance: what stood behind that is next.
+  const first = lines.findIndex(({ path }) => path === known?.path)
+  const next = first < 0 ? chosen.earlier : first + chosen.start
+  const index = current ? lines.indexOf(current) : Math.min(next, lines.length) - 1
   const choose = (line: FoundLine) => {
-    const [others, earlier] = [listBeside(line), lines.findIndex(({ path }) => path === line.path)]
-    setChosen({ query, line, place: others.indexOf(line), count: others.length, earlier })
+    const others = listBeside(line)
+    const earlier = lines.findIndex(({ path }) => path === line.path)
+    const start = lines.findIndex(({ path, hunk }) => path === line.path && hunk === line.hunk) - earlier
+    setChosen({ query, line, place: others.indexOf(line), count: others.length, start, earlier })
   }
   if (lines[0] && !known) choose(lines[0])
   const step = (by: -1 | 1) => {
-    const next = current || by > 0 ? index + by : index
-    if (lines.length > 0) choose(lines[(next + lines.length) % lines.length]!)
+    const place = current || by > 0 ? index + by : index
+    if (lines.length > 0) choose(lines[(place + lines.length) % lines.length]!)
   }
   const shown = chosen.query === query ? chosen : null
   useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])

@@ -1,23 +1,24 @@
 import { expressionOf } from '../../lib/word-expression'
 
-export type FoundLine = { path: string; side: 'deletions' | 'additions'; lineNumber: number }
+/** `hunk`: the part of the file's diff, counted from 1, that is staged or discarded with the line. */
+export type FoundLine = { path: string; side: 'deletions' | 'additions'; lineNumber: number; hunk: number }
 
 /** The lines of a patch that hold the words, in capitals or not. */
 export function findLines(path: string, patch: string, query: string): FoundLine[] {
   const words = new RegExp(expressionOf(query), 'iu')
   const found: FoundLine[] = []
-  let [oldLine, newLine, isInHunk] = [0, 0, false]
+  let [oldLine, newLine, hunk] = [0, 0, 0]
   for (const line of patch.split('\n')) {
     const header = /^@@ -(\d+)(?:,\d+)? \+(\d+)/.exec(line)
     if (header) {
-      ;[oldLine, newLine, isInHunk] = [Number(header[1]), Number(header[2]), true]
+      ;[oldLine, newLine, hunk] = [Number(header[1]), Number(header[2]), hunk + 1]
       continue
     }
     // Git says other things between the lines of a file, and after them.
-    if (!isInHunk || !/^[ +-]/.test(line)) continue
+    if (hunk === 0 || !/^[ +-]/.test(line)) continue
     const isDeletion = line.startsWith('-')
     if (words.test(line.slice(1))) {
-      found.push({ path, side: isDeletion ? 'deletions' : 'additions', lineNumber: isDeletion ? oldLine : newLine })
+      found.push({ path, side: isDeletion ? 'deletions' : 'additions', lineNumber: isDeletion ? oldLine : newLine, hunk })
     }
     if (!isDeletion) newLine += 1
     if (!line.startsWith('+')) oldLine += 1
