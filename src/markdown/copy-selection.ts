@@ -60,12 +60,15 @@ function readSelection(owner: Document, format: CopyFormat): { text: string; htm
   const range = selection.getRangeAt(0)
   const code = findAround(range.startContainer, codeLines)
   if (code && code === findAround(range.endContainer, codeLines)) return { text: range.toString(), html: '' }
-  const markdown = getMarkdownSelectionText(range)
-  if (!markdown) return null
-  const text = format === 'markdown' ? markdown : getMarkdownSelectionText(range, format)
-  // Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected.
+  const text = getMarkdownSelectionText(range, format)
+  return text ? { text, html: writeHtml(range) } : null
+}
+
+/** Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected. */
+function writeHtml(range: Range): string {
+  const markdown = getMarkdownSelectionText(range, 'markdown', true)
   const isTyped = findAround(range.startContainer, '[data-markdown-typed]') !== null
-  return text ? { text, html: renderMarkdownSync(markdown, isTyped ? 'typed' : 'escape') } : null
+  return renderMarkdownSync(markdown ?? '', isTyped ? 'typed' : 'escape')
 }
 
 const codeLines = 'pre code[data-md-code-lines]'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { renderMarkdownNow } from './markdown-html'
+import { renderMarkdownNow, renderMarkdownSync } from './markdown-html'
 
 const render = (text: string) => renderMarkdownNow(text, { streaming: false, imageMode: 'local', rawHtml: 'sanitize' })[0]?.html
 
@@ -23,4 +23,12 @@ test('lines of a log and names of characters stay in what somebody typed', () =>
     rawHtml: 'typed',
   })
   expect(blocks.map(({ html }) => html.trim())).toEqual(['<p>Why [error] and &amp;nbsp;?</p>', '<p>[error]: timeout</p>'])
+})
+
+test('lines that somebody typed stay lines where no style counts', () => {
+  const html = renderMarkdownSync('Dear **all**\n  and `you`\n\n- Flour\n  Salt\n  - Milk\n\n> So\n> long', 'typed')
+  expect(html.replaceAll(' style="white-space: pre-wrap"', '').replaceAll('\n', '')).toBe(
+    '<p>Dear <strong>all</strong><br>  and <code>you</code></p><ul><li><span>Flour<br>Salt</span><ul><li><span>Milk</span></li></ul></li></ul>' +
+      '<blockquote><p>So<br>long</p></blockquote>',
+  )
 })
