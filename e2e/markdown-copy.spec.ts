@@ -62,6 +62,10 @@ test('what is copied out of a rendered text is the markdown it came from', async
   await expect
     .poll(copyHtml)
     .toMatch(/^<p>See the <strong>notes<\/strong>, tides.png, piers.png and <a href="https:\/\/example\.com"[^>]*>the web<\/a><\/p>\n$/)
+
+  await page.getByRole('button', { name: 'As a file, with its HTML' }).click()
+  await page.getByLabel('Markdown', { exact: true }).fill('Roses  \n**are\\\nred**\n\nPier 4<br>\nHarbor')
+  await expect.poll(copyHtml).toBe('<p>Roses<br><strong>are<br>red</strong></p>\n<p>Pier 4<br>Harbor</p>\n')
 })
 
 const selections = [

@@ -10,6 +10,11 @@ test.beforeEach(({ context }) => allowClipboard(context))
 const answers = (page: Page) => page.getByRole('article', { name: 'Build' })
 const prompts = (page: Page) => page.getByRole('article', { name: 'You' })
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText())
+const copiedHtml = (page: Page) =>
+  page.evaluate(async () => {
+    const [copied] = await navigator.clipboard.read()
+    return (await copied?.getType('text/html'))?.text()
+  })
 const marked = (page: Page) => page.evaluate(() => [...(CSS.highlights.get('mv-comment-mark') ?? [])].map(String))
 
 /** Where these words of an element stand in the window. */
@@ -249,12 +254,7 @@ test('names and sums in a prompt stay as they were typed, also where it is paste
   await openWindow(page, session)
   await prompts(page).getByText(typed).click({ clickCount: 3 })
   await page.keyboard.press('ControlOrMeta+c')
-  const readHtml = () =>
-    page.evaluate(async () => {
-      const [copied] = await navigator.clipboard.read()
-      return (await copied?.getType('text/html'))?.text()
-    })
-  await expect.poll(readHtml).toContain(typed)
+  await expect.poll(() => copiedHtml(page)).toContain(typed)
 })
 
 test('pasted code keeps its lines and their indentation in a prompt, and wherever it is copied to from there', async ({
@@ -282,6 +282,37 @@ test('pasted code keeps its lines and their indentation in a prompt, and whereve
   })
   await page.keyboard.press('ControlOrMeta+v')
   await expect.poll(() => page.locator('#letter').innerText()).toBe(shown)
+})
+
+test('several messages are copied as their texts, without words and colours of the window', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'list files')
+  await agent.idle(session)
+  await agent.show(session, 'codesearch')
+  await agent.idle(session)
+  await openWindow(page, session)
+  const copyChat = async () => {
+    await page.locator('.mv-transcript-rows').evaluate((chat) => getSelection()?.selectAllChildren(chat))
+    await page.keyboard.press('ControlOrMeta+c')
+  }
+  const activities = page.getByRole('button', { name: /^Activity/ })
+  await expect(activities).toHaveCount(2)
+  await activities.last().click()
+  const call = page.getByRole('button', { name: /round to two decimals/ })
+  await expect(call).toBeVisible()
+  await copyChat()
+  await expect
+    .poll(() => clipboard(page))
+    .toBe('list files\n\nThese are the files:\n\n- `README.md`\n\nShow codesearch\n\nThe result is scripted and says so.')
+  expect((await copiedHtml(page))?.replaceAll(/ style="white-space: pre-wrap"|\n/g, '')).toBe(
+    '<p>list files</p><p>These are the files:</p><ul><li><code>README.md</code></li></ul>' +
+      '<p>Show codesearch</p><p>The result is scripted and says so.</p>',
+  )
+
+  // What somebody has opened is not left out.
+  await call.click()
+  await copyChat()
+  await expect.poll(() => clipboard(page)).toContain('toFixed')
 })
 
 test('a long prompt opens downwards, and its attachments open large', async ({ page, workspace: { agent } }) => {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
-import { needChromium } from './engine'
+import { allowClipboard, needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { addOtherWork, addProject, createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
@@ -639,6 +639,28 @@ test('the last turn shows although another session edits more quickly than it is
   await choose(page, 'Last turn')
   await expect(fileOf(page, 'COPY.md')).toBeVisible()
   await page.unrouteAll({ behavior: 'ignoreErrors' })
+})
+
+test('of marked lines only the words are copied, without numbers, signs and colours', async ({ page, context, workspace }) => {
+  await allowClipboard(context)
+  await changeList(workspace.project)
+  await openChanges(page, workspace)
+  const lines = fileOf(page, 'list.txt').locator('[data-line]')
+  await lines
+    .filter({ hasText: 'line 4' })
+    .first()
+    .click({ position: { x: 17, y: 8 } })
+  await lines
+    .filter({ hasText: 'five' })
+    .first()
+    .click({ modifiers: ['Shift'] })
+  await page.keyboard.press('ControlOrMeta+c')
+  const readCopied = () =>
+    page.evaluate(async () => {
+      const [copied] = await navigator.clipboard.read()
+      return { types: copied?.types, text: await navigator.clipboard.readText() }
+    })
+  await expect.poll(readCopied).toEqual({ types: ['text/plain'], text: 'line 4\nline 5\nfive' })
 })
 
 test('a double click stages one part, and the view goes on although text is selected', async ({ page, workspace }) => {

@@ -60,15 +60,49 @@ function readSelection(owner: Document, format: CopyFormat): { text: string; htm
   const range = selection.getRangeAt(0)
   const code = findAround(range.startContainer, codeLines)
   if (code && code === findAround(range.endContainer, codeLines)) return { text: range.toString(), html: '' }
-  const markdown = getMarkdownSelectionText(range)
-  if (!markdown) return null
-  const text = format === 'markdown' ? markdown : getMarkdownSelectionText(range, format)
-  // Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected.
-  const isTyped = findAround(range.startContainer, '[data-markdown-typed]') !== null
-  return text ? { text, html: renderMarkdownSync(markdown, isTyped ? 'typed' : 'escape') } : null
+  const pieces = splitByText(range)
+  const text = pieces.flatMap((piece) => getMarkdownSelectionText(piece, format) ?? []).join('\n\n')
+  return text ? { text, html: pieces.map(writeHtml).join('') } : null
 }
 
+const renderedText = '[data-markdown-content]'
 const codeLines = 'pre code[data-md-code-lines]'
+
+/** Words of the window: on buttons, and for what the agent did while its output is closed. */
+const labels = `button, .mv-static-tool-row, [data-tool-card]:not(:has([aria-expanded='true']))`
+
+/** What is marked of each text. Nothing when other words are marked as well: they would be lost. */
+function splitByText(range: Range): Range[] {
+  const { startContainer, startOffset, endContainer, endOffset, commonAncestorContainer: around } = range
+  if (findAround(around, renderedText)) return [range]
+  if (!(around instanceof Element) || marksOtherWords(range, around)) return []
+  const texts = [...around.querySelectorAll(renderedText)].filter((text) => range.intersectsNode(text))
+  return texts.map((text) => {
+    const piece = new Range()
+    piece.selectNodeContents(text)
+    if (text.contains(startContainer)) piece.setStart(startContainer, startOffset)
+    if (text.contains(endContainer)) piece.setEnd(endContainer, endOffset)
+    return piece
+  })
+}
+
+/** Such as a title above a text, or the output of a tool. */
+function marksOtherWords(range: Range, around: Element): boolean {
+  const { FILTER_ACCEPT, FILTER_REJECT, FILTER_SKIP, SHOW_ELEMENT, SHOW_TEXT } = NodeFilter
+  const others = document.createTreeWalker(around, SHOW_ELEMENT | SHOW_TEXT, (node) => {
+    if (node instanceof Element) return node.matches(`${renderedText}, ${labels}`) ? FILTER_REJECT : FILTER_SKIP
+    const isMarked = /\S/.test(node.nodeValue ?? '') && range.intersectsNode(node)
+    return isMarked && getComputedStyle(node.parentElement!).webkitUserSelect !== 'none' ? FILTER_ACCEPT : FILTER_SKIP
+  })
+  return others.nextNode() !== null
+}
+
+/** Not the page's own markup: that has buttons in it, and tables and lists only where all of them is selected. */
+function writeHtml(range: Range): string {
+  const markdown = getMarkdownSelectionText(range, 'markdown', true)
+  const isTyped = findAround(range.startContainer, '[data-markdown-typed]') !== null
+  return renderMarkdownSync(markdown ?? '', isTyped ? 'typed' : 'escape')
+}
 
 function findAround(node: Node, selector: string): Element | null {
   const element = node instanceof Element ? node : node.parentElement

@@ -3,13 +3,14 @@ import type { CopyFormat } from './decoration-context'
 // Turns rendered elements back into the markdown they came from, or into text that reads well without it. Elements nobody has
 // thought of here give what is in them.
 
-/** Null when the selection leaves the rendered text it began in, or holds nothing. */
-export function getMarkdownSelectionText(selected: Range, format: CopyFormat = 'markdown'): string | null {
+/** Null when the selection leaves the rendered text it began in, or holds nothing. Only what is rendered again needs marks at the ends of lines. */
+export function getMarkdownSelectionText(selected: Range, format: CopyFormat = 'markdown', marksLineEnds = false): string | null {
   const range = withoutEmptyEnd(selected)
   const root = rootOf(range.startContainer)
   if (!root || root !== rootOf(range.endContainer)) return null
   const holder = root.ownerDocument.createElement('div')
   holder.append(restoreContext(range, root))
+  if (marksLineEnds) holder.querySelectorAll('br').forEach(markLineEnd)
   const text = serializeRenderedMarkdown(holder, format)
   return text.trim() ? text : null
 }
@@ -89,6 +90,11 @@ function withoutEmptyEnd(selected: Range): Range {
   const range = selected.cloneRange()
   while (range.endOffset === 0 && range.endContainer !== range.commonAncestorContainer) range.setEndBefore(range.endContainer)
   return range
+}
+
+/** The source of an element may go on in its next line. */
+function markLineEnd(lineEnd: Element): void {
+  lineEnd.replaceWith(lineEnd.nextSibling?.nodeValue?.startsWith('\n') ? '  ' : '  \n')
 }
 
 function rootOf(node: Node): Element | null {

@@ -28,6 +28,14 @@ test('lines of a log and names of characters stay in what somebody typed', () =>
 test('a pasted table whose lines are filled up with blanks does not hold the window up', () => {
   const row = `${'harbour'.padEnd(200)}\n`
   const started = performance.now()
-  expect(renderMarkdownSync(row.repeat(500), 'typed')).toContain(row.repeat(2))
+  expect(renderMarkdownSync(row.repeat(500), 'typed').match(/harbour/g)).toHaveLength(500)
   expect(performance.now() - started).toBeLessThan(1_000)
+})
+
+test('lines that somebody typed stay lines where no style counts', () => {
+  const html = renderMarkdownSync('Dear **all**\n  and `you`\n\n- Flour\n  Salt\n  - Milk\n\n> So\n> long', 'typed')
+  expect(html.replaceAll(' style="white-space: pre-wrap"', '').replaceAll('\n', '')).toBe(
+    '<p>Dear <strong>all</strong><br>  and <code>you</code></p><ul><li><span>Flour<br>Salt</span><ul><li><span>Milk</span></li></ul></li></ul>' +
+      '<blockquote><p>So<br>long</p></blockquote>',
+  )
 })

@@ -32,13 +32,17 @@ const ownLink = /<a href="(?![a-z][a-z\d+.-]*:)[^"]*"[^>]*>(.*?)<\/a>/gis
 /** A picture in a file. Of some addresses the sanitiser leaves nothing. */
 const ownPicture = /<img (?!src="(?:https?|data):)[^>]*?alt="([^"]*)"[^>]*>/gi
 
+/** Not the one behind a block. Word processors take those in a text for blanks, whatever its style says. */
+const typedLineEnd = /(?<=[^>]|<\/(?:a|code|del|em|span|strong)>)\n/g
+
 /**
  * The whole text in one go, for the clipboard. Where it is pasted, links to files would lead to the address of this application, and
  * their pictures would be looked for there: words are left of both.
  */
 export function renderMarkdownSync(text: string, rawHtml: RawHtmlMode = 'escape'): string {
   const html = parseSafely(text, 'inline', rawHtml).replace(ownLink, '$1').replace(ownPicture, '$1')
-  return rawHtml === 'typed' ? html.replace(/<(?:p|span)(?=>)/g, '$& style="white-space: pre-wrap"') : html
+  if (rawHtml !== 'typed') return html
+  return html.replace(/<(?:p|span)(?=>)/g, '$& style="white-space: pre-wrap"').replace(typedLineEnd, '<br>')
 }
 
 /** What can be shown without waiting. */

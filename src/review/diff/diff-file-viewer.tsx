@@ -20,6 +20,7 @@ import { FileDiffRenderer } from './file-diff-renderer'
 import { frameHunk } from './framed-hunk'
 import { getHunkAnchors, type ParsedFileDiff, type WholeFiles } from './patch-file-diff'
 import { followPointedHunk } from './pointed-hunk'
+import { copyWords } from './text-selection'
 import { useCommentableLines, useMarkedLines } from './use-commentable-lines'
 
 /** Longer files stay plain: scrolled quickly, colours cost more than the lines. */
@@ -96,10 +97,12 @@ export function DiffFileViewer({
   useLayoutEffect(() => {
     frame.current?.append(container)
     container.addEventListener('keydown', pressFocusedButton)
+    container.addEventListener('copy', copyWords)
     const height = isWebKit ? holdHeight(frame.current!, container) : null
     return () => {
       height?.disconnect()
       container.removeEventListener('keydown', pressFocusedButton)
+      container.removeEventListener('copy', copyWords)
       renderer.current?.cleanUp()
       renderer.current = null
       steadyScroll.renderers.delete(container)

@@ -13,6 +13,14 @@ export function readSelection({ shadowRoot }: Element): Range | null {
   return range
 }
 
+/** Of a diff only the words are copied: its markup would bring the colours of the window into a mail. */
+export function copyWords(event: ClipboardEvent): void {
+  const words = readSelection(event.currentTarget as Element) && String(document.getSelection())
+  if (!words || !event.clipboardData) return
+  event.preventDefault()
+  event.clipboardData.setData('text/plain', words)
+}
+
 /** Whether somebody is selecting text of a diff inside. */
 export function holdsSelection(element: HTMLElement | null): boolean {
   return [...(element?.querySelectorAll('diffs-container') ?? [])].some((diff) => readSelection(diff) !== null)
