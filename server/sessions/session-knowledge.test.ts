@@ -108,6 +108,15 @@ test('a fork has the pins and notes of its source on its own copies, and none fr
     },
     linkedWork: { 'https://linear.app/harbor/issue/ENG-3': { kind: 'linear', label: 'ENG-3', title: 'Gulls', messageID: later } },
   }
+  const begun = { ...notes.linkedWork!['https://linear.app/harbor/issue/ENG-3']!, isBeginning: true as const, messageID: pinned[0]!.id }
+  const withBeginning = await fork(session.id, { linkedWork: { begun } }, later)
+  const firstCopy = withBeginning.messages.find((message) => isPrompt(message, 'Lamps'))!.id
+  expect(withBeginning.notes).toEqual({ linkedWork: { begun: { ...begun, messageID: firstCopy } } })
+  expect((await fork(withBeginning.id, withBeginning.notes, firstCopy)).notes).toEqual({ linkedWork: {} })
+  // Such a name is that of a message of the parent, which a fork once took over.
+  const former = { begun: { ...begun, isBeginning: undefined } }
+  expect((await fork(withBeginning.id, { linkedWork: former })).notes).toEqual({ linkedWork: former })
+
   const whole = await fork(session.id, notes)
   const copyOfLater = whole.messages.find((message) => isPrompt(message, 'Later'))!.id
   expect(whole.notes.linkedWork).toMatchObject({ 'https://linear.app/harbor/issue/ENG-3': { messageID: copyOfLater } })
