@@ -68,7 +68,11 @@ test('brings the agent what the user pinned and how they like their answers, and
   const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
   expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
 
-  // It is still there, but the prompt that follows makes an end of it.
+  // They are still there, but the prompt that follows makes an end of them. One that waited long has an early id.
+  await agent.client.session.prompt({ sessionID: session.id, id: 'msg_000000000000late', text: 'Late' })
+  await agent.client.session.wait({ sessionID: session.id })
+  metadata = { morvalen: { context_obligatory_messages: [...pins, { id: 'msg_000000000000late' }] } }
+  expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk\n\n---\n\nUser: Late' })
   await agent.client.session.revert.stage({ sessionID: session.id, messageID: long.messages.findLast(({ type }) => type === 'user')!.id })
   expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk' })
 })
