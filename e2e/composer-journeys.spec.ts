@@ -297,6 +297,28 @@ test('no message promises to go out after the answer while it is still on its wa
   await expect(chat.queue).toContainText('Sent after this answer')
 })
 
+test('a queued message takes no place behind one that is still on its way to the queue', async ({ page, workspace: { agent } }) => {
+  const { chat } = await openBusyChat(page, agent)
+  for (const text of ['Lamps', 'Quays']) await chat.send(text)
+  const row = (text: string) => chat.queue.getByRole('listitem').filter({ hasText: text })
+  await expect(row('Quays').getByRole('button', { name: 'Edit' })).toBeEnabled()
+  let goOn = () => {}
+  const mayGo = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route('**/api/message-queue/**/items*', (route) => mayGo.then(() => route.continue()))
+  await chat.drop(['photo.png'])
+  await chat.send('What is this?')
+  await expect(row('What is this?')).toBeVisible()
+  await row('Lamps').getByRole('button', { name: 'Move in the queue' }).focus()
+  for (const key of ['Space', 'ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
+  const isAbove = async (one: string, other: string) => (await row(one).boundingBox())!.y < (await row(other).boundingBox())!.y
+  await expect.poll(() => isAbove('Quays', 'Lamps')).toBe(true)
+  expect(await isAbove('Lamps', 'What is this?')).toBe(true)
+  await page.keyboard.press('Space')
+  goOn()
+  await expect(row('What is this?').getByRole('button', { name: 'Edit' })).toBeEnabled()
+  await expect(chat.queue.getByRole('listitem')).toContainText(['Quays', 'Lamps', 'What is this?'])
+})
+
 const agentButton = (page: Page, name = '') => chatOf(page).card.getByRole('button', { name: `Agent: ${name}` })
 
 async function pickAgent(page: Page, name: string): Promise<void> {

@@ -530,13 +530,14 @@ test('additions keep their place, count once and push out the oldest of twenty',
   await server.add('b', { requestId: 'same' })
   await server.add('a', {}, 0)
   expect(await server.texts()).toEqual(['a', 'b'])
-  const ids = (await server.items()).map(({ id }) => id)
-  expect((await server.call('PUT', '/order', { itemIds: [ids[0], ids[0]] })).status).toBe(409)
-  await server.call('PUT', '/order', { itemIds: ids.toReversed() })
-  expect(await server.texts()).toEqual(['b', 'a'])
+  // Meanwhile "c" has come, and one of those that were sorted has gone.
+  await server.add('c')
+  const [a] = await server.items()
+  await server.call('PUT', '/order', { itemIds: ['gone', 'same', a!.id] })
+  expect(await server.texts()).toEqual(['b', 'a', 'c'])
   const more = Array.from({ length: 19 }, (_, index) => String(index))
   for (const text of more) await server.add(text)
-  expect(await server.texts()).toEqual(['a', ...more])
+  expect(await server.texts()).toEqual(['c', ...more])
 })
 
 test('windows learn of messages that wait in isolated spaces, too', async () => {

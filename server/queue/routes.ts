@@ -74,13 +74,12 @@ export const queueRoom: Room<'queues'> = ({ http }, services) => {
 
   http.put(`${queuePath}/order`, async ({ req }) => {
     const { itemIds } = await readBody(req.raw, queueOrder)
-    return answerJson(
-      await book.change(req.param('id'), (queue) => {
-        const isComplete = itemIds.length === queue.items.length && queue.items.every(({ id }) => itemIds.includes(id))
-        if (!isComplete) throw new HttpFailure(409, 'The queue has changed meanwhile.')
-        return { ...queue, items: queue.items.toSorted((one, other) => itemIds.indexOf(one.id) - itemIds.indexOf(other.id)) }
-      }),
-    )
+    const placeOf = ({ id, requestId }: StoredItem) => {
+      const place = itemIds.findIndex((named) => named === id || named === requestId)
+      return place < 0 ? itemIds.length : place
+    }
+    const sort = (items: StoredItem[]) => items.toSorted((one, other) => placeOf(one) - placeOf(other))
+    return answerJson(await book.change(req.param('id'), (queue) => ({ ...queue, items: sort(queue.items) })))
   })
 
   http.delete(queuePath, async ({ req }) => answerJson((await remove(req.param('id'), (items) => items)).change))

@@ -3,7 +3,8 @@ import { oneAtATimeByKey } from '../../src/lib/in-turn'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
-import type { OpenCodeEvent } from '../opencode/link/open-code-link'
+import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
+import type { OpenCodeEvent, OpenCodeLink } from '../opencode/link/open-code-link'
 import { ProjectRoots } from '../opencode/sessions/project-roots'
 import type { Room } from '../services'
 import { archiveSessions, readSession, readWithSides } from './archive-sessions'
@@ -24,7 +25,7 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
   const inTurn = oneAtATimeByKey()
   openCode.onEvent((event) => {
     linkedWork.follow(event).catch((error) => log.warn('sessions', 'What a session works on could not be noted', error))
-    keepUp(book, event).catch((error) => log.warn('sessions', 'What has gone from a session could not be forgotten', error))
+    keepUp(book, openCode, event).catch((error) => log.warn('sessions', 'What has gone from a session could not be forgotten', error))
     followArchive(event).catch((error) => log.warn('sessions', 'What became of a session in OpenCode could not be noted', error))
   })
 
@@ -82,19 +83,22 @@ export const sessionsRoom: Room<'sessions'> = (routes, services) => {
 }
 
 /** Sessions also come, move and go without this server: by the agent itself, or by another program. */
-async function keepUp(book: SessionArchive, { type, data }: OpenCodeEvent): Promise<void> {
+async function keepUp(book: SessionArchive, openCode: OpenCodeLink, { type, data }: OpenCodeEvent): Promise<void> {
   const sessionId = data.sessionID as string
   if (type === 'session.deleted') await book.forget(sessionId)
-  if (type === 'session.revert.committed') await unpinFrom(book, sessionId, data.to as string)
+  if (type === 'session.revert.committed') await unpinLost(book, openCode, sessionId)
   if (type !== 'session.created' && type !== 'session.moved') return
   book.noteDirectory(sessionId, (data.location as { directory: string }).directory)
 }
 
-/** The history ends before this message now. */
-async function unpinFrom(book: SessionArchive, sessionId: string, messageId: string): Promise<void> {
-  const { morvalen } = book.metadata(sessionId) as { morvalen?: MorvalenMetadata }
-  const pins = morvalen?.context_obligatory_messages ?? []
-  const kept = pins.filter(({ id }) => id < messageId)
-  if (kept.length === pins.length) return
+/** Only OpenCode knows which messages went: their ids say nothing about their order. */
+async function unpinLost(book: SessionArchive, openCode: OpenCodeLink, sessionId: string): Promise<void> {
+  const readPins = () => (book.metadata(sessionId) as { morvalen?: MorvalenMetadata }).morvalen?.context_obligatory_messages ?? []
+  const lost = new Set<string>()
+  const look = async (id: string) =>
+    (await readIfKnown(openCode, `${sessionPath(sessionId)}/message/${encodeURIComponent(id)}`)) ?? lost.add(id)
+  await Promise.all(readPins().map(({ id }) => look(id)))
+  if (lost.size === 0) return
+  const kept = readPins().filter(({ id }) => !lost.has(id))
   await book.patchMetadata(sessionId, { morvalen: { context_obligatory_messages: kept.length > 0 ? kept : null } })
 }

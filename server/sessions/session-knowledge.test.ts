@@ -68,7 +68,11 @@ test('brings the agent what the user pinned and how they like their answers, and
   const [, { 'morvalen.pinned-messages': text }] = (await synchronize()) as [unknown, Record<string, string>]
   expect(text).toMatch(/^User: Remember the milk\n\n---\n\nUser: ä+…$/)
 
-  // It is still there, but the prompt that follows makes an end of it.
+  // They are still there, but the prompt that follows makes an end of them. One that waited long has an early id.
+  await agent.client.session.prompt({ sessionID: session.id, id: 'msg_000000000000late', text: 'Late' })
+  await agent.client.session.wait({ sessionID: session.id })
+  metadata = { morvalen: { context_obligatory_messages: [...pins, { id: 'msg_000000000000late' }] } }
+  expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk\n\n---\n\nUser: Late' })
   await agent.client.session.revert.stage({ sessionID: session.id, messageID: long.messages.findLast(({ type }) => type === 'user')!.id })
   expect((await synchronize())[1]).toEqual({ 'morvalen.pinned-messages': 'User: Remember the milk' })
 })
@@ -108,6 +112,15 @@ test('a fork has the pins and notes of its source on its own copies, and none fr
     },
     linkedWork: { 'https://linear.app/harbor/issue/ENG-3': { kind: 'linear', label: 'ENG-3', title: 'Gulls', messageID: later } },
   }
+  const begun = { ...notes.linkedWork!['https://linear.app/harbor/issue/ENG-3']!, isBeginning: true as const, messageID: pinned[0]!.id }
+  const withBeginning = await fork(session.id, { linkedWork: { begun } }, later)
+  const firstCopy = withBeginning.messages.find((message) => isPrompt(message, 'Lamps'))!.id
+  expect(withBeginning.notes).toEqual({ linkedWork: { begun: { ...begun, messageID: firstCopy } } })
+  expect((await fork(withBeginning.id, withBeginning.notes, firstCopy)).notes).toEqual({ linkedWork: {} })
+  // Such a name is that of a message of the parent, which a fork once took over.
+  const former = { begun: { ...begun, isBeginning: undefined } }
+  expect((await fork(withBeginning.id, { linkedWork: former })).notes).toEqual({ linkedWork: former })
+
   const whole = await fork(session.id, notes)
   const copyOfLater = whole.messages.find((message) => isPrompt(message, 'Later'))!.id
   expect(whole.notes.linkedWork).toMatchObject({ 'https://linear.app/harbor/issue/ENG-3': { messageID: copyOfLater } })

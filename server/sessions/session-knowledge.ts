@@ -4,6 +4,7 @@ import { knowledgePinSchema, knowledgeSyncSchema } from '../../src/contract/sess
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { wrapSystemNote } from '../../src/lib/prompt/agent-notes'
 import type { KnowledgePins, ToldText } from '../automation/knowledge'
+import { readMessagesSince } from '../automation/goals/read-turns'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { askOpenCode, isUnknownCall, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
@@ -53,9 +54,11 @@ function pinsOf(sessions: SessionBook, sessionId: string): KnowledgePins {
 /** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
 export async function syncSessionKnowledge({ openCode, sessions, settings, knowledge }: Services, sessionId: string): Promise<void> {
   const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
+  const pins = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
   const { location, revert } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
   // What was taken back is there until the next prompt, which must not be answered with it in mind.
-  const pinned = (morvalen?.context_obligatory_messages ?? []).flatMap(({ id }) => (revert && id >= revert.messageID ? [] : id))
+  const hidden = revert && pins.length > 0 ? await readMessagesSince(openCode, sessionId, revert.messageID, Infinity) : []
+  const pinned = pins.filter((id) => id !== revert?.messageID && !hidden.some((message) => message.id === id))
   const [messages, texts] = await Promise.all([
     readMessageTexts(openCode, sessionId, pinned),
     knowledge.textsFor(location.directory, pinsOf(sessions, sessionId)),

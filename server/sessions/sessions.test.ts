@@ -231,8 +231,6 @@ test('a session keeps what its messages are about, until they are taken back', a
   await vi.waitFor(() =>
     expect(book.metadata('a')).toMatchObject({ morvalen: { linkedWork: { [lamp.url]: { extensionId: 'tides', data: { height: 3 } } } } }),
   )
-  const fork = metadataOfFork(book.metadata('a'), { type: 'before', messageID: 'msg_3' }) as { morvalen: MorvalenMetadata }
-  expect(Object.keys(fork.morvalen.linkedWork ?? {})).toEqual([url])
 
   // Sent once more as soon as it was taken back.
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
@@ -251,12 +249,14 @@ test('a session keeps what its messages are about, until they are taken back', a
   await vi.waitFor(() => expect(labels()).toEqual([]))
 })
 
-test('pins go with the messages that were taken back, once these are gone for good', async () => {
-  const { book, tell } = await openServer()
+test('pins go with the messages that were taken back, whatever their ids are', async () => {
+  const { answers, book, tell } = await openServer()
   const pins = ['msg_1', 'msg_3', 'msg_5'].map((id) => ({ id, createdAt: 1, role: 'user' }))
   await book.patchMetadata('a', { morvalen: { pinned: true, context_obligatory_messages: pins } })
+  answers['/api/session/a/message/msg_5'] = { id: 'msg_5' }
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_3' })
-  await vi.waitFor(() => expect(book.metadata('a')).toEqual({ morvalen: { pinned: true, context_obligatory_messages: [pins[0]] } }))
+  await vi.waitFor(() => expect(book.metadata('a')).toEqual({ morvalen: { pinned: true, context_obligatory_messages: [pins[2]] } }))
+  delete answers['/api/session/a/message/msg_5']
   tell('session.revert.committed', { sessionID: 'a', to: 'msg_1' })
   await vi.waitFor(() => expect(book.metadata('a')).toEqual({ morvalen: { pinned: true } }))
 })
@@ -266,7 +266,6 @@ test('a fork takes over what was noted of the last turn only when it holds that 
   const notes = { assist: { recap: 'Lit', suggestion: 'And the others?', ...made }, verdict: { done: true, review: true, ...made } }
   const metadata = { morvalen: { ...notes, pinned: true } }
   expect(metadataOfFork(metadata, { type: 'through', messageID: 'msg_4' })).toEqual(metadata)
-  expect(metadataOfFork(metadata, { type: 'before', messageID: 'msg_5' })).toEqual(metadata)
   expect(metadataOfFork(metadata, { type: 'before', messageID: 'msg_3' })).toEqual({ morvalen: { pinned: true } })
 })
 

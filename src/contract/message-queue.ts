@@ -127,7 +127,10 @@ export type QueueChange = z.output<typeof queueChange>
 export const queueAddition = z.object({ directory: z.string().min(1), item: newQueueItem, position: z.int().nonnegative().optional() })
 export type QueueAddition = z.output<typeof queueAddition>
 
-/** PUT …/order */
+/**
+ * PUT …/order: by their ids, or the `requestId` of those that the sender has no answer for yet. Items that are not named, as they came
+ * meanwhile, stay behind the others.
+ */
 export const queueOrder = z.object({ itemIds: z.array(z.string()) })
 
 /** PUT …/hold: the queue waits while anybody holds it. `holder`: chosen by the caller, who ends no hold but its own. */

@@ -157,6 +157,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
     }
   })
   if (rows.length === 0) return null
+  // What is still on its way to the queue has no place there that others could take.
+  const sortedIds = messages.flatMap(({ id }) => (sendingIds.includes(id) ? [] : id))
   const title = t('chat.queuedMessage.title')
   // After a stop, too, the next one goes out by itself.
   const atWork = isAsked ? 'asking' : 'working'
@@ -168,14 +170,18 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? (
-        <QueuedMessageRow lead={<Icon name="time" className="size-3.5" />} hint={hint} isHintWhole={moment === waitsFor} {...rows[0]!} />
+        <QueuedMessageRow hint={hint} isHintWhole={moment === waitsFor} {...rows[0]!} />
       ) : (
         <StripList icon="time" title={`${title} ${rows.length}`} hint={hint} isOpen={isExpanded} onToggle={() => setExpanded(!isExpanded)}>
-          <SortableList role="list" ids={messages.map(({ id }) => id)} labelOf={nameOf} onSort={(id, overId) => void move(id, overId)}>
+          <SortableList role="list" ids={sortedIds} labelOf={nameOf} onSort={(id, overId) => void move(id, overId)}>
             {rows.map((row) => (
-              <div key={row.message.id} role="listitem" data-sortable={row.message.id}>
+              <div key={row.message.id} role="listitem" data-sortable={row.isSending ? undefined : row.message.id}>
                 <QueuedMessageRow
-                  lead={<SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px] pointer-coarse:-mx-[11px]" />}
+                  lead={
+                    !row.isSending && (
+                      <SortHandle label={t('chat.queuedMessage.reorderAria')} className="-mx-[5px] pointer-coarse:-mx-[11px]" />
+                    )
+                  }
                   {...row}
                 />
               </div>
@@ -200,7 +206,7 @@ type RowProps = {
 }
 
 type QueuedMessageRowProps = RowProps & {
-  lead: ReactNode
+  lead?: ReactNode
   hint?: ReactNode
   /** It tells the user what to do, so none of it is cut off. */
   isHintWhole?: boolean
@@ -216,7 +222,7 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
   const once = (action: () => void) => (event: MouseEvent) => !findFirstHalf(event) && action()
   return (
     <StripRow className={isHintWhole ? 'py-1' : '@max-md:py-1'}>
-      {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead}
+      {isSending && !onTakeBack ? <Spinner className="size-3.5" /> : lead || <Icon name="time" className="size-3.5" />}
       <span className={mergeClassNames('flex min-w-0 grow flex-col', !isHintWhole && '@md:flex-row @md:items-baseline @md:gap-2')}>
         <bdi className="truncate text-foreground">
           {preview ? renderAttachmentReferences(preview, names, `queued-${message.id}`) : t('chat.queuedMessage.empty')}

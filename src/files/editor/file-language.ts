@@ -3,7 +3,6 @@ import { type Extension, Prec } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
 import { useEffect, useState } from 'react'
 import { pathBaseName } from '../../lib/paths'
-import { fullEditor } from '../../kit/editor/full-editor'
 import { textOf } from '../../lib/editor-text'
 import { getLanguageForPath } from '../../lib/languages'
 import { createVariableTheme, variableThemeName } from '../../markdown/code/variable-theme'
@@ -62,21 +61,23 @@ const nothingButWhatIsTyped = EditorView.inputHandler.of((view, _from, _to, _tex
   return true
 })
 
-/** Enter in an empty item ends the list, in the second one, too. */
 async function loadMarkdownKeys(): Promise<Extension> {
-  const { insertNewlineContinueMarkupCommand } = await import('@codemirror/lang-markdown')
+  const [{ insertNewlineContinueMarkupCommand }, { composerTypingAid }] = await Promise.all([
+    import('@codemirror/lang-markdown'),
+    import('../../kit/editor/typing-aid'),
+  ])
+  // Enter in an empty item ends the list, in the second one, too.
   const keys = keymap.of([{ key: 'Enter', run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) }])
+  // Whoever types the mark of a new item, which came with its line, has it once, as in a message.
+  const joinListMarks = EditorView.inputHandler.of((view, from, to, text) => {
+    const { state, composing } = view
+    const isSecondWord = text === ' ' && !composing && /^\s*\S+ \S+$/.test(state.sliceDoc(state.doc.lineAt(from).from, from))
+    const aid = isSecondWord && composerTypingAid(textOf(state), text, from, to)
+    if (aid) view.dispatch(state.update({ changes: aid, selection: { anchor: aid.selectionStart }, userEvent: 'input.type' }))
+    return Boolean(aid)
+  })
   return Prec.high([keys, joinListMarks])
 }
-
-/** Whoever types the mark of a new item, which came with its line, has it once, as in a message. */
-const joinListMarks = EditorView.inputHandler.of((view, from, to, text) => {
-  const { state, composing } = view
-  const isSecondWord = text === ' ' && !composing && /^\s*\S+ \S+$/.test(state.sliceDoc(state.doc.lineAt(from).from, from))
-  const aid = isSecondWord && fullEditor.get()?.composerTypingAid(textOf(state), text, from, to)
-  if (aid) view.dispatch(state.update({ changes: aid, selection: { anchor: aid.selectionStart }, userEvent: 'input.type' }))
-  return Boolean(aid)
-})
 
 /** What an editor needs to know of the language that a file of this name is written in. */
 export async function loadLanguage(fileName: string): Promise<Extension> {

@@ -2,13 +2,9 @@ import { indentMore, insertNewlineAndIndent, toggleComment } from '@codemirror/c
 import { ensureSyntaxTree } from '@codemirror/language'
 import { EditorState, type Transaction } from '@codemirror/state'
 import { EditorView, keymap } from '@codemirror/view'
-import { expect, test, vi } from 'vitest'
-import { composerTypingAid } from '../../kit/editor/typing-aid'
+import { expect, test } from 'vitest'
 import { loadLanguage } from './file-language'
 import { indentation } from './indentation'
-
-// With it come views, which need a page.
-vi.mock('../../kit/editor/full-editor', () => ({ fullEditor: { get: () => ({ composerTypingAid }) } }))
 
 /** On a busy machine the editor would go on before the language is done. */
 function readWhole(state: EditorState): EditorState {

@@ -69,11 +69,6 @@ export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtim
   for (const session of sessions) takeOver({ session, revision }, runtimeKey)
 }
 
-/** As the server has it: without what is still on its way there, or about to change. */
-export function getToldQueue({ sessionId }: QueueTarget): readonly QueuedMessage[] {
-  return told.get(sessionId)?.messages ?? []
-}
-
 /** Reads all queues anew. Never rejects. */
 export async function refreshQueues(): Promise<void> {
   const runtimeKey = getRuntimeKey()

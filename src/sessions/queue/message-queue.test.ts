@@ -83,26 +83,6 @@ test('a move shows at once and is taken back when the server is away', async () 
   expect(shown()).toEqual(['a', 'b', 'c'])
 })
 
-test('messages are moved also while one is being taken out and another is still on its way to the server', async () => {
-  applyServerSession(change(1, ...['a', 'b', 'c', 'd'].map((id) => item(id))), target.runtimeKey)
-  let answer = (_: object) => {}
-  server.mockReturnValueOnce(new Promise((resolve) => (answer = resolve))).mockReturnValueOnce(new Promise(() => {}))
-  const taking = takeForSend(target, 'b')
-  await vi.waitFor(() => expect(server).toHaveBeenCalledOnce())
-  void addToQueue(target, { content: 'new', sendConfig })
-  await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(2))
-  server.mockResolvedValueOnce(change(3, item('d'), item('a'), item('c')))
-  const moving = reorderQueue(target, 'd', 'a')
-  answer({ ...change(2, item('a'), item('c'), item('d')), item: item('b') })
-  await Promise.all([taking, moving])
-  expect(server).toHaveBeenLastCalledWith(
-    expect.stringMatching('/order'),
-    expect.anything(),
-    expect.objectContaining({ body: { itemIds: ['d', 'a', 'c'] } }),
-  )
-  expect(shown()).toEqual(['d', 'a', 'c', 'new'])
-})
-
 test('what was removed stays out of sight while the server answers an earlier change, or somebody else makes one', async () => {
   const { runtimeKey } = target
   applyServerSession(change(1, item('a'), item('b'), item('c')), runtimeKey)

@@ -4,16 +4,7 @@ import { forgetSentChoice, noteCommandChoice, noteSentChoice } from '../../confi
 import { withCode } from '../../lib/error-code'
 import { oneAtATime, oneAtATimeByKey } from '../../lib/in-turn'
 import { callQueue, fromServerQueueItem, isQueueRefusal, type MessageToQueue, toServerQueueItem } from './message-queue-api'
-import {
-  anticipate,
-  applyServerSession,
-  forgetChoiceOf,
-  getToldQueue,
-  hideUnsent,
-  refreshQueues,
-  showUnsent,
-  type QueueEdit,
-} from './message-queue-copy'
+import { anticipate, applyServerSession, forgetChoiceOf, hideUnsent, refreshQueues, showUnsent, type QueueEdit } from './message-queue-copy'
 import { guardTake, keepUntilQueued } from './message-queue-returns'
 import { getQueueForTarget, getSendableQueue, type QueuedMessage, type QueueTarget } from './message-queue-store'
 import { createLocalId, formerPlaces, returnToQueue } from './return-to-queue'
@@ -99,13 +90,11 @@ export async function reorderQueue(target: QueueTarget, movedId: string, overId:
   const itemIds = ids.filter((id) => id !== movedId).toSpliced(ids.indexOf(overId), 0, movedId)
   const placeOf = ({ id }: QueuedMessage) => (itemIds.includes(id) ? itemIds.indexOf(id) : itemIds.length)
   const sort = (messages: readonly QueuedMessage[]) => messages.toSorted((one, other) => placeOf(one) - placeOf(other))
-  // The server knows none that are still on their way to it.
-  await updateServer(target, 'PUT', '/order', sort, () => ({ itemIds: sort(getToldQueue(target)).map(({ id }) => id) }))
+  await updateServer(target, 'PUT', '/order', sort, { itemIds })
 }
 
 /** By session. What has to be sent again must not undo a later change, nor be refused for it. */
 const changesInTurn = oneAtATimeByKey()
-const turnOf = ({ runtimeKey, sessionId }: QueueTarget) => `${runtimeKey} ${sessionId}`
 
 /** Answers what the server did. `change` shows the same until then. */
 async function updateServer(
@@ -113,12 +102,12 @@ async function updateServer(
   method: 'PUT' | 'DELETE',
   suffix: string,
   change: QueueEdit,
-  body?: () => object,
+  body?: object,
 ): Promise<QueueChange> {
   const endAnticipation = anticipate(target.sessionId, change)
   try {
-    const call = () => callQueue(target, method, suffix, queueChange, body?.())
-    const answer = await changesInTurn(turnOf(target), () => insist(call))
+    const call = () => callQueue(target, method, suffix, queueChange, body)
+    const answer = await changesInTurn(`${target.runtimeKey} ${target.sessionId}`, () => insist(call))
     applyServerSession(answer, target.runtimeKey)
     return answer
   } catch (error) {
@@ -154,11 +143,9 @@ export async function takeForSend(target: QueueTarget, wish: string | readonly s
   }))
   const endGuard = await guardTake(returns)
   try {
-    const answer = await changesInTurn(turnOf(target), async () =>
-      typeof wish === 'string'
-        ? callQueue(target, 'POST', `${itemPath(wish)}/take`, takenItem, { requestId })
-        : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }),
-    )
+    const answer = await (typeof wish === 'string'
+      ? callQueue(target, 'POST', `${itemPath(wish)}/take`, takenItem, { requestId })
+      : callQueue(target, 'POST', '/take', takenItems, { requestId, itemIds: wanted.map(({ id }) => id) }))
     applyServerSession(answer, target.runtimeKey)
     const messages = ('item' in answer ? [answer.item] : answer.items).map(fromServerQueueItem)
     for (const message of messages) {
@@ -181,7 +168,7 @@ const holdInTurn = oneAtATimeByKey()
 
 function changeHold(target: QueueTarget, holder: string, held: boolean): Promise<void> {
   const change = () => callQueue(target, 'PUT', '/hold', z.null(), { held, holder })
-  return holdInTurn(turnOf(target), change).then(
+  return holdInTurn(`${target.runtimeKey} ${target.sessionId}`, change).then(
     () => {},
     (error: unknown) => {
       console.warn('[queue] failed to hold or release the queue:', error)

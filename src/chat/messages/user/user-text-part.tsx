@@ -102,7 +102,8 @@ function PromptText(props: UserTextPartProps & { text: string }) {
       data-searched-text
       className={mergeClassNames(
         'wrap-anywhere',
-        collapsed && `mv-prompt-clamped ${isCut ? 'line-clamp-2' : 'line-clamp-3'}`,
+        // What stands out, as the first digit of "24.", is cut off at the edge of the bubble, and not at that of the text.
+        collapsed && `mv-prompt-clamped -mx-3.5 px-3.5 ${isCut ? 'line-clamp-2' : 'line-clamp-3'}`,
         isCut && 'cursor-pointer',
       )}
       onClick={handleClick}
