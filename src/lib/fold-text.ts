@@ -1,5 +1,5 @@
 /** Accents, the points of Hebrew and the marks of Arabic. In other scripts such signs are vowels, which nobody leaves out. */
-const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
+export const omittedMarks = /[\u0300-\u036f\u0591-\u05bd\u05bf-\u05c7\u0610-\u061a\u064b-\u065f\u0670]/g
 
 /** Letters of their own, which have no accent to leave out, and quotes, as people write them on other keyboards. */
 export const spelled: Record<string, string> = {

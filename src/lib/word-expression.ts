@@ -1,4 +1,4 @@
-import { foldText } from './fold-text'
+import { foldText, omittedMarks } from './fold-text'
 
 let alike: ReadonlyMap<string, string> | undefined
 
@@ -13,8 +13,8 @@ export function expressionOf(words: string): string {
     // An accent of its own: in small letters, the Turkish "İ" is two.
     if (!plain && index > 0) return `${letter}?`
     const others = alike!.get(plain)
-    // In names of files from a Mac, and in Vietnamese, accents are often written behind their letter.
-    return others ? `[${others}${letter}][\\u0300-\\u036f]*` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+    // In names of files from a Mac, in Vietnamese, Hebrew and Arabic, marks are often written behind their letter.
+    return others ? `[${others}${letter}]${omittedMarks.source}*` : letter.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
   }).join('')
 }
 
