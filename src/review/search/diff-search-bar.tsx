@@ -29,24 +29,26 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
   /**
-   * `place`: among the `count` lines on its side of the file. `start`: how many its file had before its hunk. `earlier`: how many the files
+   * `place`: among the `count` lines on its side of the file. `rest`: how many its file had behind its hunk. `earlier`: how many the files
    * before that had.
    */
-  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, start: 0, earlier: 0 })
+  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, rest: 0, earlier: 0 })
   const known = chosen.query === query ? chosen.line : null
-  const listBeside = (line: FoundLine) => lines.filter(({ path, side }) => path === line.path && side === line.side)
+  const listIn = (file: string) => lines.filter(({ path }) => path === file)
+  const listBeside = (line: FoundLine) => listIn(line.path).filter(({ side }) => side === line.side)
   // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
   const beside = known ? listBeside(known) : []
   const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : beside[chosen.place]
   // Without one, its hunk or the whole file has been staged, for instance: what stood behind that is next.
   const first = lines.findIndex(({ path }) => path === known?.path)
-  const next = first < 0 ? chosen.earlier : first + chosen.start
+  const next = first < 0 ? chosen.earlier : first + Math.max(0, listIn(known!.path).length - chosen.rest)
   const index = current ? lines.indexOf(current) : Math.min(next, lines.length) - 1
   const choose = (line: FoundLine) => {
     const others = listBeside(line)
     const earlier = lines.findIndex(({ path }) => path === line.path)
-    const start = lines.findIndex(({ path, hunk }) => path === line.path && hunk === line.hunk) - earlier
-    setChosen({ query, line, place: others.indexOf(line), count: others.length, start, earlier })
+    const inFile = listIn(line.path)
+    const rest = inFile.length - 1 - inFile.findLastIndex(({ hunk }) => hunk === line.hunk)
+    setChosen({ query, line, place: others.indexOf(line), count: others.length, rest, earlier })
   }
   if (lines[0] && !known) choose(lines[0])
   const step = (by: -1 | 1) => {
