@@ -69,7 +69,7 @@ const renderedText = '[data-markdown-content]'
 const codeLines = 'pre code[data-md-code-lines]'
 
 /** Words of the window: on buttons, and for what the agent did while its output is closed. */
-const labels = `button, .mv-static-tool-row, [data-tool-card]:not(:has([aria-expanded='true']))`
+const labels = `button, .mv-static-tool-row:not([data-status='error']), [data-tool-card]:not(:has([aria-expanded='true']))`
 
 /** What is marked of each text. Nothing when other words are marked as well: they would be lost. */
 function splitByText(range: Range): Range[] {

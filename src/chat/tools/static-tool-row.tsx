@@ -63,6 +63,7 @@ export const StaticToolRow = memo(function StaticToolRow({ part, animateTailText
   return (
     // The whole line is the mouse's way to what the button at its end does.
     <div
+      data-status={state.status}
       className={mergeClassNames(
         'mv-static-tool-row group/call @container relative -mx-2 flex min-h-7 min-w-0 items-center gap-2 rounded-lg ps-2 pe-1 text-ui',
         'pointer-coarse:min-h-touch',
