@@ -310,6 +310,31 @@ test('a page that the agent changes loads again, and takes no words from whoever
   await expect(field).toHaveText('Add prices')
 })
 
+test('a page that keeps its score plays in the preview, and its errors name their lines', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/Blocked script execution/, /finish is not defined/)
+  const script = `
+    const button = document.querySelector('button')
+    const show = () => button.textContent = 'Best: ' + localStorage.getItem('best')
+    button.onclick = () => {
+      if (localStorage.length === 1 && localStorage.best === '2') localStorage.clear()
+      else localStorage.best = Number(localStorage.best ?? 0) + 1
+      show()
+    }
+    onerror = (message, file, line) => document.querySelector('p').append(document.compatMode + ', line ' + line)
+    show()
+    finish()`
+  await writeFile(join(workspace.project, 'game.html'), `<!doctype html><button></button><p></p><script>${script}</script>`)
+  await openFiles(page, workspace)
+  await row(page, 'game.html').dblclick()
+  await panelOf(page).getByRole('button', { name: 'Run scripts' }).click()
+  const game = page.frameLocator('iframe[title="Preview of the page"]')
+  await expect(game.getByRole('paragraph')).toHaveText('CSS1Compat, line 11')
+  for (const best of ['null', '1', '2', 'null']) {
+    await expect(game.getByRole('button')).toHaveText(`Best: ${best}`)
+    await game.getByRole('button').click()
+  }
+})
+
 test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({
   page,
   workspace,
