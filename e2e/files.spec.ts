@@ -366,8 +366,6 @@ test('a paragraph that somebody else wrote anew wraps beside the one that is bei
   const theirs = editorOf(page, 'tale.txt').getByText('The gulls are gone.')
   await expect(theirs).toBeVisible()
   expect(await theirs.evaluate(({ clientWidth, scrollWidth }) => scrollWidth - clientWidth)).toBeLessThan(2)
-  expect(
-  ).toBeLessThan(2)
 })
 
 test('the mark of a changed line stays with it while the text above is not saved', async ({ page, workspace }) => {
@@ -593,6 +591,40 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await page.evaluate(() => window.addEventListener('click', () => Reflect.set(window, 'hasRoom', true), { capture: true }))
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
+})
+
+test('what was written in a tunnel is saved after it, though its writer has turned away, and never over the words of others', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to|409/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  const writeInTunnel = async (text: string) => {
+    await editorOf(page, 'boats.ts').click()
+    await context.setOffline(true)
+    await typeAtStart(page, 'boats.ts', text)
+    await togglePanel(page, 'Changes')
+    await expect(editorOf(page, 'boats.ts')).toBeHidden()
+  }
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await writeInTunnel('zero ')
+  await context.setOffline(false)
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  await expect(notice).toBeHidden()
+
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await writeInTunnel('mine ')
+  await writeFile(file, 'theirs\n')
+  await context.setOffline(false)
+  await expect(notice).toBeVisible()
+  expect(await readFile(file, 'utf8')).toBe('theirs\n')
 })
 
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
