@@ -618,6 +618,40 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
 })
 
+test('what was written in a tunnel is saved after it, though its writer has turned away, and never over the words of others', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to|409/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  const writeInTunnel = async (text: string) => {
+    await editorOf(page, 'boats.ts').click()
+    await context.setOffline(true)
+    await typeAtStart(page, 'boats.ts', text)
+    await togglePanel(page, 'Changes')
+    await expect(editorOf(page, 'boats.ts')).toBeHidden()
+  }
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await writeInTunnel('zero ')
+  await context.setOffline(false)
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  await expect(notice).toBeHidden()
+
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await writeInTunnel('mine ')
+  await writeFile(file, 'theirs\n')
+  await context.setOffline(false)
+  await expect(notice).toBeVisible()
+  expect(await readFile(file, 'utf8')).toBe('theirs\n')
+})
+
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
   const chapters = ['At sea', 'Oars & sails'].map((name) => `## ${name}\n\n${'Row on.\n\n'.repeat(60)}`).join('')
   await writeFile(join(workspace.project, 'guide.md'), '# Guide\n\n[How to row](trip.md#oars--sails)\n')
