@@ -203,9 +203,10 @@ test.each(conflicts)(
   },
 )
 
-test.each(conflicts)(
+test.each([...conflicts.map((conflict) => [...conflict, 'merge'] as const), [...conflicts[1]!, 'apply'] as const])(
   'an aborted %s takes back what was resolved, and nothing that an agent has done in other files',
-  async (operation, path, bodyOf) => {
+  async (operation, path, bodyOf, backend) => {
+    git('config', 'rebase.backend', backend)
     commit('Others', { 'c.txt': 'c\n', 'd.txt': 'd\n' })
     git('rebase', 'main', 'topic')
     git('switch', 'main')

@@ -224,16 +224,18 @@ export async function abortOperation(
  * also where its file was changed again after it was resolved.
  */
 async function stageOnlyOwn(checkout: Checkout, goal: string): Promise<void> {
-  const { root } = checkout
+  const { root, ownData } = checkout
+  // Where git's settings have a rebase apply patches, it keeps no tree of what it has written.
+  const isPatch = existsSync(join(ownData, 'rebase-apply'))
   const list = async (command: string, ...args: string[]) => {
     return (await tryAskGit(root, [command, '-z', ...args, '--'])).output.split('\0').filter(Boolean)
   }
   const listStaged = (tree: string) => list('diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=AM', tree)
   // The first is what git has written here. What is the same in the last comes back by itself.
   const [staged, differing, written, entries] = await Promise.all([
-    listStaged('AUTO_MERGE'),
+    listStaged(isPatch ? 'HEAD' : 'AUTO_MERGE'),
     listStaged(goal),
-    list('diff-tree', '-r', '--name-only', '--no-renames', 'HEAD', 'AUTO_MERGE'),
+    list('diff-tree', '-r', '--name-only', '--no-renames', ...(isPatch ? ['REBASE_HEAD^', 'REBASE_HEAD'] : ['HEAD', 'AUTO_MERGE'])),
     list('ls-files', '--resolve-undo'),
   ])
   const resolved = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1))
