@@ -179,13 +179,21 @@ async function follow(
 /** With the conflicts resolved and staged. */
 export async function continueOperation(checkout: Checkout, operation: GitOperation, signal: AbortSignal): Promise<MergeResult> {
   requireOperation(checkout, operation)
-  // Git would leave out the commit that it has stopped at.
-  if (operation === 'rebase' && (await readCurrentBranch(checkout.root)) !== 'HEAD') {
-    throw new HttpFailure(409, 'A branch was checked out since this rebase stopped, so it cannot go on. Abort it, then begin again.')
+  if (operation === 'rebase' && (await isRebaseLeft(checkout))) {
+    throw new HttpFailure(409, 'Something else was checked out since this rebase stopped, so it cannot go on. Abort it, then begin again.')
   }
   // Git has written into the message which files were in conflict, as a comment.
   const args = operation === 'merge' ? ['commit', '--no-edit', '--cleanup=strip'] : [operation, '--continue']
   return follow(checkout, operation, args, signal)
+}
+
+/** Git would go on from there, and so leave out the commit that it has stopped at, or all that the branch was to stand on. */
+async function isRebaseLeft({ root, ownData }: Checkout): Promise<boolean> {
+  if ((await readCurrentBranch(root)) !== 'HEAD') return true
+  const onto = String(await readRegularFile(join(ownData, findRebaseFolder(ownData), 'onto')).catch(() => '')).trim()
+  // Nothing in common: all commits are made anew, from the first one on.
+  const common = (await tryAskGit(root, ['merge-base', onto, 'HEAD'])).output.trim()
+  return common !== '' && common !== onto
 }
 
 /** Answers the stash of what git itself had put away for it. */
