@@ -196,12 +196,7 @@ async function isRebaseLeft({ root, ownData }: Checkout): Promise<boolean> {
   return common !== '' && common !== onto
 }
 
-/** Answers the stash of what git itself had put away for it. */
-export async function abortOperation(
-  checkout: Checkout,
-  operation: GitOperation | 'bisect',
-  state?: AskedState,
-): Promise<string | undefined> {
+export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
   const read = async (name: string) => String(await readRegularFile(join(ownData, name)).catch(() => '')).trim()
@@ -217,14 +212,12 @@ export async function abortOperation(
     // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
     const { isFine } = await tryChange(root, ['bisect', 'reset'])
     if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
-    return undefined
+    return
   }
   await stageOnlyOwn(checkout, goal)
-  const putAway = await read(isRebase ? `${folder}/autostash` : 'MERGE_AUTOSTASH')
   if (isRebase) await abortRebase(checkout, goal)
   // The same as its "--abort", which says nothing where it can't bring back what was put away.
   else await runChange(root, operation === 'merge' ? ['reset', '--quiet', '--merge'] : [operation, '--abort'])
-  return putAway || undefined
 }
 
 /**
