@@ -125,6 +125,27 @@ test('a picture of an answer that was lost with the line is there once the serve
   await expect(page.getByRole('button', { name: 'hills.png' })).toBeVisible()
 })
 
+test('a picture that waits on a dead connection is loaded anew once the server is back', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to/)
+  const session = await agent.createSession()
+  await agent.show(session, 'images')
+  await agent.idle(session)
+  const calls = ['**/markdown-image-grants?*', '**/api/fs/raw?*']
+  const asked = calls.map((call) => new Promise<void>((resolve) => void page.route(call, () => resolve(), { times: 1 })))
+  await openWindow(page, session)
+  for (const isAsked of asked) {
+    await isAsked
+    await context.setOffline(true)
+    await context.setOffline(false)
+  }
+  await expect(page.getByRole('button', { name: 'hills.png' })).toBeVisible()
+})
+
 for (const connection of ['web sockets', 'server-sent events']) {
   test(`eight tabs of one browser live side by side on ${connection}`, async ({ context, workspace, expectedErrors }) => {
     test.slow()

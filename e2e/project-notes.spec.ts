@@ -416,8 +416,7 @@ test('a note that was still on its way when the page ended stands in its field a
   await expect(field).toHaveValue('')
 })
 
-test('a new note is there before the server has it, and takes more words', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/409/)
+test('a new note is there before the server has it, and opens once it is sure to stay', async ({ page, workspace }) => {
   await openChat(page, await workspace.agent.createSession({ title: 'Tides' }))
   await togglePanel(page, 'Notes')
   let arrive!: () => void
@@ -426,10 +425,14 @@ test('a new note is there before the server has it, and takes more words', async
   const field = panelOf(page).getByRole('textbox', { name: 'Write a note' })
   await field.fill('High at six')
   await field.press('Enter')
-  await panelOf(page).getByRole('button', { name: 'High at six' }).click()
+  const note = panelOf(page).getByRole('button', { name: 'High at six' })
+  await expect(note).toBeDisabled()
+  await expect(panelOf(page)).toContainText('Not saved yet')
+  arrive()
+  await note.click()
   await page.getByRole('textbox', { name: 'Text of the note' }).press('ControlOrMeta+End')
   await page.keyboard.type(', low at noon')
   await expect(panelOf(page).getByRole('button', { name: 'High at six, low at noon' })).toBeVisible()
-  arrive()
+  await expect(panelOf(page)).not.toContainText('Not saved yet')
   await expect.poll(async () => (await contextOf(workspace)('GET')).notes).toMatchObject([{ body: 'High at six, low at noon' }])
 })

@@ -1072,3 +1072,14 @@ test('changes that were asked for in a tunnel are there soon after it', async ({
   await expect(line).toBeVisible()
   await way.cut()
 })
+
+test('what a commit changed is there after an outage, too', async ({ page, context, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to/)
+  await changeList(workspace.project)
+  await openChanges(page, workspace)
+  await page.route('**/api/git/commit-diff?*', (route) => context.setOffline(true).then(() => route.abort()), { times: 1 })
+  await choose(page, 'Commit')
+  await expect(panelOf(page).getByText('The change could not be loaded.')).toBeVisible()
+  await context.setOffline(false)
+  await expect(fileOf(page, 'list.txt').getByText('line 1', { exact: true })).toBeVisible()
+})

@@ -17,6 +17,7 @@ type EntryCardProps = {
   id: string
   label: string
   isSelected: boolean
+  canOpen?: boolean
   onOpen(): void
   title: ReactNode
   controls: ReactNode
@@ -24,7 +25,7 @@ type EntryCardProps = {
   children?: ReactNode
 }
 
-export function EntryCard({ id, label, isSelected, onOpen, title, controls, footer, children }: EntryCardProps) {
+export function EntryCard({ id, label, isSelected, canOpen = true, onOpen, title, controls, footer, children }: EntryCardProps) {
   // What is written beside the list is saved at the press on the next card, which must not move away under it.
   const [excerpt, setExcerpt] = useState(children)
   if (!isSelected && excerpt !== children) setExcerpt(children)
@@ -35,6 +36,7 @@ export function EntryCard({ id, label, isSelected, onOpen, title, controls, foot
         data-knowledge-entry-id={id}
         aria-label={label}
         aria-current={isSelected || undefined}
+        disabled={!canOpen}
         className="absolute inset-0 rounded-lg"
         onClick={onOpen}
       />

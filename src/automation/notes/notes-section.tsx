@@ -125,6 +125,7 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
                 id={note.id}
                 label={title || t('rightSidebar.contextNotesTodo.notes.actions.expand')}
                 isSelected={isSplit && note.id === openId}
+                canOpen={isStored(note)}
                 onOpen={() => {
                   if (!isFingerAtWork()) askForFocus('open-note')
                   setOpenId(note.id)
@@ -175,7 +176,11 @@ export function NotesSection({ project, directory, entry, query, isSplit, isVisi
   )
 }
 
-function NoteMeta({ note: { source, origin, updatedAt, createdAt }, isPinned }: { note: ProjectNote; isPinned: boolean }) {
+/** A new note shows before the server has it, but opens only then: if it never arrives, what was added to it would be lost. */
+const isStored = ({ version }: ProjectNote) => version !== ''
+
+function NoteMeta({ note, isPinned }: { note: ProjectNote; isPinned: boolean }) {
+  const { source, origin, updatedAt, createdAt } = note
   const { t } = useI18n()
   const timeFormat = useUIStore((state) => state.timeFormatPreference)
   const sourceLabel =
@@ -199,6 +204,7 @@ function NoteMeta({ note: { source, origin, updatedAt, createdAt }, isPinned }: 
       )}
       <span>{formatMessageTime(updatedAt || createdAt, timeFormat)}</span>
       {isPinned && <span className="text-primary">· {t('rightSidebar.contextNotesTodo.pin.attached')}</span>}
+      {!isStored(note) && <span className="mv-after-a-while">· {t('rightSidebar.contextNotesTodo.text.failed')}</span>}
     </>
   )
 }

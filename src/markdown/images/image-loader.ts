@@ -43,6 +43,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   const abort = new AbortController()
   const { signal } = abort
   const loading = new Set<Element>()
+  /** Ends what waits on a connection from before an outage: it may be dead without the browser knowing. */
+  let outage = new AbortController()
   /** Since the server was last away. */
   let failed = new Set<string>()
   const retriedVideos = new WeakSet<Element>()
@@ -71,7 +73,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     const sources = [...new Set(findLabels().map(sourceOf))].filter((source) => source && !isImageData(source)).slice(0, mostSources)
     const key = sources.join('\0')
     if (force || batch?.key !== key) {
-      batch = { key, grants: requestMarkdownImageGrants({ sources, directory, sessionId, messageId, signal }) }
+      const request = { sources, directory, sessionId, messageId, signal: AbortSignal.any([signal, outage.signal]) }
+      batch = { key, grants: requestMarkdownImageGrants(request) }
     }
     return batch.grants
   }
@@ -90,7 +93,7 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
         if (isWanted()) showVideo(label, url, filename)
         return
       }
-      const image = await loadImage(await resolveSource(source), filename)
+      const image = await loadImage(await resolveSource(source), filename, outage.signal)
       if (!isWanted()) return
       const button = createPreviewButton(image, filename)
       previews.set(button, { filename, resolveUrl: () => resolveSource(source, true) })
@@ -224,6 +227,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   const stopWaiting = onServerBack(() => {
     failed = new Set()
     batch = null
+    outage.abort()
+    outage = new AbortController()
     scanSoon()
   })
   scan()
@@ -245,12 +250,15 @@ function filenameOf(label: HTMLElement): string {
   return label.title || label.textContent?.trim() || 'image'
 }
 
-async function loadImage(url: string, filename: string): Promise<HTMLImageElement> {
+async function loadImage(url: string, filename: string, signal: AbortSignal): Promise<HTMLImageElement> {
   const image = new Image()
   image.alt = filename
   image.decoding = 'async'
   image.src = url
-  await image.decode()
+  // Without any address at all it would go on waiting.
+  const cancel = () => (image.src = 'data:,')
+  signal.addEventListener('abort', cancel)
+  await image.decode().finally(() => signal.removeEventListener('abort', cancel))
   return image
 }
 

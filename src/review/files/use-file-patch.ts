@@ -85,8 +85,9 @@ export function useFilePatch(
   useEffect(() => {
     if (!isSeen) return
     if (!canChangeLater(source)) {
-      if (shown.current?.diff === undefined) void read()
-      return
+      const readMissing = () => void (shown.current?.diff === undefined && read())
+      readMissing()
+      return onServerBack(readMissing)
     }
     let timer: ReturnType<typeof setTimeout> | undefined
     let isOver = false
