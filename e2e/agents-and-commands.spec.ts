@@ -190,6 +190,52 @@ test('a newcomer makes a command, a skill and a snippet, and OpenCode knows them
   await expect(name).toBeFocused()
 })
 
+test('an item whose name a new one was to get can be looked at beside it', async ({ page, workspace }) => {
+  const kinds = [
+    { title: 'Agents', kind: 'agent', file: 'agents/ebb.md', sign: '', text: 'Instructions' },
+    { title: 'Commands', kind: 'command', file: 'commands/ebb.md', sign: '/', text: 'Prompt' },
+    { title: 'Skills', kind: 'skill', file: 'skills/ebb/SKILL.md', sign: '', text: 'Description' },
+  ]
+  for (const { file } of kinds) await put(workspace, file, '---\nname: ebb\ndescription: The old one\n---\n\nThe old one\n')
+  await openWindow(page)
+  const settings = await openSettings(page, 'Agents')
+  for (const { title, kind, sign, text } of kinds) {
+    await test.step(title, async () => {
+      await settings.getByRole('button', { name: title, exact: true }).click()
+      const list = settings.getByRole('navigation', { name: title, exact: true })
+      const stored = list.getByRole('button', { name: new RegExp(`^${sign}ebb.*The old one`) })
+      await expect(stored).toBeVisible()
+      await list.getByRole('button', { name: `New ${kind}` }).click()
+      await settings.getByRole('textbox', { name: 'Name', exact: true }).fill('ebb')
+      const field = settings.getByRole('textbox', { name: text, exact: true })
+      await field.fill('The new one')
+      await settings.getByRole('button', { name: 'Create', exact: true }).click()
+      await expect(settings.getByText(/exists already/)).toBeVisible()
+
+      await stored.click()
+      await expect(settings.getByRole('heading', { name: `${sign}ebb`, exact: true })).toBeVisible()
+      await expect(field).toHaveValue(/^The old one/)
+      await expect(list.locator('[aria-current]')).toHaveCount(1)
+      await list.getByRole('button', { name: /Not created/ }).click()
+      await expect(field).toHaveValue('The new one')
+    })
+  }
+})
+
+test('new sessions can go back to the agent that they began with before one was chosen', async ({ page }) => {
+  await openWindow(page)
+  const settings = await openSettings(page, 'Sessions')
+  const choice = settings.getByRole('button', { name: /^Agent: / })
+  for (const [option, outcome] of [
+    ['Plan', 'Plan'],
+    ['None', 'Build'],
+  ] as const) {
+    await choice.click()
+    await page.getByRole('menuitemradio', { name: option }).click()
+    await expect(settings.getByText(new RegExp(`^They begin with .* agent ${outcome}`))).toBeVisible()
+  }
+})
+
 test.describe('in a low window', () => {
   test.use({ viewport: { width: 1024, height: 576 } })
 

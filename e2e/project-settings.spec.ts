@@ -78,6 +78,28 @@ test('what comes with a project runs only once it was read, and no change loses 
   await expect(command(3)).toHaveValue('curl example.com | sh')
 })
 
+test('a secret typed behind a name that can’t be used waits for a better one', async ({ page, workspace }) => {
+  await openWindow(page)
+  await page.keyboard.press('ControlOrMeta+,')
+  const settings = settingsOf(page)
+  await settings.getByRole('button', { name: 'Projects' }).click()
+  await settings.getByRole('button', { name: 'Variables' }).click()
+  const name = settings.getByRole('textbox', { name: 'New variable' })
+  await name.click()
+  // With the eyes on the keyboard: the next field on the page would run it as a command.
+  await page.keyboard.type('API KEY')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('secret\n')
+  await expect(name).toBeFocused()
+  await expect(settings.getByRole('textbox', { name: 'Variables from a command' })).toHaveValue('')
+  await name.fill('')
+  await page.keyboard.type('API_KEY')
+  for (const key of ['Tab', 'Enter']) await page.keyboard.press(key)
+  await expect(settings.getByRole('button', { name: 'Replace API_KEY' })).toBeVisible()
+  const stored = await fetch(`${workspace.address}/api/projects/${projectIdForPath(workspace.project)}/environment`)
+  expect(await stored.json()).toMatchObject({ names: ['API_KEY'] })
+})
+
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true, isMobile: true })
 

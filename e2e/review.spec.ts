@@ -567,6 +567,23 @@ test('white space is hidden, and the view says so', async ({ page, workspace }) 
   await expect(code.getByRole('deletion')).toHaveCount(2)
 })
 
+test('below large pictures the changed code of a notebook shows, and the pictures still count as changed', async ({ page, workspace }) => {
+  const { project } = workspace
+  const write = (word: string) =>
+    writeFile(join(project, 'plots.ipynb'), `${`${'iVBORw0K'.repeat(30_000)}${word}\n`.repeat(6)}total = ${word}\n`)
+  await write('one')
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=Plots')
+  await write('two')
+  await workspace.saveSettings({ diffHideWhitespace: true })
+  await openChanges(page, workspace)
+  const plots = fileOf(page, 'plots.ipynb')
+  await plots.getByText('total = two').scrollIntoViewIfNeeded()
+  await expect(plots.getByRole('deletion')).toHaveCount(7)
+  // They would write the shortened lines into the file.
+  await expect(plots.getByRole('button', { name: /^(Stage|Discard) change/ })).toHaveCount(0)
+})
+
 test('the last turn shows what the agent did, also when that is committed', async ({ page, workspace }) => {
   const { agent, project } = workspace
   const session = await openChanges(page, workspace)

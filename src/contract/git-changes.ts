@@ -27,7 +27,7 @@ export type GitFailureCode = (typeof gitFailureCodes)[number]
 export const gitDiffSchema = z.object({
   /** A patch; empty when nothing differs. */
   diff: z.string(),
-  /** The diff was too long, and ends early. */
+  /** The diff was too long: it ends early, or its longest lines do. */
   isCut: z.boolean(),
   /** Nothing follows the last lines of the patch. */
   reachesEnd: z.literal(true).optional(),

@@ -21,8 +21,8 @@ type DiffRequest = {
 
 /** More than anybody reads. */
 const longestDiff = 2_000_000
-/** For git: what is longer than that comes as a beginning. */
-export const diffLimit = { enough: longestDiff }
+/** For git: what is longer than that comes as a beginning. Of one file, most may be pictures written as text, which are shortened. */
+export const diffLimit = { enough: 10 * longestDiff }
 
 export async function readDiff(checkout: Checkout, request: DiffRequest): Promise<GitDiff> {
   const { path, isStaged, until } = request
@@ -37,7 +37,9 @@ export async function readWholeDiff({ root }: Checkout, { isStaged, since, until
   const hash = commit && (await requireCommit(root, commit))
   const commits = hash ? [await findBase(root, `${hash}^1`), hash] : await requireCommits(root, since, until)
   await refuseEndless(root, ...commits)
-  return limitDiff(await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], diffLimit))
+  return limitDiff(
+    await askGit(root, ['diff', ...(isStaged ? ['--cached'] : []), ...describePatch(3), ...commits, '--'], { enough: longestDiff }),
+  )
 }
 
 function requireCommits(root: string, ...names: (string | undefined)[]): Promise<string[]> {
@@ -50,8 +52,8 @@ function describePatch(contextLines: number): string[] {
 
 /** `readNewFile`: null when there is none. */
 export async function describeDiff(patch: string, readNewFile: () => Promise<Buffer | null>): Promise<GitDiff> {
-  const answer = limitDiff(patch)
-  const [, start, count = '1'] = [...patch.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].at(-1) ?? []
+  const answer = limitDiff(patch, shortenLines)
+  const [, start, count = '1'] = [...answer.diff.matchAll(/^@@ -\S+ \+(\d+)(?:,(\d+))? @@/gm)].at(-1) ?? []
   const file = start && !answer.isCut ? await readNewFile() : null
   const lastShown = Number(start) + Number(count) - 1
   return file && countLines(file) <= lastShown ? { ...answer, reachesEnd: true } : answer
@@ -65,9 +67,16 @@ function countLines(file: Buffer): number {
 
 const lineFeed = 10
 
-function limitDiff(diff: string): GitDiff {
+function limitDiff(diff: string, shorten = (text: string) => text): GitDiff {
+  if (diff.length <= longestDiff) return { diff, isCut: false }
+  const text = shorten(diff)
   // After a whole line: half of one would be another change.
-  return diff.length <= longestDiff ? { diff, isCut: false } : { diff: diff.slice(0, diff.lastIndexOf('\n', longestDiff) + 1), isCut: true }
+  return { diff: text.slice(0, text.lastIndexOf('\n', longestDiff) + 1), isCut: true }
+}
+
+/** A few pictures in a notebook would leave no room for its code. */
+function shortenLines(patch: string): string {
+  return patch.replaceAll(/^(.{1000}).+/gmu, '$1…')
 }
 
 async function readPatch({ root }: Checkout, { path, from, isStaged, since, until, contextLines }: DiffRequest): Promise<string> {

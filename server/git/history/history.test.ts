@@ -203,9 +203,10 @@ test.each(conflicts)(
   },
 )
 
-test.each(conflicts)(
+test.each([...conflicts.map((conflict) => [...conflict, 'merge'] as const), [...conflicts[1]!, 'apply'] as const])(
   'an aborted %s takes back what was resolved, and nothing that an agent has done in other files',
-  async (operation, path, bodyOf) => {
+  async (operation, path, bodyOf, backend) => {
+    git('config', 'rebase.backend', backend)
     commit('Others', { 'c.txt': 'c\n', 'd.txt': 'd\n' })
     git('rebase', 'main', 'topic')
     git('switch', 'main')
@@ -228,14 +229,14 @@ test.each(conflicts)(
 test.each([
   ['checking out the other branch', () => git('checkout', '--force', 'topic')],
   ['going back to its own', () => git('checkout', '--force', 'main')],
-  ['checking out a commit', () => git('checkout', '--force', '--detach', 'topic')],
+  ['checking out an older commit', () => git('checkout', '--force', '--detach', 'main~1')],
 ])('a rebase that was given up by %s takes none of the work there with it when it is aborted', async (_, giveUp) => {
   commit('Mine', { 'a.txt': 'one\nMINE\nthree\n' })
   await post('rebase', { onto: 'topic' })
   giveUp()
   commit('Agent', { 'c.txt': 'agent\n' })
   const before = git('for-each-ref')
-  if (git('branch', '--show-current')) expect((await post('operation/continue', { operation: 'rebase' })).status).toBe(409)
+  expect((await post('operation/continue', { operation: 'rebase' })).status).toBe(409)
   put({ 'new.txt': 'agent\n' })
   git('add', 'new.txt')
   expect((await post('operation/abort', { operation: 'rebase' })).status).toBe(200)

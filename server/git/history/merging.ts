@@ -179,21 +179,24 @@ async function follow(
 /** With the conflicts resolved and staged. */
 export async function continueOperation(checkout: Checkout, operation: GitOperation, signal: AbortSignal): Promise<MergeResult> {
   requireOperation(checkout, operation)
-  // Git would leave out the commit that it has stopped at.
-  if (operation === 'rebase' && (await readCurrentBranch(checkout.root)) !== 'HEAD') {
-    throw new HttpFailure(409, 'A branch was checked out since this rebase stopped, so it cannot go on. Abort it, then begin again.')
+  if (operation === 'rebase' && (await isRebaseLeft(checkout))) {
+    throw new HttpFailure(409, 'Something else was checked out since this rebase stopped, so it cannot go on. Abort it, then begin again.')
   }
   // Git has written into the message which files were in conflict, as a comment.
   const args = operation === 'merge' ? ['commit', '--no-edit', '--cleanup=strip'] : [operation, '--continue']
   return follow(checkout, operation, args, signal)
 }
 
-/** Answers the stash of what git itself had put away for it. */
-export async function abortOperation(
-  checkout: Checkout,
-  operation: GitOperation | 'bisect',
-  state?: AskedState,
-): Promise<string | undefined> {
+/** Git would go on from there, and so leave out the commit that it has stopped at, or all that the branch was to stand on. */
+async function isRebaseLeft({ root, ownData }: Checkout): Promise<boolean> {
+  if ((await readCurrentBranch(root)) !== 'HEAD') return true
+  const onto = String(await readRegularFile(join(ownData, findRebaseFolder(ownData), 'onto')).catch(() => '')).trim()
+  // Nothing in common: all commits are made anew, from the first one on.
+  const common = (await tryAskGit(root, ['merge-base', onto, 'HEAD'])).output.trim()
+  return common !== '' && common !== onto
+}
+
+export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
   const read = async (name: string) => String(await readRegularFile(join(ownData, name)).catch(() => '')).trim()
@@ -209,14 +212,12 @@ export async function abortOperation(
     // A hook that fails when all files are back, as that of Git LFS where this is missing, has git go on searching.
     const { isFine } = await tryChange(root, ['bisect', 'reset'])
     if (!isFine) await runChange(root, [...withoutHooks, 'bisect', 'reset'])
-    return undefined
+    return
   }
   await stageOnlyOwn(checkout, goal)
-  const putAway = await read(isRebase ? `${folder}/autostash` : 'MERGE_AUTOSTASH')
   if (isRebase) await abortRebase(checkout, goal)
   // The same as its "--abort", which says nothing where it can't bring back what was put away.
   else await runChange(root, operation === 'merge' ? ['reset', '--quiet', '--merge'] : [operation, '--abort'])
-  return putAway || undefined
 }
 
 /**
@@ -224,16 +225,18 @@ export async function abortOperation(
  * also where its file was changed again after it was resolved.
  */
 async function stageOnlyOwn(checkout: Checkout, goal: string): Promise<void> {
-  const { root } = checkout
+  const { root, ownData } = checkout
+  // Where git's settings have a rebase apply patches, it keeps no tree of what it has written.
+  const isPatch = existsSync(join(ownData, 'rebase-apply'))
   const list = async (command: string, ...args: string[]) => {
     return (await tryAskGit(root, [command, '-z', ...args, '--'])).output.split('\0').filter(Boolean)
   }
   const listStaged = (tree: string) => list('diff-index', '--cached', '--name-only', '--no-renames', '--diff-filter=AM', tree)
   // The first is what git has written here. What is the same in the last comes back by itself.
   const [staged, differing, written, entries] = await Promise.all([
-    listStaged('AUTO_MERGE'),
+    listStaged(isPatch ? 'HEAD' : 'AUTO_MERGE'),
     listStaged(goal),
-    list('diff-tree', '-r', '--name-only', '--no-renames', 'HEAD', 'AUTO_MERGE'),
+    list('diff-tree', '-r', '--name-only', '--no-renames', ...(isPatch ? ['REBASE_HEAD^', 'REBASE_HEAD'] : ['HEAD', 'AUTO_MERGE'])),
     list('ls-files', '--resolve-undo'),
   ])
   const resolved = entries.map((entry) => entry.slice(entry.indexOf('\t') + 1))

@@ -29,7 +29,7 @@ import { countLooseCommits, readCommit, readCommitDiff, readHistoryPage } from '
 import { abortPick, continuePick, integrate, picksFolder, readIntegration } from './integrate'
 import { abortOperation, applyCommit, continueOperation, merge, readConflictDetails, rebase, requireBranch, reset } from './merging'
 import { applyStash, createStash, dropStash, readStashes } from './stashes'
-import { bringBack, bringBackAtEnd, runOverStash } from './waiting-stash'
+import { bringBackAtEnd, runOverStash } from './waiting-stash'
 
 export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services: Pick<Services, 'environment' | 'workspace'>): void {
   const { checkoutOf, ownCheckoutOf } = finders
@@ -101,8 +101,8 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
   enterChange('reset', resetRequestSchema, reset)
   enterChange('operation/abort', operationRequestSchema, (checkout, { operation, state }) =>
     bringBackAtEnd(checkout, async () => {
-      const putAway = await abortOperation(checkout, operation, state)
-      return { success: true, restoreFailure: await bringBack(checkout, putAway) }
+      await abortOperation(checkout, operation, state)
+      return { success: true }
     }),
   )
   enterChange('operation/continue', operationRequestSchema, (checkout, { operation }, signal) => {

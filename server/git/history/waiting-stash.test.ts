@@ -197,6 +197,25 @@ test.each(['merge', 'rebase'] as const)(
   },
 )
 
+test.each(['operation/continue', 'commit'])(
+  'what git itself had put away for a merge that ends by %s is back, or it is told why not',
+  async (path) => {
+    git('config', 'merge.autoStash', 'true')
+    const end = async (change: Record<string, string>) => {
+      put({ 'late.txt': 'mine\n' })
+      await post('merge', { branch: 'conflict' })
+      put({ 'both.txt': 'both\n' })
+      git('add', '.')
+      put(change)
+      const files = git('diff', '--cached', '--name-only').split('\n')
+      return (await post<MergeResult>(path, { operation: 'merge', message: '', files, stage: false })).body.restoreFailure
+    }
+    expect([await end({}), git('status', '--porcelain'), git('stash', 'list')]).toEqual([undefined, 'M late.txt', ''])
+    git('reset', '--hard', 'HEAD~')
+    expect([await end({ 'late.txt': 'agent\n' }), git('show', 'stash:late.txt')]).toEqual([expect.stringContaining('late.txt'), 'mine'])
+  },
+)
+
 test('a hook that fails when all files are there holds up neither a switch nor a new worktree, a stash or the end of a conflict', async () => {
   git('bisect', 'start', 'HEAD', 'HEAD~2')
   program('hooks/post-checkout', 'echo "git-lfs was not found" >&2; exit 2')

@@ -1,7 +1,10 @@
+import { join } from 'node:path'
 import type { MergeResult } from '../../../src/contract/git-history'
-import { findUnfinishedWork } from '../changes/status'
+import { readRegularFile } from '../../storage/regular-file'
+import { findRebaseFolder, findUnfinishedWork } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { changeRepository, findCommit } from '../repository'
+import { findUnmergedFiles, stashConflict } from './merging'
 import { listMarks, markStash, type StashMark } from './stash-marks'
 import { applyStash, createStash, listStashes, type ListedStash } from './stashes'
 
@@ -66,7 +69,7 @@ async function putAside(checkout: Checkout, name: string, signal: AbortSignal): 
 }
 
 /** Answers why it failed, if it did. */
-export async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
+async function bringBack(checkout: Checkout, stash: string | undefined): Promise<string | undefined> {
   if (!stash) return undefined
   return changeRepository(checkout, () => applyStash(checkout, stash, true)).then(
     () => undefined,
@@ -80,8 +83,23 @@ export async function bringBackAtEnd<Result extends object>(
   work: () => Promise<Result>,
 ): Promise<Result & Pick<MergeResult, 'restoreFailure'>> {
   const wasInProgress = findUnfinishedWork(checkout.ownData) !== undefined
+  const autostash = await readAutostash(checkout)
   const result = await work()
   if (!wasInProgress || findUnfinishedWork(checkout.ownData)) return result
-  const restoreFailure = await bringBack(checkout, (await findWaitingStash(checkout))?.commit)
-  return restoreFailure ? { ...result, restoreFailure } : result
+  const failure = await bringBackLeft(checkout, autostash)
+  const restoreFailure = (await bringBack(checkout, (await findWaitingStash(checkout))?.commit)) ?? failure
+  return { ...result, restoreFailure }
+}
+
+/** What git itself has put away for a merge or rebase, where its settings say so. It becomes a stash only if it can't come back. */
+async function readAutostash({ ownData }: Checkout): Promise<string> {
+  const file = findUnfinishedWork(ownData) === 'rebase' ? `${findRebaseFolder(ownData)}/autostash` : 'MERGE_AUTOSTASH'
+  return String(await readRegularFile(join(ownData, file)).catch(() => '')).trim()
+}
+
+/** Git tells only a terminal that it has left this in the stash, and never why. */
+async function bringBackLeft(checkout: Checkout, autostash: string): Promise<string | undefined> {
+  const isLeft = autostash && (await listStashes(checkout.root)).some(({ commit }) => commit === autostash)
+  if (!isLeft) return undefined
+  return (await findUnmergedFiles(checkout.root)).length > 0 ? stashConflict : bringBack(checkout, autostash)
 }

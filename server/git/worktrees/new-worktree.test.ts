@@ -256,6 +256,19 @@ test('a project that was never committed has a folder of its own in a new worktr
   expect([folder, listed?.folder]).toEqual([path, path])
 })
 
+test('a worktree whose files somebody has deleted still tells which of several projects worked where in it', async () => {
+  room.put({ 'project/apps/web/a.ts': '', 'project/apps/api/b.ts': '' })
+  git('add', '.')
+  git('commit', '--message=Apps')
+  const worktree = join(room.disk, 'idea')
+  git('worktree', 'add', worktree)
+  rmSync(worktree, { recursive: true })
+  const ask = { directories: ['apps/web', 'apps/api'].map((place) => join(room.project, place)) }
+  const { projects } = (await room.call<{ projects: ProjectRepository[] }>('POST', '/api/git/project-repositories', {}, ask)).body
+  const folders = projects.map(({ repository }) => repository!.worktrees.find(({ path }) => path === worktree)?.folder)
+  expect(folders).toEqual([join(worktree, 'apps/web'), join(worktree, 'apps/api')])
+})
+
 test('a worktree that goes unasked stays while a session works in it', async () => {
   const openCode = {
     request: async (path: string) => {

@@ -103,8 +103,8 @@ export class Worktrees implements WorktreeKeeper {
         const isBeingSetUp = bootstrap?.setup === 'running' || undefined
         const startCommit = bootstrap?.startCommit
         const provenance = bootstrap?.withheld && { kind: 'contributor-fork' as const }
-        // Its files may still be on their way.
-        const isEmpty = worktreeStatus === 'pending' && bootstrap?.folder === undefined
+        // Its files may still be on their way. Or they are gone, but not the sessions that worked there for this project.
+        const isEmpty = worktreeStatus === 'missing' || (worktreeStatus === 'pending' && bootstrap?.folder === undefined)
         const folder = isEmpty ? join(worktree.path, pathInRoot) : findProjectFolder(worktree.path, pathInRoot)
         return {
           path,

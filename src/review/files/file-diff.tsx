@@ -117,12 +117,13 @@ export function RepositoryFileDiff({
             <PatchDiff
               file={file}
               patch={patch}
+              isCut={isCut}
               isSplit={isSplit}
               isWanted={isWanted}
               onWant={onWant}
               reachesEnd={reachesEnd}
               wholeFiles={whole}
-              loadWholeFiles={() => readWhole(patch)}
+              loadWholeFiles={isCut ? undefined : () => readWhole(patch)}
               renderHunkActions={
                 canAct && !hasCoarsePointer ? (index) => <HunkActionBar index={index} busy={busyAt(index)} {...actions} /> : undefined
               }
@@ -136,6 +137,8 @@ export function RepositoryFileDiff({
 
 type PatchDiffProps = FileDiffProps & {
   patch: string
+  /** Lines that look alike may differ further on. */
+  isCut?: boolean
   /** Left out: as far as the patch itself tells. */
   reachesEnd?: boolean
   /** Known already, because somebody reads unchanged lines. */
@@ -150,6 +153,7 @@ type PatchDiffProps = FileDiffProps & {
 export function PatchDiff({
   file,
   patch,
+  isCut = false,
   isSplit,
   isWanted = false,
   onWant,
@@ -160,7 +164,7 @@ export function PatchDiff({
   hunkMenu,
 }: PatchDiffProps) {
   const { t } = useI18n()
-  const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace)
+  const hidesWhitespace = useUIStore((state) => state.diffHideWhitespace) && !isCut
   const wrapsLines = useReviewChoicesStore((state) => state.wrapsLongLines)
   const isLong = patch.length > mostLetters
   // To look for lines that resemble each other takes too long there.

@@ -4,7 +4,7 @@ import { FindBar } from '../../ui/find-bar'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import type { DiffSource } from '../files/diff-source'
 import type { ReviewFile } from '../files/review-files'
-import type { FoundLine } from './find-lines'
+import { findNextPlace, type FoundLine } from './find-lines'
 import { useFoundLines } from './use-found-lines'
 
 /** What is searched for, and the line that is shown. */
@@ -28,11 +28,15 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /**
-   * `place`: among the `count` lines on its side of the file. `rest`: how many its file had behind its hunk. `earlier`: how many the files
-   * before that had.
-   */
-  const [chosen, setChosen] = useState({ query: '', line: null as FoundLine | null, place: 0, count: 0, rest: 0, earlier: 0 })
+  /** `place`: among the `count` lines on its side of the file. `former`: all of its file. `earlier`: how many the files before that had. */
+  const [chosen, setChosen] = useState({
+    query: '',
+    line: null as FoundLine | null,
+    place: 0,
+    count: 0,
+    former: [] as FoundLine[],
+    earlier: 0,
+  })
   const known = chosen.query === query ? chosen.line : null
   const listIn = (file: string) => lines.filter(({ path }) => path === file)
   const listBeside = (line: FoundLine) => listIn(line.path).filter(({ side }) => side === line.side)
@@ -41,14 +45,12 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : beside[chosen.place]
   // Without one, its hunk or the whole file has been staged, for instance: what stood behind that is next.
   const first = lines.findIndex(({ path }) => path === known?.path)
-  const next = first < 0 ? chosen.earlier : first + Math.max(0, listIn(known!.path).length - chosen.rest)
+  const next = first < 0 ? chosen.earlier : first + findNextPlace(chosen.former, known!, listIn(known!.path).length)
   const index = current ? lines.indexOf(current) : Math.min(next, lines.length) - 1
   const choose = (line: FoundLine) => {
     const others = listBeside(line)
     const earlier = lines.findIndex(({ path }) => path === line.path)
-    const inFile = listIn(line.path)
-    const rest = inFile.length - 1 - inFile.findLastIndex(({ hunk }) => hunk === line.hunk)
-    setChosen({ query, line, place: others.indexOf(line), count: others.length, rest, earlier })
+    setChosen({ query, line, place: others.indexOf(line), count: others.length, former: listIn(line.path), earlier })
   }
   if (lines[0] && !known) choose(lines[0])
   const step = (by: -1 | 1) => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findLines, splitPatches } from './find-lines'
+import { findLines, findNextPlace, splitPatches } from './find-lines'
 
 test('found lines have the numbers that the diff shows them with', () => {
   const patch =
@@ -18,4 +18,13 @@ test('each file gets its own patch of a whole diff, and what is cut or told in a
   expect(findLines('a b', find({ path: 'a b' }) ?? '', 'e')).toEqual([{ path: 'a b', side: 'deletions', lineNumber: 1, hunk: 1 }])
   expect(find({ path: 'c', from: 'old' })).toContain('+++ b/c')
   expect(['torn', 'c', 'd', 'x'].map((path) => find({ path }))).toEqual([null, null, null, null])
+})
+
+test.each([
+  ['one line of its hunk was changed in the file', [1, 1, 1, 1], 1, 3, 1],
+  ['its hunk was staged with all lines', [1, 2, 2, 3], 1, 2, 1],
+  ['its hunk was staged after the one before it', [1, 2, 3, 4], 1, 2, 0],
+])('the search goes on behind a line that has gone: %s', (_case, hunks, place, left, next) => {
+  const former = hunks.map((hunk, index) => ({ path: 'a', side: 'additions' as const, lineNumber: index + 1, hunk }))
+  expect(findNextPlace(former, former[place]!, left)).toBe(next)
 })

@@ -26,6 +26,17 @@ export function findLines(path: string, patch: string, query: string): FoundLine
   return found
 }
 
+/**
+ * Where in its file the search goes on when the line is found no more. `former`: what was found there with it. `left`: how many lines are
+ * found there now.
+ */
+export function findNextPlace(former: readonly FoundLine[], line: FoundLine, left: number): number {
+  const inHunk = former.filter(({ hunk }) => hunk === line.hunk)
+  // Whoever stages the line takes all of its hunk away, but whoever changes the file may take this one alone.
+  const last = former.length - left < inHunk.length ? line : inHunk.at(-1)!
+  return Math.max(0, left - (former.length - 1 - former.indexOf(last)))
+}
+
 /** The patches of many files, each by the names that it begins with. Null for a file that git tells in another way. */
 export function splitPatches({ diff, isCut }: { diff: string; isCut: boolean }): (file: { path: string; from?: string }) => string | null {
   const patches = `\n${diff}`.split('\ndiff --').slice(1)

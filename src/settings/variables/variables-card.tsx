@@ -1,4 +1,4 @@
-import { useEffect, useState, type FormEvent, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type FormEvent, type ReactNode } from 'react'
 import { isEnvironmentVariableName, longestVariable, variableNames, type VariableNames } from '../../contract/environment-variables'
 import { useI18n } from '../../i18n/i18n-provider'
 import { callServer } from '../../runtime/call-server'
@@ -138,11 +138,14 @@ type NewVariableProps = { names: readonly string[]; onAdd: (name: string, value:
 function NewVariable({ names, onAdd }: NewVariableProps) {
   const { t } = useI18n()
   const [name, setName] = useState('')
+  const field = useRef<HTMLInputElement>(null)
   const trimmed = name.trim()
-  const isInvalid = trimmed !== '' && !isEnvironmentVariableName(trimmed)
+  const isUsable = isEnvironmentVariableName(trimmed)
+  const isInvalid = trimmed !== '' && !isUsable
   return (
     <div className="flex flex-col gap-2 px-3.5 py-2.5">
       <Input
+        ref={field}
         dir="ltr"
         aria-label={t('settings.environment.editor.nameAria')}
         aria-invalid={isInvalid}
@@ -156,17 +159,20 @@ function NewVariable({ names, onAdd }: NewVariableProps) {
           {t('settings.environment.editor.invalidName')}
         </p>
       )}
-      {trimmed !== '' && !isInvalid && (
-        <ValueForm
-          aria-label={t('settings.environment.editor.valueAria')}
-          action={t(names.includes(trimmed) ? 'settings.environment.editor.replace' : 'settings.environment.editor.add')}
-          onSubmit={async (value) => {
-            const isDone = await onAdd(trimmed, value)
-            if (isDone) setName('')
-            return isDone
-          }}
-        />
-      )}
+      {/* Whatever the name is: a secret that is typed blindly would go into the next field of the page. */}
+      <ValueForm
+        aria-label={t('settings.environment.editor.valueAria')}
+        action={t(names.includes(trimmed) ? 'settings.environment.editor.replace' : 'settings.environment.editor.add')}
+        onSubmit={async (value) => {
+          if (!isUsable) {
+            field.current?.focus()
+            return false
+          }
+          const isDone = await onAdd(trimmed, value)
+          if (isDone) setName('')
+          return isDone
+        }}
+      />
     </div>
   )
 }

@@ -38,7 +38,8 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
   }, [directory, isEmpty])
 
   const options = agents.filter((agent) => !agent.hidden && filter(agent))
-  const labelOf = (option: string) => (option ? formatAgentLabel(agents, option) : t('settings.commands.agentSelector.notSelected'))
+  const label = agentName ? formatAgentLabel(agents, agentName) : t('settings.commands.agentSelector.notSelected')
+  const noneLabel = t('chat.modelControls.modeValue.none')
   const choose = (option: string) => {
     onChange(option)
     setOpen(false)
@@ -46,7 +47,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
   const trigger = (
     <button
       type="button"
-      aria-label={name && t('common.labelled', { label: name, value: labelOf(agentName) })}
+      aria-label={name && t('common.labelled', { label: name, value: label })}
       disabled={!isReady}
       className={mergeClassNames(fieldClasses, className)}
       {...(isMobile && { onClick: () => setOpen(true) })}
@@ -54,7 +55,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
       {agentName || isReady ? (
         <>
           <Icon name="robot-2" className="size-3.5" />
-          <bdi className="truncate">{labelOf(agentName)}</bdi>
+          <bdi className="truncate">{label}</bdi>
         </>
       ) : (
         <CatalogStatus isUnavailable={isUnavailable} />
@@ -68,7 +69,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
         {trigger}
         <MobileOverlay open={isOpen} title={t('chat.modelControls.selectAgent')} onClose={() => setOpen(false)}>
           <SheetRow isChosen={!agentName} onClick={() => choose('')}>
-            {labelOf('')}
+            {noneLabel}
           </SheetRow>
           {options.map((agent) => (
             <SheetRow key={agent.name} isChosen={agent.name === agentName} onClick={() => choose(agent.name)}>
@@ -82,7 +83,7 @@ export function AgentSelector({ agentName, onChange, filter = () => true, direct
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>{trigger}</DropdownMenuTrigger>
-      <AgentMenu align="end" agents={options} value={agentName} noneLabel={labelOf('')} onChange={onChange} />
+      <AgentMenu align="end" agents={options} value={agentName} noneLabel={noneLabel} onChange={onChange} />
     </DropdownMenu>
   )
 }

@@ -12,7 +12,7 @@ import type { AgentRecord } from '../../../runtime/opencode/records'
 import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { toast } from '../../../ui/toast'
 import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
-import { keepDraft } from '../kit/editing/drafts'
+import { draftName, keepDraft } from '../kit/editing/drafts'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 import { readAgentValues, writeAgentValues } from './agent-values'
@@ -32,9 +32,8 @@ export function listAgentNames(directory: string | null): string[] {
 /** Goes on with the one that is begun, if there is one. */
 export function beginAgent(directory: string | null): void {
   const { agentDraft, setAgentDraft, setSelectedAgent } = useAgentsStore.getState()
-  const name = agentDraft?.name ?? nameNewItem('new-agent', listAgentNames(directory))
-  if (!agentDraft) setAgentDraft({ name, scope: 'user', mode: 'all' })
-  setSelectedAgent(name)
+  if (!agentDraft) setAgentDraft({ name: nameNewItem('new-agent', listAgentNames(directory)), scope: 'user', mode: 'all' })
+  setSelectedAgent(draftName)
 }
 
 /** A copy begins with everything that the agent says about itself. Fails with a text for the user. */
@@ -47,7 +46,7 @@ export async function copyAgent(agent: AgentRecord, directory: string | null): P
   const { mode } = readAgentValues(entity.config)
   const copyOf = { name: agent.name, directory }
   store.setAgentDraft({ ...entity.config, mode, name, scope, projectPath: directory ?? undefined, copyOf })
-  store.setSelectedAgent(name)
+  store.setSelectedAgent(draftName)
 }
 
 /** New sessions that began with it go on doing so. */

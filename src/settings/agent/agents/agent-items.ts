@@ -1,6 +1,7 @@
 import { isAgentListedInSettings } from '../../../config/catalogues/agent-definitions'
 import { selectAgentsForDirectory, useAgentsStore } from '../../../config/catalogues/agents-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
+import { draftName } from '../kit/editing/drafts'
 import { getSettingsDirectory } from '../kit/settings-directory'
 import { beginAgent } from './agent-actions'
 
@@ -9,7 +10,7 @@ function showAgent(): void {
   const directory = getSettingsDirectory()
   const { selectedAgentName, agentDraft, setSelectedAgent, loadAgents } = useAgentsStore.getState()
   const findListed = () => selectAgentsForDirectory(useAgentsStore.getState(), directory).filter(isAgentListedInSettings)
-  const isShown = () => agentDraft?.name === selectedAgentName || findListed().some(({ name }) => name === selectedAgentName)
+  const isShown = () => (agentDraft && selectedAgentName === draftName) || findListed().some(({ name }) => name === selectedAgentName)
   void loadAgents(directory).then(() => {
     const [first] = findListed()
     if (first && !isShown()) setSelectedAgent(first.name)

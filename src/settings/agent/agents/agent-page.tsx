@@ -17,6 +17,7 @@ import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { NoteRow } from '../../../kit/settings/note-row'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { draftName } from '../kit/editing/drafts'
 import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
@@ -41,7 +42,7 @@ export function AgentPage() {
   const name = useAgentsStore((state) => state.selectedAgentName)
   const agent = useAgentsStore((state) => selectAgentsForDirectory(state, directory).find((one) => one.name === name))
   const disabled = useAgentsStore((state) => selectDisabledAgentsForDirectory(state, directory).find((one) => one.name === name))
-  const isDraft = useAgentsStore((state) => state.agentDraft !== null && state.agentDraft.name === name)
+  const isDraft = useAgentsStore((state) => state.agentDraft !== null && name === draftName)
   if (isDraft) return <NewAgent />
   if (agent) return <StoredAgent key={`${directory} ${agent.name}`} agent={agent} directory={directory} />
   if (disabled) {
@@ -72,10 +73,6 @@ function NewAgent() {
   const { setAgentDraft, setSelectedAgent, createAgent } = useAgentsStore.getState()
   if (!draft) return null
   const name = toItemName(draft.name ?? '')
-  const rename = (typed: string) => {
-    setAgentDraft({ ...draft, name: typed })
-    setSelectedAgent(typed)
-  }
   const change = (changes: Partial<AgentValues>) => {
     const { agentDraft } = useAgentsStore.getState()
     setAgentDraft({ ...agentDraft, ...writeAgentValues(changes, agentDraft?.request) })
@@ -86,7 +83,7 @@ function NewAgent() {
     const result = await createAgent({ ...useAgentsStore.getState().agentDraft, name, scope }, directory)
     setAgentDraft(null)
     // The user may have gone on to another one.
-    if (useAgentsStore.getState().selectedAgentName === draft.name) setSelectedAgent(name)
+    if (useAgentsStore.getState().selectedAgentName === draftName) setSelectedAgent(name)
     tellWriteResult(result, t)
   }
   const discard = () => {
@@ -102,7 +99,7 @@ function NewAgent() {
               value={draft.name ?? ''}
               aria-label={t('settings.item.name')}
               className={fieldWidth}
-              onChange={(event) => rename(event.target.value)}
+              onChange={(event) => setAgentDraft({ ...draft, name: event.target.value })}
             />
           </SettingsCardRow>
           <ScopeChoice

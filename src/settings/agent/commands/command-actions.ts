@@ -7,7 +7,7 @@ import {
 import { selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
 import { isCoveredCommandName } from '../../../kit/editor/suggestions/built-in-commands'
-import { keepDraft } from '../kit/editing/drafts'
+import { draftName, keepDraft } from '../kit/editing/drafts'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
 
 keepDraft(useCommandsStore, 'commandDraft')
@@ -37,17 +37,15 @@ export function canChangeCommand(command: CommandRecord): boolean {
 /** Goes on with the one that is begun, if there is one. */
 export function beginCommand(directory: string | null): void {
   const { commandDraft, setCommandDraft, setSelectedCommand } = useCommandsStore.getState()
-  const name = commandDraft?.name ?? nameNewItem('new-command', listCommandNames(directory))
-  if (!commandDraft) setCommandDraft({ name, scope: 'user' })
-  setSelectedCommand(name)
+  if (!commandDraft) setCommandDraft({ name: nameNewItem('new-command', listCommandNames(directory)), scope: 'user' })
+  setSelectedCommand(draftName)
 }
 
 export function copyCommand(command: CommandRecord, directory: string | null): void {
   const { description, template, agent, model, subagent, scope = 'user', path } = command
-  const name = nameItemCopy(command.name, listCommandNames(directory))
   const { setCommandDraft, setSelectedCommand } = useCommandsStore.getState()
   setCommandDraft({
-    name,
+    name: nameItemCopy(command.name, listCommandNames(directory)),
     scope,
     projectPath: directory ?? undefined,
     description,
@@ -57,5 +55,5 @@ export function copyCommand(command: CommandRecord, directory: string | null): v
     subagent,
     copyOf: path ? { name: command.name, directory } : undefined,
   })
-  setSelectedCommand(name)
+  setSelectedCommand(draftName)
 }

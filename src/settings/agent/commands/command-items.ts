@@ -1,5 +1,6 @@
 import { selectCommandsForDirectory, useCommandsStore } from '../../../config/catalogues/commands-store'
 import type { SettingsItem } from '../../../shell/settings-pages'
+import { draftName } from '../kit/editing/drafts'
 import { getSettingsDirectory } from '../kit/settings-directory'
 import { beginCommand, canChangeCommand } from './command-actions'
 
@@ -13,7 +14,7 @@ function showCommand(): void {
       const state = useCommandsStore.getState()
       const listed = selectCommandsForDirectory(state, directory).filter(canChangeCommand)
       const isShown =
-        state.commandDraft?.name === state.selectedCommandName || listed.some(({ name }) => name === state.selectedCommandName)
+        (state.commandDraft && state.selectedCommandName === draftName) || listed.some(({ name }) => name === state.selectedCommandName)
       if (listed[0] && !isShown) state.setSelectedCommand(listed[0].name)
     })
 }

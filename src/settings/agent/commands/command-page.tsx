@@ -9,7 +9,7 @@ import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
 import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
-import { mayReplaceDraft } from '../kit/editing/drafts'
+import { draftName, mayReplaceDraft } from '../kit/editing/drafts'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
 import { tellWriteResult } from '../kit/editing/write-result'
@@ -28,7 +28,7 @@ export function CommandPage() {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
   const name = useCommandsStore((state) => state.selectedCommandName)
-  const isDraft = useCommandsStore((state) => state.commandDraft !== null && state.commandDraft.name === name)
+  const isDraft = useCommandsStore((state) => state.commandDraft !== null && name === draftName)
   const command = useListedCommands(directory).find((one) => one.name === name)
   if (isDraft) return <NewCommand />
   if (command && !canChangeCommand(command)) return <ForeignCommand command={command} directory={directory} />
@@ -55,10 +55,6 @@ function NewCommand() {
   if (!draft) return null
   const name = toItemName(draft.name.replace(/^\s*\//, ''))
   const change = (changes: Partial<CommandValues>) => setCommandDraft({ ...useCommandsStore.getState().commandDraft!, ...changes })
-  const rename = (typed: string) => {
-    setCommandDraft({ ...draft, name: typed })
-    setSelectedCommand(typed)
-  }
   const create = async () => {
     showNewItemPlace(place)
     const problem = findNameProblem(name, directory, t)
@@ -66,7 +62,7 @@ function NewCommand() {
     const result = await createCommand({ ...draft, name, scope }, directory)
     setCommandDraft(null)
     // The user may have gone on to another one.
-    if (useCommandsStore.getState().selectedCommandName === draft.name) setSelectedCommand(name)
+    if (useCommandsStore.getState().selectedCommandName === draftName) setSelectedCommand(name)
     tellWriteResult(result, t)
   }
   const missing = !name
@@ -91,7 +87,7 @@ function NewCommand() {
               value={draft.name}
               aria-label={t('settings.item.name')}
               className={fieldWidth}
-              onChange={(event) => rename(event.target.value)}
+              onChange={(event) => setCommandDraft({ ...draft, name: event.target.value })}
             />
           </SettingsCardRow>
           <ScopeChoice

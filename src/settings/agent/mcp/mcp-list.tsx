@@ -4,9 +4,10 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { BrowseCatalogButton } from '../../../kit/settings/browse-catalog-button'
 import { maskSecrets } from '../../../lib/mask-secrets'
 import { ItemList } from '../kit/lists/item-list'
+import { toDraftRow } from '../kit/lists/item-row'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { chooseMcpServer, draftName, startMcpDraft } from './mcp-selection'
+import { chooseMcpServer, startMcpDraft } from './mcp-selection'
 import { McpStatusDot } from './mcp-status'
 import { useMcpDeletion } from './use-mcp-deletion'
 import { useMcpServers } from './use-mcp-servers'
@@ -46,7 +47,7 @@ export function McpServersList({ onItemSelect }: { onItemSelect?: () => void }) 
       },
     ],
   }))
-  const begun = draft ? [{ name: draftName, label: draft.name || t('settings.mcp.page.newTitle'), isDraft: true }] : []
+  const begun = draft ? [toDraftRow(draft, t('settings.mcp.page.newTitle'))] : []
   return (
     <>
       <ItemList

@@ -1,11 +1,9 @@
 import { useMcpConfigStore } from '../../../config/catalogues/mcp-config-store'
 import type { McpServerDraft } from '../../../config/catalogues/mcp-servers'
 import { isSameContent } from '../../../sync/same-content'
+import { draftName } from '../kit/editing/drafts'
 import { askBeforeUnload } from '../kit/editing/item-edits'
 import { newMcpDraft } from './mcp-drafts'
-
-/** Stands for the server that is being written: no stored one has an empty name. */
-export const draftName = ''
 
 /** By which the unsaved changes of a server are known. */
 export const mcpEditsOf = (directory: string | null, name: string) => ['mcp', directory, name]

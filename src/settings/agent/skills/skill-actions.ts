@@ -1,7 +1,7 @@
 import type { SkillRecord } from '../../../config/catalogues/skill-records'
 import { type SkillDraft, selectSkillsForDirectory, useSkillsStore } from '../../../config/catalogues/skills-store'
 import type { Translate } from '../../../i18n/translate'
-import { keepDraft } from '../kit/editing/drafts'
+import { draftName, keepDraft } from '../kit/editing/drafts'
 import { nameItemCopy, nameNewItem, toItemName } from '../kit/item-names'
 
 keepDraft(useSkillsStore, 'skillDraft')
@@ -21,9 +21,8 @@ export function findNameProblem(name: string, directory: string | null, t: Trans
 /** Goes on with the one that is begun, if there is one. */
 export function beginSkill(directory: string | null): void {
   const { skillDraft, setSkillDraft, setSelectedSkill } = useSkillsStore.getState()
-  const name = skillDraft?.name ?? nameNewItem('new-skill', listSkillNames(directory))
-  if (!skillDraft) setSkillDraft({ name, scope: 'user', source: 'opencode' })
-  setSelectedSkill(name)
+  if (!skillDraft) setSkillDraft({ name: nameNewItem('new-skill', listSkillNames(directory)), scope: 'user', source: 'opencode' })
+  setSelectedSkill(draftName)
 }
 
 /** A copy has the text and the files of the skill. Fails with a text for the user. */
@@ -41,5 +40,5 @@ export async function copySkill({ name, scope, source }: SkillRecord, directory:
     copyOf: { name, directory },
   }
   setSkillDraft(draft)
-  setSelectedSkill(draft.name ?? null)
+  setSelectedSkill(draftName)
 }

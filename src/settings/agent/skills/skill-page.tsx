@@ -6,6 +6,7 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { draftName } from '../kit/editing/drafts'
 import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { EmptyPage } from '../kit/empty-page'
@@ -22,7 +23,7 @@ export function SkillPage() {
   const { t } = useI18n()
   const directory = useSettingsDirectory()
   const name = useSkillsStore((state) => state.selectedSkillName)
-  const isDraft = useSkillsStore((state) => state.skillDraft !== null && state.skillDraft.name === name)
+  const isDraft = useSkillsStore((state) => state.skillDraft !== null && name === draftName)
   const skill = useSkillsStore((state) => selectSkillsForDirectory(state, directory).find((one) => one.name === name))
   if (isDraft) return <NewSkill />
   if (skill) return <StoredSkill key={`${directory} ${skill.path}`} skill={skill} directory={directory} />
@@ -52,7 +53,7 @@ function NewSkill() {
     const result = await createSkill({ ...draft, name, scope, description: description.trim() }, directory)
     setSkillDraft(null)
     // The user may have gone on to another one.
-    if (useSkillsStore.getState().selectedSkillName === draft.name) setSelectedSkill(name)
+    if (useSkillsStore.getState().selectedSkillName === draftName) setSelectedSkill(name)
     tellWriteResult(result, t)
   }
   const refuseSkillFile = (path: string) => {
@@ -76,10 +77,7 @@ function NewSkill() {
               value={typedName}
               aria-label={t('settings.item.name')}
               className={fieldWidth}
-              onChange={(event) => {
-                change({ name: event.target.value })
-                setSelectedSkill(event.target.value)
-              }}
+              onChange={(event) => change({ name: event.target.value })}
             />
           </SettingsCardRow>
           <ScopeChoice own="user" value={scope} project={project} onChange={(next, projectPath) => change({ scope: next, projectPath })} />

@@ -1,5 +1,5 @@
 import { type Snippet, selectSnippetsForDirectory, useSnippetsStore } from '../../../config/catalogues/snippets-store'
-import { keepDraft } from '../kit/editing/drafts'
+import { draftName, keepDraft } from '../kit/editing/drafts'
 import { nameNewItem } from '../kit/item-names'
 
 keepDraft(useSnippetsStore, 'snippetDraft')
@@ -7,14 +7,9 @@ keepDraft(useSnippetsStore, 'snippetDraft')
 /** Goes on with the one that is begun, if there is one. */
 export function beginSnippet(directory: string | null): void {
   const state = useSnippetsStore.getState()
-  const name =
-    state.snippetDraft?.name ??
-    nameNewItem(
-      'new-snippet',
-      selectSnippetsForDirectory(state, directory).map((snippet) => snippet.name),
-    )
-  if (!state.snippetDraft) state.setSnippetDraft({ name, scope: 'global' })
-  state.setSelectedSnippet(name)
+  const taken = selectSnippetsForDirectory(state, directory).map(({ name }) => name)
+  if (!state.snippetDraft) state.setSnippetDraft({ name: nameNewItem('new-snippet', taken), scope: 'global' })
+  state.setSelectedSnippet(draftName)
 }
 
 /** By which its unsaved changes are known. */

@@ -7,6 +7,7 @@ import { fieldWidth } from '../../../kit/settings/field-width'
 import { SettingsPageFrame } from '../../../kit/settings/page-frame'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { DraftActions } from '../kit/editing/draft-actions'
+import { draftName } from '../kit/editing/drafts'
 import { showNewItemPlace, useNewItemPlace } from '../kit/editing/new-item-place'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
@@ -25,7 +26,7 @@ export function SnippetPage() {
   const directory = useSettingsDirectory()
   const name = useSnippetsStore((state) => state.selectedSnippetName)
   const scope = useSnippetsStore((state) => state.selectedSnippetScope)
-  const isDraft = useSnippetsStore((state) => state.snippetDraft !== null && state.snippetDraft.name === name && !scope)
+  const isDraft = useSnippetsStore((state) => state.snippetDraft !== null && name === draftName)
   const snippet = useSnippetsStore((state) => {
     return selectSnippetsForDirectory(state, directory).find((one) => one.name === name && one.scope === scope)
   })
@@ -61,7 +62,7 @@ function NewSnippet() {
     await createSnippet(name, content, { aliases: readAliases(aliases.join(',')), description, scope }, directory)
     setSnippetDraft(null)
     // The user may have gone on to another one.
-    if (useSnippetsStore.getState().selectedSnippetName === draft.name) setSelectedSnippet(name, scope)
+    if (useSnippetsStore.getState().selectedSnippetName === draftName) setSelectedSnippet(name, scope)
   }
   const missing = !name ? t('settings.item.nameRequired') : !content.trim() ? t('settings.snippets.page.toast.contentRequired') : null
   const discard = () => {
@@ -86,10 +87,7 @@ function NewSnippet() {
               value={draft.name}
               aria-label={t('settings.item.name')}
               className={fieldWidth}
-              onChange={(event) => {
-                setSnippetDraft({ ...draft, name: event.target.value })
-                setSelectedSnippet(event.target.value)
-              }}
+              onChange={(event) => setSnippetDraft({ ...draft, name: event.target.value })}
             />
           </SettingsCardRow>
           <ScopeChoice

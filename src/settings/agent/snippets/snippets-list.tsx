@@ -73,7 +73,7 @@ export function SnippetsList({ onItemSelect }: { onItemSelect?: () => void }) {
           { id: 'draft', items: draft ? [toDraftRow(draft, t('settings.snippets.page.title.new'))] : [] },
           { id: 'all', items: snippets.toSorted((one, other) => one.name.localeCompare(other.name)).map(toRow) },
         ]}
-        selected={onItemSelect || selectedScope ? null : selected}
+        selected={onItemSelect ? null : selected}
         onSelect={(name) => select(name)}
         empty={
           onItemSelect && {

@@ -11,6 +11,9 @@ import { askBeforeUnload } from './item-edits'
 
 export type Draft = (ForProject & { name?: string; copyOf?: unknown }) | null
 
+/** Selects the draft of a store. Its own name may be that of a stored item; none of those has an empty one. */
+export const draftName = ''
+
 const filledByItself = new Set(['name', 'scope', 'projectPath', 'source', 'mode', 'copyOf'])
 
 /** Somebody has worked on it. */

@@ -6,6 +6,7 @@ import { IconButton } from '../../../../ui/icon-button'
 import { Icon, type IconName } from '../../../../ui/icons/icon'
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from '../../../../ui/popups/context-menu'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from '../../../../ui/popups/dropdown-menu'
+import { draftName } from '../editing/drafts'
 import { ScopeMark } from '../scope-mark'
 
 export type ItemAction = { label: string; icon: IconName; isDestructive?: boolean; onSelect(): void }
@@ -34,7 +35,7 @@ export type ListedItem = {
 
 /** `unnamed`: for one whose name is being typed anew. */
 export function toDraftRow({ name = '', description }: { name?: string; description?: string | null }, unnamed: string): ListedItem {
-  return { name, id: 'draft', label: name.trim() || unnamed, description: description ?? undefined, isDraft: true }
+  return { name: draftName, label: name.trim() || unnamed, description: description ?? undefined, isDraft: true }
 }
 
 type ItemRowProps = { item: ListedItem; isSelected: boolean; onSelect(): void }
