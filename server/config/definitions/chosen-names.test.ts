@@ -50,6 +50,12 @@ test('new sessions and scheduled tasks follow a new name, but not where the old 
   expect(await room.call('PATCH', '/api/config/commands/lint', { renameTo: 'tidy' })).toMatchObject({ status: 200 })
   expect(listDefaults()).toEqual(['crier', 'herald', 'crier'])
   expect(listWork()).toEqual(['crier: /tidy the lint', 'herald: /lint the lint'])
+
+  // Skills are called as commands are.
+  await room.call('DELETE', '/api/config/commands/tidy')
+  room.put('config/opencode/skills/tidy/SKILL.md', '---\nname: tidy\n---\nSweep.')
+  expect(await room.call('PATCH', '/api/config/skills/tidy', { renameTo: 'mop' })).toMatchObject({ status: 200 })
+  expect(listWork()).toEqual(['crier: /mop the lint', 'herald: /lint the lint'])
 })
 
 test('new sessions no longer begin with an agent that was deleted, and a task that names it gets no other one', async () => {

@@ -7,20 +7,29 @@ import { splitSlashInput } from '../../../src/lib/slash-input'
 import { changeProjects, readProjects } from '../../projects/known-projects'
 import { findProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
-import { findTarget } from '../places'
+import { type ConfigPlace, findTarget } from '../places'
+import { listSkillFiles } from '../skills/skill-files'
 import { agentKind, commandKind, findDefinitions } from './definitions'
 
-// Users choose agents and commands by name: for new sessions, and for scheduled tasks.
+// Users choose agents, commands and skills by name: for new sessions, and for scheduled tasks.
+
+type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
+
+const isAgent: IsDefined = async (places, name) => (await findDefinitions(agentKind, places, name)).length > 0
+const isCommandOrSkill: IsDefined = async (places, name) => {
+  return (
+    (await findDefinitions(commandKind, places, name)).length > 0 || (await listSkillFiles(places)).some((skill) => skill.name === name)
+  )
+}
 
 /** `newName` missing: it was deleted. */
-type Change = { kind: typeof agentKind; name: string; newName?: string }
+type Change = { isDefined: IsDefined; name: string; newName?: string }
 
 /** Another project may have its own of that name. `directory` null: what there is for all projects. */
-async function isConcerned({ kind, name, newName }: Change, directory: string | null): Promise<boolean> {
+async function isConcerned({ isDefined, name, newName }: Change, directory: string | null): Promise<boolean> {
   const { places } = await findTarget(directory)
-  const isDefined = async (wanted: string) => (await findDefinitions(kind, places, wanted)).length > 0
   try {
-    return !(await isDefined(name)) && (newName === undefined || (await isDefined(newName)))
+    return !(await isDefined(places, name)) && (newName === undefined || (await isDefined(places, newName)))
   } catch {
     // Nobody can tell while a file there is damaged.
     return false
@@ -56,7 +65,7 @@ async function changeTasks(services: Services, change: Change, rename: (work: Ta
 
 /** To be called when the agent has its new name. */
 export async function renameChosenAgent(services: Services, name: string, newName: string): Promise<void> {
-  const change = { kind: agentKind, name, newName }
+  const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
   await changeOwnDefault(services, change)
   await changeTasks(services, change, (work) => (work.agent === name ? { ...work, agent: newName } : work))
@@ -64,15 +73,15 @@ export async function renameChosenAgent(services: Services, name: string, newNam
 
 /** For an agent that was deleted from `scope`. A task that names it doesn't run: another one may have wider rights. */
 export async function forgetChosenAgent(services: Services, name: string, scope: ConfigScope): Promise<void> {
-  const change = { kind: agentKind, name }
+  const change = { isDefined: isAgent, name }
   await changeProjectDefaults(services, change)
   // What the user chose for all projects may be the agent of another one.
   if (scope === 'user') await changeOwnDefault(services, change)
 }
 
-/** To be called when the command has its new name. */
+/** To be called when the command has its new name, or the skill, which is called the same way. */
 export async function renameChosenCommand(services: Services, name: string, newName: string): Promise<void> {
-  await changeTasks(services, { kind: commandKind, name, newName }, (work) => {
+  await changeTasks(services, { isDefined: isCommandOrSkill, name, newName }, (work) => {
     const isNamed = splitSlashInput(work.prompt)?.name === name
     return isNamed ? { ...work, prompt: `/${newName}${work.prompt.slice(name.length + 1)}` } : work
   })
