@@ -8,6 +8,7 @@ import type { Arrival, Authority, Caller, Way } from './access/caller'
 import type { Reach } from './access/reach'
 import type { WaitingPages } from './agent-tools/waiting-pages'
 import type { Knowledge, KnowledgeDesk } from './automation/knowledge'
+import type { TaskStore } from './automation/schedules/task-store'
 import type { BrowserControl } from './browser-control/browser-requests'
 import type { VariableStore } from './config/environment-variables'
 import type { Journal } from './diagnostics/journal'
@@ -73,6 +74,8 @@ export type Services = {
   routing: Routing
   knowledge: Knowledge
   queues: MessageQueues
+  /** The scheduled tasks. */
+  tasks(): Promise<TaskStore>
   prompts: Prompts
   terminals: Terminals
   relay: Relay

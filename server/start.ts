@@ -9,6 +9,7 @@ import { createReach } from './access/reach'
 import { openServerIdentity } from './access/server-identity'
 import { createWaitingPages } from './agent-tools/waiting-pages'
 import { KnowledgeDesk } from './automation/knowledge'
+import { TaskStore } from './automation/schedules/task-store'
 import { createBrowserControl } from './browser-control/browser-requests'
 import { openVariables } from './config/environment-variables'
 import { Journal } from './diagnostics/journal'
@@ -45,7 +46,7 @@ import { BindingBook } from './source-control/bindings'
 import { SpaceKeeper } from './spaces/space-keeper'
 import { StartFailure } from './start-failure'
 import { claimFolder } from './storage/claim-folder'
-import { removeDrafts } from './storage/json-file'
+import { openWhenAsked, removeDrafts } from './storage/json-file'
 import { openTraces } from './storage/traces'
 import { TerminalBook } from './terminal/terminals'
 import { Tunnel } from './tunnel/tunnel'
@@ -194,6 +195,7 @@ async function openClaimed(
       permissionModes,
       routing,
       queues,
+      tasks: openWhenAsked(() => TaskStore.open(dataDirectory)),
       spaces,
       prompts: createPrompts({ openCode, sessions, queues, routing, permissionModes, notices, log }),
       terminals,

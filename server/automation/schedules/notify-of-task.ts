@@ -14,5 +14,13 @@ export function notifyOfTask(
 ): void {
   if (!readSetting(settings.read(), kind === 'error' ? 'notifyOnError' : 'notifyOnCompletion')) return
   const words = wordNotice({ key: 'server.notice.scheduledTask', values: { name } }, body)
-  notifier.notify({ kind, ...words, tag: `scheduled-${id}`, sessionId: run?.sessionId, directory: run?.directory })
+  notifier.notify({
+    kind,
+    ...words,
+    tag: `scheduled-${id}`,
+    sessionId: run?.sessionId,
+    directory: run?.directory,
+    // A run that never began has no chat in which its user would see that.
+    showWhenFocused: kind === 'error',
+  })
 }

@@ -230,6 +230,12 @@ test('the tasks of a closed project rest until it is back, and a single date swi
   expect(notices).toEqual([])
 })
 
+test('a run whose agent is gone is told to a user who looks at the window, too', async () => {
+  await save({ name: 'Nightly', execution: { agent: 'herald' } })
+  await setClock((await named('Nightly')).state.nextRunAt! + 1_000)
+  await eventually(() => expect(notices).toMatchObject([{ kind: 'error', body: expect.stringContaining('herald'), showWhenFocused: true }]))
+})
+
 test('a single date that passed while its project was closed is told as missed', async () => {
   const { settings } = server.services
   const schedule = {
@@ -393,7 +399,7 @@ test('the only run of a task waits for a session that OpenCode does not know for
 test.each([
   ['whose provider is gone', { providerID: 'gone', modelID: 'x' }, /key/],
   ['whose command was removed', { prompt: '/deploy-notes staging' }, /“deploy-notes” is no longer there/],
-])('a prompt %s ends its run with the reason after some minutes', async (_what, execution, reason) => {
+])('a prompt %s ends its run after some minutes, and the user hears why', async (_what, execution, reason) => {
   const { id: sessionID } = await client.session.create({ location: { directory }, model: { providerID: 'demonstration', id: 'instant' } })
   const { id } = await save({ name: 'Refused', targetSessionId: sessionID, execution })
   const refused = vi.spyOn(server.services.log, 'warn')
@@ -405,6 +411,7 @@ test.each([
   await eventually(async () =>
     expect((await named('Refused')).state).toMatchObject({ lastStatus: 'error', lastError: expect.stringMatching(reason) }),
   )
+  await eventually(() => expect(notices).toContainEqual(expect.objectContaining({ kind: 'error', body: expect.stringMatching(reason) })))
   expect(server.services.queues.queueOf(sessionID).items).toEqual([])
   expect(await promptsOf(sessionID)).toEqual([])
 })

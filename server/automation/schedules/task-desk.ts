@@ -20,7 +20,7 @@ import { findApproval, requireApproval } from './loop-approval'
 import { deleteLoopFile, isLoopTask, listLoopFiles, type LoopFile, readLoopText, requireLoopFile } from './loop-files'
 import { Scheduler } from './scheduler'
 import { busy, TaskRuns } from './task-runs'
-import { type StoredTask, TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
+import { type StoredTask, type TaskStore, type TaskWork, withNextRun, withoutDue } from './task-store'
 
 const neverRun = { lastStatus: 'idle' } as const
 
@@ -34,7 +34,7 @@ export class TaskDesk {
   ) {}
 
   static async open(services: Services): Promise<TaskDesk> {
-    const store = await TaskStore.open(services.environment.dataDirectory)
+    const store = await services.tasks()
     const runs = new TaskRuns(services, store)
     return new TaskDesk(services, store, runs, new Scheduler(services, store, runs))
   }

@@ -5,7 +5,7 @@ import type { SessionInfo, SessionMessageInfo } from '@opencode/client'
 import type { QueueItem } from '../../../src/contract/message-queue'
 import { chatsProjectId } from '../../../src/contract/projects'
 import { type TaskRun, type TaskState, wordError } from '../../../src/contract/scheduled-tasks'
-import { serverTexts } from '../../../src/contract/server-texts'
+import { recognizeServerText, serverTexts } from '../../../src/contract/server-texts'
 import { spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { goalInstruction } from '../../../src/contract/session-goals'
 import type { GoalMetadata, MorvalenMetadata } from '../../../src/contract/sessions'
@@ -221,7 +221,10 @@ export class TaskRuns {
     const task = scheduledTask && this.store.find(scheduledTask.projectId, scheduledTask.taskId)
     const run = task?.run
     if (!run || run.sessionId !== sessionId) return
-    if (failure !== undefined) return this.#end(task, run, { lastStatus: 'error', ...wordError(failure) })
+    if (failure !== undefined) {
+      await this.#end(task, run, { lastStatus: 'error', ...wordError(failure) })
+      return notifyOfTask(this.services, task, run.work, 'error', recognizeServerText(failure), run)
+    }
     if (promptId === null) return this.#end(task, run, { lastStatus: 'cancelled', ...wordError({ key: 'server.task.takenFromQueue' }) })
     await this.#noteDelivery(task, run, promptId)
     this.lookAtAll()

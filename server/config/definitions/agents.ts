@@ -31,6 +31,7 @@ import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { answerChange, type Written } from '../take-effect'
 import { forgetDefaultAgent, renameAgentMentions } from './agent-mentions'
+import { forgetChosenAgent, renameChosenAgent } from './chosen-names'
 import {
   addDefinition,
   agentKind as kind,
@@ -155,6 +156,7 @@ export const agentsRoom: Room = ({ http }, services) => {
         if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
         for (const definition of removed) await removeDefinition(kind, definition)
         if (removed.length === definitions.length) await forgetDefaultAgent(target.places, name)
+        await forgetChosenAgent(services, name, first.scope)
         return { scope: first.scope, path: placeFor(target, first.scope).folder }
       })
     }),
@@ -170,6 +172,7 @@ export const agentsRoom: Room = ({ http }, services) => {
       if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       await renameAgentMentions(target.places, name, newName)
+      await renameChosenAgent(services, name, newName)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }

@@ -14,6 +14,7 @@ import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { refuseNameOfSkill } from '../skills/shared-names'
 import { answerChange, type Written } from '../take-effect'
+import { renameChosenCommand } from './chosen-names'
 import { builtInCommands } from './command-text'
 import {
   addDefinition,
@@ -109,6 +110,7 @@ export const commandsRoom: Room = ({ http }, services) => {
       if (isTaken) throw nameTaken(newName)
       await refuseNameOfSkill(openCode, target, newName)
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
+      await renameChosenCommand(services, name, newName)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }

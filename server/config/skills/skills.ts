@@ -14,6 +14,7 @@ import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import type { Room } from '../../services'
 import { readGeneralRules } from '../definitions/agents'
+import { renameChosenCommand } from '../definitions/chosen-names'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
 import { readDocuments } from '../editing/documents'
 import { putFolder } from '../editing/put-folder'
@@ -96,7 +97,9 @@ export const skillsRoom: Room = ({ http }, services) => {
         if ('renameTo' in patch) {
           const newName = checkName(patch.renameTo.trim())
           await refuseNameOfCommand(openCode, target, newName)
-          return renameSkill(found, newName, await listSkillFiles(target.places))
+          const renamed = await renameSkill(found, newName, await listSkillFiles(target.places))
+          await renameChosenCommand(services, name, newName)
+          return renamed
         }
         const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
         // First what may be refused.

@@ -5,13 +5,9 @@ import {
   selectDisabledAgentsForDirectory,
   useAgentsStore,
 } from '../../../config/catalogues/agents-store'
-import type { CatalogueWriteResult } from '../../../config/catalogues/catalogue-store'
-import { useConfigStore } from '../../../config/config-store'
 import type { Translate } from '../../../i18n/translate'
 import type { AgentRecord } from '../../../runtime/opencode/records'
-import { useProjectsStore } from '../../../sessions/projects/projects-store'
 import { toast } from '../../../ui/toast'
-import { changeSessionDefaults } from '../../pages/sessions/session-defaults'
 import { draftName, keepDraft } from '../kit/editing/drafts'
 import { tellWriteResult } from '../kit/editing/write-result'
 import { nameItemCopy, nameNewItem } from '../kit/item-names'
@@ -47,18 +43,6 @@ export async function copyAgent(agent: AgentRecord, directory: string | null): P
   const copyOf = { name: agent.name, directory }
   store.setAgentDraft({ ...entity.config, mode, name, scope, projectPath: directory ?? undefined, copyOf })
   store.setSelectedAgent(draftName)
-}
-
-/** New sessions that began with it go on doing so. */
-export async function renameAgent({ name, scope }: AgentRecord, newName: string, directory: string | null): Promise<CatalogueWriteResult> {
-  const result = await useAgentsStore.getState().renameAgent(name, newName, directory)
-  const isOfOneProject = scope === 'project'
-  if (!isOfOneProject && useConfigStore.getState().settingsDefaultAgent === name) changeSessionDefaults({ defaultAgent: newName })
-  const { projects, updateProjectMeta } = useProjectsStore.getState()
-  for (const { id, path, defaultAgent } of projects) {
-    if (defaultAgent === name && (!isOfOneProject || path === directory)) updateProjectMeta(id, { defaultAgent: newName })
-  }
-  return result
 }
 
 /** Says what came of it, if that isn't plain to see. */

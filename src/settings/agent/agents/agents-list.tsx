@@ -22,7 +22,7 @@ import { type ItemAction, type ListedItem, toDraftRow } from '../kit/lists/item-
 import { useListLoad } from '../kit/lists/use-list-load'
 import { SettingsProjectSelector } from '../kit/project-selector'
 import { useSettingsDirectory } from '../kit/settings-directory'
-import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, renameAgent, switchAgent } from './agent-actions'
+import { beginAgent, copyAgent, isLastPrimaryAgent, listAgentNames, switchAgent } from './agent-actions'
 import { agentEditsOf } from './agent-values'
 import { describeDisabledAgent } from './disabled-agent'
 
@@ -62,7 +62,7 @@ export function AgentsList({ onItemSelect }: { onItemSelect?: () => void }) {
       async run(next) {
         // What is typed on its page belongs to it.
         if (!(await saveItem(itemEditsKey(agentEditsOf(directory, agent.name))))) throw new Error(t('settings.item.unsavedFirst'))
-        tellWriteResult(await renameAgent(agent, next, directory), t)
+        tellWriteResult(await useAgentsStore.getState().renameAgent(agent.name, next, directory), t)
       },
     })
   const remove = ({ name, scope, path }: Pick<AgentRecord, 'name' | 'scope' | 'path'>) =>

@@ -1,0 +1,72 @@
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { projectIdForPath } from '../../../src/contract/projects'
+import { TaskStore } from '../../automation/schedules/task-store'
+import { openSettingsFile } from '../../settings/settings-file'
+import { openTestRoom, type TestRoom } from '../test-room'
+
+let room: TestRoom
+let tasks: TaskStore
+
+/** Both projects and the user's own defaults name the agent "herald", and the tasks of both the command "lint", too. */
+beforeEach(async () => {
+  room = openTestRoom()
+  const { disk, project, services } = room
+  tasks = await TaskStore.open(disk)
+  const settings = await openSettingsFile(disk, services.log)
+  Object.assign(services, { settings, tasks: async () => tasks, notices: { publish: () => {} } })
+  const paths = [project, join(disk, 'other')]
+  await settings.change({ defaultAgent: 'herald', projects: paths.map((path) => ({ id: path, path, defaultAgent: 'herald' })) })
+  for (const path of paths) {
+    await tasks.put({
+      id: 'watch',
+      projectId: projectIdForPath(path),
+      enabled: true,
+      state: { lastStatus: 'idle' },
+      draft: {
+        name: 'Watch',
+        targetSessionId: '',
+        schedule: { kind: 'daily', timezone: 'UTC', times: ['09:00'] },
+        execution: { prompt: '/lint the lint', providerID: 'demonstration', modelID: 'instant', agent: 'herald' },
+      },
+    })
+  }
+  room.put('config/opencode/agents/herald.md', 'Tell.')
+  room.put('config/opencode/commands/lint.md', 'Lint.')
+})
+afterEach(() => room.close())
+
+/** By project, then the user's own. */
+function listDefaults() {
+  const { projects, defaultAgent } = room.services.settings.read() as { projects: { defaultAgent?: string }[]; defaultAgent: string }
+  return [...projects.map((project) => project.defaultAgent), defaultAgent]
+}
+const listWork = () => tasks.list().map(({ draft }) => `${draft?.execution.agent}: ${draft?.execution.prompt}`)
+
+test('new sessions and scheduled tasks follow a new name, but not where the old one means something else', async () => {
+  room.put('other/.opencode/agents/herald.md', 'Shout.')
+  room.put('other/.opencode/commands/lint.md', 'Dust.')
+  expect(await room.call('PATCH', '/api/config/agents/herald', { renameTo: 'crier' })).toMatchObject({ status: 200 })
+  expect(await room.call('PATCH', '/api/config/commands/lint', { renameTo: 'tidy' })).toMatchObject({ status: 200 })
+  expect(listDefaults()).toEqual(['crier', 'herald', 'crier'])
+  expect(listWork()).toEqual(['crier: /tidy the lint', 'herald: /lint the lint'])
+
+  // Skills are called as commands are.
+  await room.call('DELETE', '/api/config/commands/tidy')
+  room.put('config/opencode/skills/tidy/SKILL.md', '---\nname: tidy\n---\nSweep.')
+  expect(await room.call('PATCH', '/api/config/skills/tidy', { renameTo: 'mop' })).toMatchObject({ status: 200 })
+  expect(listWork()).toEqual(['crier: /mop the lint', 'herald: /lint the lint'])
+})
+
+test('new sessions no longer begin with an agent that was deleted, and a task that names it gets no other one', async () => {
+  room.put('other/.opencode/agents/herald.md', 'Shout.')
+  const remove = (directory: string | null) => room.call('DELETE', '/api/config/agents/herald', {}, directory)
+  expect(await remove(null)).toMatchObject({ status: 200 })
+  expect(listDefaults()).toEqual([undefined, 'herald', ''])
+
+  // What is chosen for all projects may be the agent of yet another one.
+  await room.services.settings.change({ defaultAgent: 'herald' })
+  expect(await remove(join(room.disk, 'other'))).toMatchObject({ status: 200 })
+  expect(listDefaults()).toEqual([undefined, undefined, 'herald'])
+  expect(listWork()).toEqual(['herald: /lint the lint', 'herald: /lint the lint'])
+})

@@ -1,0 +1,88 @@
+import type { ConfigScope } from '../../../src/contract/config'
+import { type ProjectsChange, projectIdForPath } from '../../../src/contract/projects'
+import type { TaskExecution } from '../../../src/contract/scheduled-tasks'
+import { readSetting } from '../../../src/contract/settings'
+import { normalizePath } from '../../../src/lib/paths'
+import { splitSlashInput } from '../../../src/lib/slash-input'
+import { changeProjects, readProjects } from '../../projects/known-projects'
+import { findProjectPlace } from '../../projects/project-of-folder'
+import type { Services } from '../../services'
+import { type ConfigPlace, findTarget } from '../places'
+import { listSkillFiles } from '../skills/skill-files'
+import { agentKind, commandKind, findDefinitions } from './definitions'
+
+// Users choose agents, commands and skills by name: for new sessions, and for scheduled tasks.
+
+type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
+
+const isAgent: IsDefined = async (places, name) => (await findDefinitions(agentKind, places, name)).length > 0
+const isCommandOrSkill: IsDefined = async (places, name) => {
+  return (
+    (await findDefinitions(commandKind, places, name)).length > 0 || (await listSkillFiles(places)).some((skill) => skill.name === name)
+  )
+}
+
+/** `newName` missing: it was deleted. */
+type Change = { isDefined: IsDefined; name: string; newName?: string }
+
+/** Another project may have its own of that name. `directory` null: what there is for all projects. */
+async function isConcerned({ isDefined, name, newName }: Change, directory: string | null): Promise<boolean> {
+  const { places } = await findTarget(directory)
+  try {
+    return !(await isDefined(places, name)) && (newName === undefined || (await isDefined(places, newName)))
+  } catch {
+    // Nobody can tell while a file there is damaged.
+    return false
+  }
+}
+
+async function changeProjectDefaults({ settings }: Services, change: Change): Promise<void> {
+  const changes: ProjectsChange[] = []
+  for (const { path, defaultAgent } of readProjects(settings)) {
+    if (defaultAgent !== change.name || !(await isConcerned(change, path))) continue
+    const edit = change.newName === undefined ? { set: {}, unset: ['defaultAgent'] } : { set: { defaultAgent: change.newName }, unset: [] }
+    changes.push({ type: 'edit', id: projectIdForPath(normalizePath(path)), ...edit })
+  }
+  if (changes.length > 0) await changeProjects(settings, changes)
+}
+
+async function changeOwnDefault({ settings }: Services, change: Change): Promise<void> {
+  const isChosen = readSetting(settings.read(), 'defaultAgent') === change.name
+  if (isChosen && (await isConcerned(change, null))) await settings.change({ defaultAgent: change.newName ?? '' })
+}
+
+/** `rename` answers the same object where it finds nothing to rename. */
+async function changeTasks(services: Services, change: Change, rename: (work: TaskExecution) => TaskExecution): Promise<void> {
+  const tasks = await services.tasks()
+  for (const task of tasks.list()) {
+    const { draft, projectId } = task
+    if (!draft || rename(draft.execution) === draft.execution) continue
+    if (!(await isConcerned(change, findProjectPlace(services, projectId)?.path ?? null))) continue
+    await tasks.change(task, (held) => (held.draft ? { ...held, draft: { ...held.draft, execution: rename(held.draft.execution) } } : held))
+    services.notices.publish('morvalen:scheduled-tasks-changed', { projectId })
+  }
+}
+
+/** To be called when the agent has its new name. */
+export async function renameChosenAgent(services: Services, name: string, newName: string): Promise<void> {
+  const change = { isDefined: isAgent, name, newName }
+  await changeProjectDefaults(services, change)
+  await changeOwnDefault(services, change)
+  await changeTasks(services, change, (work) => (work.agent === name ? { ...work, agent: newName } : work))
+}
+
+/** For an agent that was deleted from `scope`. A task that names it doesn't run: another one may have wider rights. */
+export async function forgetChosenAgent(services: Services, name: string, scope: ConfigScope): Promise<void> {
+  const change = { isDefined: isAgent, name }
+  await changeProjectDefaults(services, change)
+  // What the user chose for all projects may be the agent of another one.
+  if (scope === 'user') await changeOwnDefault(services, change)
+}
+
+/** To be called when the command has its new name, or the skill, which is called the same way. */
+export async function renameChosenCommand(services: Services, name: string, newName: string): Promise<void> {
+  await changeTasks(services, { isDefined: isCommandOrSkill, name, newName }, (work) => {
+    const isNamed = splitSlashInput(work.prompt)?.name === name
+    return isNamed ? { ...work, prompt: `/${newName}${work.prompt.slice(name.length + 1)}` } : work
+  })
+}
