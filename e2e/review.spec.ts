@@ -941,6 +941,9 @@ test('the search finds lines in files that nobody has opened', async ({ page, wo
   await page.getByRole('textbox', { name: 'Search in the changes' }).fill('NEEDLE')
   await expect(panelOf(page).getByText('1/1')).toBeVisible()
   await expect(fileOf(page, 'part-30.txt').getByText('a needle')).toBeInViewport()
+  // As many lines as before.
+  await writeFile(join(project, 'part-35.txt'), numbered(60, { 7: 'another needle' }))
+  await expect(panelOf(page).getByText('1/2')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(page.getByRole('search')).toBeHidden()
 })

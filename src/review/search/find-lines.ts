@@ -51,9 +51,11 @@ export function followPlace({ lines: former, index, hasGone }: SearchPlace, line
   const current = now.length < before.length ? now.find(({ lineNumber }) => lineNumber === line.lineNumber) : now[before.indexOf(line)]
   if (current) return { lines, index: lines.indexOf(current), hasGone }
   // Its hunk or the whole file has been staged, for instance: what stood behind that is next.
-  const first = (list: readonly FoundLine[]) => list.findIndex(({ path }) => path === line.path)
-  const next = first(lines) < 0 ? first(former) : first(lines) + findNextPlace(inFile(former), line, inFile(lines).length)
-  return { lines, index: Math.min(next, lines.length) - 1, hasGone: true }
+  const first = lines.findIndex(({ path }) => path === line.path)
+  const earlier = new Set(former.slice(0, index).map(({ path }) => path))
+  const next =
+    first < 0 ? lines.findLastIndex(({ path }) => earlier.has(path)) + 1 : first + findNextPlace(inFile(former), line, inFile(lines).length)
+  return { lines, index: next - 1, hasGone: true }
 }
 
 /** The patches of many files, each by the names that it begins with. Null for a file that git tells in another way. */
