@@ -358,10 +358,12 @@ test('links open where they should', async ({ page, shown, show }) => {
     window.open = (url) => (addresses.push(String(url)), null)
     return addresses
   })
-  await show('[web](https://example.com/a) [part](#below) [page](about.html?x) [app](editor://open?file=a) [chip](#morvalen-skill:review)')
+  const elsewhere = '[part](#below) [page](about.html?x) [app](editor://open?file=a) [chip](#morvalen-skill:review)'
+  await show(`[web](https://example.com/a) ${elsewhere} http://0.0.0.0:8000/b [served](http://[::]:8000)`)
   for (const name of ['page', 'review']) await shown.getByRole('link', { name }).click({ button: 'middle' })
-  for (const name of ['web', 'part', 'page', 'app', 'review']) await shown.getByRole('link', { name }).click()
-  expect(await opened.jsonValue()).toEqual(['https://example.com/a'])
+  for (const name of ['web', 'part', 'page', 'app', 'review', '0.0.0.0', 'served']) await shown.getByRole('link', { name }).click()
+  // Servers on all addresses of a machine name one that Windows doesn't find.
+  expect(await opened.jsonValue()).toEqual(['https://example.com/a', 'http://127.0.0.1:8000/b', 'http://[::1]:8000/'])
   expect(page.context().pages()).toHaveLength(1)
   expect(new URL(page.url()).hash).toBe('')
 })

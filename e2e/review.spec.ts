@@ -302,6 +302,37 @@ test('whoever stages one found change after the other leaves none out, on the wa
   await expect(panelOf(page).getByText('2/2')).toBeVisible()
 })
 
+test('whoever stages a later find before the one they stand at is not led back, neither at once nor by the next step', async ({
+  page,
+  workspace,
+}) => {
+  const { project } = workspace
+  const path = join(project, 'list.txt')
+  await writeFile(path, numbered(200))
+  await git(project, 'add', '.')
+  await git(project, 'commit', '--message=List')
+  const lamps = Array.from({ length: 12 }, (_, index) => [index * 15 + 5, 'lamp'])
+  await writeFile(path, numbered(200, Object.fromEntries(lamps)))
+  await openChanges(page, workspace)
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('lamp')
+  await expect(panelOf(page).getByText('1/12')).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(panelOf(page).getByText('2/12')).toBeVisible()
+  const file = fileOf(page, 'list.txt')
+  const second = file.locator('[data-line="20"]', { hasText: 'lamp' })
+  await expect(second).toBeInViewport()
+  await second.hover()
+  await page.mouse.wheel(0, 9_000)
+  await file.getByRole('button', { name: 'Stage change 12' }).click()
+  await expect(panelOf(page).getByText('2/11')).toBeVisible()
+  await expect(second).not.toBeInViewport()
+  await file.getByRole('button', { name: 'Stage change 2', exact: true }).press('Enter')
+  await expect(panelOf(page).getByText('1/10')).toBeVisible()
+  await panelOf(page).getByRole('textbox', { name: 'Search in the changes' }).press('Enter')
+  await expect(panelOf(page).getByText('2/10')).toBeVisible()
+})
+
 test('a change that has several of the found lines is staged with all of them, and the next one follows', async ({ page, workspace }) => {
   const { project } = workspace
   const path = join(project, 'list.txt')
@@ -910,6 +941,9 @@ test('the search finds lines in files that nobody has opened', async ({ page, wo
   await page.getByRole('textbox', { name: 'Search in the changes' }).fill('NEEDLE')
   await expect(panelOf(page).getByText('1/1')).toBeVisible()
   await expect(fileOf(page, 'part-30.txt').getByText('a needle')).toBeInViewport()
+  // As many lines as before.
+  await writeFile(join(project, 'part-35.txt'), numbered(60, { 7: 'another needle' }))
+  await expect(panelOf(page).getByText('1/2')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(page.getByRole('search')).toBeHidden()
 })

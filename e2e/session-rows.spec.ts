@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { existsSync } from 'node:fs'
-import { readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf } from './composer'
 import { skipFirefox } from './engine'
@@ -127,6 +127,28 @@ test('keys rename, pin, file, archive, undo and delete; the focus stays in the l
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).press('Enter')
   await expect(page.getByText('Session deleted')).toBeVisible()
   await expect(focusedRow(page)).toBeVisible()
+})
+
+test('whoever deletes chats without a project is told where their files stay', async ({ page, workspace: { agent, home } }) => {
+  const root = join(home, 'data', 'chats')
+  const [letter, recipe] = [join(root, '2027-01-03', 'session-a'), join(root, '2027-01-04', 'session-b')]
+  for (const directory of [letter, recipe]) await mkdir(directory, { recursive: true })
+  const withSubagents = await agent.createSession({ title: 'Letter', directory: letter })
+  await agent.show(withSubagents, 'subagents')
+  await agent.idle(withSubagents)
+  await agent.createSession({ title: 'Recipe', directory: recipe })
+  await openSettled(page)
+  const dialog = page.getByRole('dialog')
+  for (const [title, folder] of Object.entries({ Letter: letter, Recipe: recipe })) {
+    await row(page, title).press('Shift+Delete')
+    await expect(dialog).toContainText(`stay in ${folder}.`)
+    await page.keyboard.press('Escape')
+    await expect(dialog).toBeHidden()
+  }
+  await page.getByRole('button', { name: 'Select sessions' }).click()
+  for (const title of ['Letter', 'Recipe']) await row(page, title).press('Space')
+  await page.getByRole('group', { name: 'Selected sessions' }).getByRole('button', { name: 'Delete' }).click()
+  await expect(dialog).toContainText(`stay in ${root}.`)
 })
 
 test('several are selected, filed and archived; what the server refuses stays as it was', async ({ page, workspace, expectedErrors }) => {

@@ -142,6 +142,7 @@ export const sessionRows = {
     '“{folderName}” and its {count} subfolders will be deleted. The sessions in them stay.',
   'sessions.sidebar.dialogs.subSessions.one': '{count} subagent session goes with them.',
   'sessions.sidebar.dialogs.subSessions.many': '{count} subagent sessions go with them.',
+  'sessions.sidebar.dialogs.chatFiles': 'Files of chats without a project stay in {folder}.',
   'sessions.sidebar.dialogs.atWork.one': 'A session is at work. It will be stopped.',
   'sessions.sidebar.dialogs.atWork.many': '{count} sessions are at work. They will be stopped.',
   'sessions.sidebar.dialogs.sessionList.more': 'and {count} more',

@@ -4,7 +4,7 @@ import { FindBar } from '../../ui/find-bar'
 import { useDebouncedValue } from '../../ui/use-debounced-value'
 import type { DiffSource } from '../files/diff-source'
 import type { ReviewFile } from '../files/review-files'
-import { findNextPlace, type FoundLine } from './find-lines'
+import { followPlace, type FoundLine, type SearchPlace } from './find-lines'
 import { useFoundLines } from './use-found-lines'
 
 /** What is searched for, and the line that is shown. */
@@ -28,37 +28,21 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
   const [text, setText] = useState('')
   const query = useDebouncedValue(text, typingPause).trim()
   const { lines, isReading } = useFoundLines({ files, directory, source, query })
-  /** `place`: among the `count` lines on its side of the file. `former`: all of its file. `earlier`: how many the files before that had. */
-  const [chosen, setChosen] = useState({
-    query: '',
-    line: null as FoundLine | null,
-    place: 0,
-    count: 0,
-    former: [] as FoundLine[],
-    earlier: 0,
-  })
-  const known = chosen.query === query ? chosen.line : null
-  const listIn = (file: string) => lines.filter(({ path }) => path === file)
-  const listBeside = (line: FoundLine) => listIn(line.path).filter(({ side }) => side === line.side)
-  // While more is being read, earlier lines may come up, and whoever writes in the file moves the line. The one on screen stays.
-  const beside = known ? listBeside(known) : []
-  const current = beside.length < chosen.count ? beside.find(({ lineNumber }) => lineNumber === known?.lineNumber) : beside[chosen.place]
-  // Without one, its hunk or the whole file has been staged, for instance: what stood behind that is next.
-  const first = lines.findIndex(({ path }) => path === known?.path)
-  const next = first < 0 ? chosen.earlier : first + findNextPlace(chosen.former, known!, listIn(known!.path).length)
-  const index = current ? lines.indexOf(current) : Math.min(next, lines.length) - 1
-  const choose = (line: FoundLine) => {
-    const others = listBeside(line)
-    const earlier = lines.findIndex(({ path }) => path === line.path)
-    setChosen({ query, line, place: others.indexOf(line), count: others.length, former: listIn(line.path), earlier })
+  /** What the reader was led to. It stays the same while the list changes, or that would lead them there again. */
+  const [chosen, setChosen] = useState<SoughtLine>({ query: '', line: null })
+  const [place, setPlace] = useState<SearchPlace>({ lines, index: -1, hasGone: true })
+  const choose = (index: number) => {
+    setChosen({ query, line: lines[index]! })
+    setPlace({ lines, index, hasGone: false })
   }
-  if (lines[0] && !known) choose(lines[0])
+  const sought = chosen.query === query ? chosen : null
+  if (lines.length > 0 && !sought?.line) choose(0)
+  else if (lines.length > 0 && place.lines !== lines) setPlace(followPlace(place, lines))
   const step = (by: -1 | 1) => {
-    const place = current || by > 0 ? index + by : index
-    if (lines.length > 0) choose(lines[(place + lines.length) % lines.length]!)
+    const next = place.hasGone && by < 0 ? place.index : place.index + by
+    if (lines.length > 0) choose((next + lines.length) % lines.length)
   }
-  const shown = chosen.query === query ? chosen : null
-  useEffect(() => onSeek(query ? (shown ?? { query, line: null }) : null), [query, shown, onSeek])
+  useEffect(() => onSeek(query ? (sought ?? { query, line: null }) : null), [query, sought, onSeek])
   useEffect(() => () => onSeek(null), [onSeek])
 
   return (
@@ -72,7 +56,7 @@ export function DiffSearchBar({ files, directory, source, focusRequest, onSeek, 
         emptyText={query && !isReading && t('diffView.search.noMatches')}
         isSearching={query !== '' && isReading}
         onStep={step}
-        index={Math.max(0, index)}
+        index={Math.max(0, place.index)}
         {...{ focusRequest, onClose }}
       />
     </div>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { findLines, findNextPlace, splitPatches } from './find-lines'
+import { findLines, findNextPlace, followPlace, splitPatches } from './find-lines'
 
 test('found lines have the numbers that the diff shows them with', () => {
   const patch =
@@ -27,4 +27,22 @@ test.each([
 ])('the search goes on behind a line that has gone: %s', (_case, hunks, place, left, next) => {
   const former = hunks.map((hunk, index) => ({ path: 'a', side: 'additions' as const, lineNumber: index + 1, hunk }))
   expect(findNextPlace(former, former[place]!, left)).toBe(next)
+})
+
+test.each([
+  ['a later one, then this one', 'ABCD', 'B', ['ABC', 'AC'], 'C'],
+  ['this one, then the next', 'ABCD', 'B', ['ACD', 'AD'], 'D'],
+  ['this one, then the one before', 'ABCD', 'B', ['ACD', 'CD'], 'C'],
+  ['the first two', 'ABCD', 'A', ['BCD', 'CD'], 'C'],
+  ['its file together with those before it', '12345', '3', ['45'], '4'],
+  ['this one after new ones came', 'ABCD', 'B', ['ABCDEF', 'ACDEF'], 'C'],
+])('whoever stages %s while the search stands still leaves no match out', (_case, found, at, later, next) => {
+  const list = (names: string) =>
+    [...names].map((name, index) => {
+      // Each number is a file of its own.
+      return { path: name < 'A' ? name : 'list', side: 'additions' as const, lineNumber: name.charCodeAt(0), hunk: index + 1 }
+    })
+  const begin = { lines: list(found), index: found.indexOf(at), hasGone: false }
+  const { lines, index, hasGone } = later.map(list).reduce(followPlace, begin)
+  expect([String.fromCharCode(lines[index + 1]!.lineNumber), hasGone]).toEqual([next, true])
 })

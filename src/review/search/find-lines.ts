@@ -37,6 +37,27 @@ export function findNextPlace(former: readonly FoundLine[], line: FoundLine, lef
   return Math.max(0, left - (former.length - 1 - former.indexOf(last)))
 }
 
+/** Where the search stands in a list: at a match, or, when that `hasGone`, behind the one before it. */
+export type SearchPlace = { lines: readonly FoundLine[]; index: number; hasGone: boolean }
+
+/** The same place in the next list. To be asked for each one: what has gone from one list says nothing of the place in a later one. */
+export function followPlace({ lines: former, index, hasGone }: SearchPlace, lines: readonly FoundLine[]): SearchPlace {
+  const line = former[index]
+  if (!line) return { lines, index, hasGone }
+  const inFile = (list: readonly FoundLine[]) => list.filter(({ path }) => path === line.path)
+  const onSide = (list: readonly FoundLine[]) => inFile(list).filter(({ side }) => side === line.side)
+  const [before, now] = [onSide(former), onSide(lines)]
+  // Whoever writes in the file moves the line.
+  const current = now.length < before.length ? now.find(({ lineNumber }) => lineNumber === line.lineNumber) : now[before.indexOf(line)]
+  if (current) return { lines, index: lines.indexOf(current), hasGone }
+  // Its hunk or the whole file has been staged, for instance: what stood behind that is next.
+  const first = lines.findIndex(({ path }) => path === line.path)
+  const earlier = new Set(former.slice(0, index).map(({ path }) => path))
+  const next =
+    first < 0 ? lines.findLastIndex(({ path }) => earlier.has(path)) + 1 : first + findNextPlace(inFile(former), line, inFile(lines).length)
+  return { lines, index: next - 1, hasGone: true }
+}
+
 /** The patches of many files, each by the names that it begins with. Null for a file that git tells in another way. */
 export function splitPatches({ diff, isCut }: { diff: string; isCut: boolean }): (file: { path: string; from?: string }) => string | null {
   const patches = `\n${diff}`.split('\ndiff --').slice(1)

@@ -12,6 +12,8 @@ const collectingTime = 150
 
 /** More than these are asked for together. */
 const fewFiles = 4
+/** Of so many, all are read again with each new list: it tells how many lines have changed, not which. */
+const mostReadAgain = 50
 /** The diffs on screen have a queue of their own, and don't wait for these. */
 const inTurn = fewAtATime(4)
 
@@ -32,7 +34,8 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
       if (!isOver) setKnown({ patches: new Map(patches.current), isComplete })
     }
     const describe = ({ patch, lines, change }: ReviewFile) => patch ?? JSON.stringify([source, lines, change])
-    const unread = files.filter((file) => patches.current.get(file.path)?.signature !== describe(file))
+    const isUnread = (file: ReviewFile) => files.length <= mostReadAgain || patches.current.get(file.path)?.signature !== describe(file)
+    const unread = files.filter(isUnread)
     const isMany = unread.filter(({ patch }) => patch === undefined).length > fewFiles
     const whole = isMany
       ? readWholeDiff(directory, source)
@@ -45,8 +48,9 @@ export function useFoundLines({ files, directory, source, query }: Options): { l
       // What can't be read now is read with the next list.
       const text = patch ?? (await whole)?.({ path, from: change?.from }) ?? (await inTurn(ask).catch(() => null))
       if (text === null || isOver || !runtime.isCurrent()) return
+      const isNews = patches.current.get(path)?.patch !== text
       patches.current.set(path, { signature: describe(file), patch: text })
-      timer ??= setTimeout(() => tell(false), collectingTime)
+      if (isNews) timer ??= setTimeout(() => tell(false), collectingTime)
     }
     void Promise.all(unread.map(read)).then(() => tell(true))
     return () => {

@@ -2,12 +2,13 @@ import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
-import { isInChatDirectory } from '../../sessions/directories/chat-directories'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { chatDirectoryRootOf, isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
 import { Answers, NeverAskOption, Option } from './dialog-parts'
 import { QuestionFrame, SessionList, type QuestionProps } from './question-frame'
-import { dismissQuestion, useIsItsTurn, useSessionQuestion } from './question-store'
+import { dismissQuestion, type RemovalMode, useIsItsTurn, useSessionQuestion } from './question-store'
 import { confirmRemoval, exportSession } from './session-questions'
 import { WorktreeQuestion } from './worktree-question'
 
@@ -33,25 +34,34 @@ function listTopmost({ chosen }: QuestionProps<'bulk'>['question']) {
   return chosen.filter(({ parentID }) => !parentID || !ids.has(parentID))
 }
 
-function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Translate): [title: string, description: string] {
+/** Where the files of chats without a project stay: nothing else leads to them any more. */
+function findChatFiles(mode: RemovalMode, sessions: readonly SessionRecord[]): string | null {
+  const folders = new Set(mode === 'delete' ? sessions.map(({ directory }) => directory).filter(isInChatDirectory) : [])
+  const [folder = null] = folders
+  return folders.size > 1 ? chatDirectoryRootOf(folder) : folder
+}
+
+type RemovalWords = [title: string, description: string, chatFiles?: string | null]
+
+function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Translate): RemovalWords {
   switch (question.kind) {
     case 'session': {
       const count = question.descendantIds.length
-      const { directory: folder } = question.session
-      // Nothing else leads to them any more.
-      if (question.mode === 'delete' && count === 0 && isInChatDirectory(folder)) {
+      const folder = findChatFiles(question.mode, [question.session])
+      if (folder && count === 0) {
         const text = t('sessions.sidebar.dialogs.deleteSession.withoutProject', { sessionTitle: titleOf(question.session), folder })
         return [t('sessions.sidebar.dialogs.deleteSession.title'), text]
       }
       const texts = `sessions.sidebar.dialogs.${question.mode}Session` as const
       const description = count === 0 ? 'single' : byCount(count, 'withOneSubtask', 'withManySubtasks')
-      return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count })]
+      return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count }), folder]
     }
     case 'bulk': {
       const count = listTopmost(question).length
       const texts = `sessions.sidebar.dialogs.${question.mode}` as const
       const title = t(`${texts}${byCount(count, 'Session', 'Sessions')}.title`)
-      return [title, t(`${texts}Sessions.${byCount(count, 'single', 'plural')}Description`, { count })]
+      const description = t(`${texts}Sessions.${byCount(count, 'single', 'plural')}Description`, { count })
+      return [title, description, findChatFiles(question.mode, question.chosen)]
     }
     case 'folder': {
       const { folderName, subFolderIds, sessionCount } = question
@@ -68,7 +78,7 @@ function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Transl
 
 function RemovalQuestion({ question, isOpen }: QuestionProps<RemovalKind>) {
   const { t } = useI18n()
-  const [title, description] = wordRemoval(question, t)
+  const [title, description, chatFiles] = wordRemoval(question, t)
   const mode = question.kind === 'folder' ? 'delete' : question.mode
   const runCount = question.kind === 'folder' ? 0 : question.runIds.length
   const topmost = question.kind === 'bulk' ? listTopmost(question) : []
@@ -89,6 +99,9 @@ function RemovalQuestion({ question, isOpen }: QuestionProps<RemovalKind>) {
         <p className="text-meta text-muted-foreground">
           {t(`sessions.sidebar.dialogs.subSessions.${byCount(subSessionCount, 'one', 'many')}`, { count: subSessionCount })}
         </p>
+      )}
+      {chatFiles && (
+        <p className="text-meta wrap-anywhere text-muted-foreground">{t('sessions.sidebar.dialogs.chatFiles', { folder: chatFiles })}</p>
       )}
       {runCount > 0 && (
         <p className="text-warning">{t(`sessions.sidebar.dialogs.atWork.${byCount(runCount, 'one', 'many')}`, { count: runCount })}</p>

@@ -1,4 +1,5 @@
 import { parseUrl } from '../../lib/parse-url'
+import { wildcardHosts } from '../../lib/wildcard-hosts'
 import { isLoopbackHost } from '../../runtime/server-address'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
 
@@ -12,8 +13,6 @@ const onlyAddress = /^[^\p{L}\d]*(https?:\/\/\S+?)[^\p{L}\d/]*$/iu
 const announcement = /\b(?:local|loopback|listening|running|ready|started|starting|serving|server|available|preview|open)\b/i
 const announcedPort = /\b(?:listening|running|started|serving|ready)\b[^\n]{0,60}?(?:\bport(?:s|\(s\))?(?!\w)\s*:?\s*|(?<!\d):)(\d{2,5})\b/i
 const proxiedPort = /(?:->|→|\bprox(?:y|ied|ying)\b[^\n]*?\bto\b)\s*(?:https?:\/\/)?(?:localhost|127\.0\.0\.1|\[::1\])?:?(\d{2,5})\b/gi
-
-const wildcardHosts: Record<string, string> = { '0.0.0.0': '127.0.0.1', '[::]': '[::1]' }
 
 function isPort(port: number): boolean {
   return port >= 1 && port <= 65_535
