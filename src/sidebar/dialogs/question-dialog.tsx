@@ -47,14 +47,13 @@ function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Transl
   switch (question.kind) {
     case 'session': {
       const count = question.descendantIds.length
-      const folder = findChatFiles(question.mode, [question.session])
-      if (folder && count === 0) {
-        const text = t('sessions.sidebar.dialogs.deleteSession.withoutProject', { sessionTitle: titleOf(question.session), folder })
-        return [t('sessions.sidebar.dialogs.deleteSession.title'), text]
-      }
       const texts = `sessions.sidebar.dialogs.${question.mode}Session` as const
       const description = count === 0 ? 'single' : byCount(count, 'withOneSubtask', 'withManySubtasks')
-      return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count }), folder]
+      return [
+        t(`${texts}.title`),
+        t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count }),
+        findChatFiles(question.mode, [question.session]),
+      ]
     }
     case 'bulk': {
       const count = listTopmost(question).length
