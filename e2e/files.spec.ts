@@ -78,9 +78,10 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expect(field).toBeFocused()
 })
 
-test('marked rows of a table are copied whole, also those that have left the page', async ({ page, context, workspace }) => {
+test('marked rows of a table are copied whole, also those that are not in the page', async ({ page, context, workspace }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
-  const lines = Array.from({ length: 400 }, (_, row) => `pier ${row};${row},5`)
+  // Longer than what is drawn of a table.
+  const lines = Array.from({ length: 2_400 }, (_, row) => `pier ${row};${row},5`)
   await writeFile(join(workspace.project, 'tides.csv'), lines.join('\n'))
   await openFiles(page, workspace)
   await row(page, 'tides.csv').click()

@@ -1,5 +1,5 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import { Fragment, useEffect, useMemo, useRef } from 'react'
+import { Fragment, useCallback, useEffect, useMemo, useRef } from 'react'
 import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
@@ -16,10 +16,12 @@ type TableFilePreviewProps = {
 /** The text of a spreadsheet as a table. */
 export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewProps) {
   const { t } = useI18n()
-  const table = useMemo(
-    () => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : findDelimiter(content)),
-    [path, content],
-  )
+  const delimiter = useMemo(() => (path.toLowerCase().endsWith('.tsv') ? '\t' : findDelimiter(content)), [path, content])
+  const table = useMemo(() => parseDelimitedText(content, delimiter), [content, delimiter])
+  const readAll = useCallback(() => {
+    const { header, rows } = parseDelimitedText(content, delimiter, Infinity)
+    return [header, ...rows]
+  }, [content, delimiter])
   const { rows, totalRows, columnCount, truncated } = table
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -37,7 +39,7 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
       {columnCount === 0 ? (
         <p className="m-auto p-6 text-muted-foreground">{t('filesView.artifact.table.empty')}</p>
       ) : (
-        <Rows table={table} label={path.slice(path.lastIndexOf('/') + 1)} />
+        <Rows {...{ table, readAll }} label={path.slice(path.lastIndexOf('/') + 1)} />
       )}
     </div>
   )
@@ -49,13 +51,15 @@ const mostColumns = 200
 /** In characters: 32 rem at the size of the table. */
 const widestColumn = 66
 
+type RowsProps = { table: DelimitedTable; readAll: () => string[][]; label: string }
+
 /** Only the rows in sight are in the page, so that the widths of the columns can't follow from them. */
-function Rows({ table: { header, rows, columnCount }, label }: { table: DelimitedTable; label: string }) {
+function Rows({ table: { header, rows, columnCount }, readAll, label }: RowsProps) {
   const scroller = useRef<HTMLDivElement>(null)
   const count = Math.min(columnCount, mostColumns)
   const records = useMemo(() => [header, ...rows], [header, rows])
   const widths = useMemo(() => measureColumns(records, count), [records, count])
-  useEffect(() => copyRowsFrom(records, scroller.current!), [records])
+  useEffect(() => copyRowsFrom(records, readAll, scroller.current!), [records, readAll])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: rows.length,
