@@ -311,6 +311,31 @@ test('a page that the agent changes loads again, and takes no words from whoever
   await expect(field).toHaveText('Add prices')
 })
 
+test('a page that keeps its score plays in the preview, and its errors name their lines', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/Blocked script execution/, /finish is not defined/)
+  const script = `
+    const button = document.querySelector('button')
+    const show = () => button.textContent = 'Best: ' + localStorage.getItem('best')
+    button.onclick = () => {
+      if (localStorage.length === 1 && localStorage.best === '2') localStorage.clear()
+      else localStorage.best = Number(localStorage.best ?? 0) + 1
+      show()
+    }
+    onerror = (message, file, line) => document.querySelector('p').append(document.compatMode + ', line ' + line)
+    show()
+    finish()`
+  await writeFile(join(workspace.project, 'game.html'), `<!doctype html><button></button><p></p><script>${script}</script>`)
+  await openFiles(page, workspace)
+  await row(page, 'game.html').dblclick()
+  await panelOf(page).getByRole('button', { name: 'Run scripts' }).click()
+  const game = page.frameLocator('iframe[title="Preview of the page"]')
+  await expect(game.getByRole('paragraph')).toHaveText('CSS1Compat, line 11')
+  for (const best of ['null', '1', '2', 'null']) {
+    await expect(game.getByRole('button')).toHaveText(`Best: ${best}`)
+    await game.getByRole('button').click()
+  }
+})
+
 test('what others write joins the unsaved text, even in the middle of a word, and the user chooses where both wrote', async ({
   page,
   workspace,
@@ -592,6 +617,40 @@ test('text is saved when the user turns away, and a file that refuses it keeps i
   await page.evaluate(() => window.addEventListener('click', () => Reflect.set(window, 'hasRoom', true), { capture: true }))
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
+})
+
+test('what was written in a tunnel is saved after it, though its writer has turned away, and never over the words of others', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to|409/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  const writeInTunnel = async (text: string) => {
+    await editorOf(page, 'boats.ts').click()
+    await context.setOffline(true)
+    await typeAtStart(page, 'boats.ts', text)
+    await togglePanel(page, 'Changes')
+    await expect(editorOf(page, 'boats.ts')).toBeHidden()
+  }
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await writeInTunnel('zero ')
+  await context.setOffline(false)
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  await expect(notice).toBeHidden()
+
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await writeInTunnel('mine ')
+  await writeFile(file, 'theirs\n')
+  await context.setOffline(false)
+  await expect(notice).toBeVisible()
+  expect(await readFile(file, 'utf8')).toBe('theirs\n')
 })
 
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {

@@ -108,6 +108,23 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
   await way.cut()
 })
 
+test('a picture of an answer that was lost with the line is there once the server answers again', async ({
+  page,
+  context,
+  expectedErrors,
+  workspace: { agent },
+}) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to/)
+  const session = await agent.createSession()
+  await agent.show(session, 'images')
+  await agent.idle(session)
+  const picture = '**/api/fs/raw?*'
+  await page.route(picture, (route) => context.setOffline(true).then(() => route.abort()), { times: 1 })
+  await Promise.all([page.waitForEvent('requestfailed', (request) => request.url().includes('/api/fs/raw?')), openWindow(page, session)])
+  await context.setOffline(false)
+  await expect(page.getByRole('button', { name: 'hills.png' })).toBeVisible()
+})
+
 for (const connection of ['web sockets', 'server-sent events']) {
   test(`eight tabs of one browser live side by side on ${connection}`, async ({ context, workspace, expectedErrors }) => {
     test.slow()

@@ -401,7 +401,9 @@ test('a note that was still on its way when the page ended stands in its field a
   await field.press('Enter')
   await expect(field).toHaveValue('High at six')
   await page.unrouteAll()
+  const saved = page.waitForResponse((response) => response.request().postData()?.includes('High at six') === true)
   await field.press('Enter')
+  await saved
   await expect(panelOf(page).getByRole('button', { name: 'High at six' })).toBeVisible()
 
   // Only the answer is still missing.
@@ -412,4 +414,22 @@ test('a note that was still on its way when the page ended stands in its field a
   await page.reload()
   await expect(panelOf(page).getByRole('button', { name: 'Low at noon' })).toBeVisible()
   await expect(field).toHaveValue('')
+})
+
+test('a new note is there before the server has it, and takes more words', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409/)
+  await openChat(page, await workspace.agent.createSession({ title: 'Tides' }))
+  await togglePanel(page, 'Notes')
+  let arrive!: () => void
+  const isBack = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/\/context\/notes$/, (route) => isBack.then(() => route.continue()))
+  const field = panelOf(page).getByRole('textbox', { name: 'Write a note' })
+  await field.fill('High at six')
+  await field.press('Enter')
+  await panelOf(page).getByRole('button', { name: 'High at six' }).click()
+  await page.getByRole('textbox', { name: 'Text of the note' }).press('ControlOrMeta+End')
+  await page.keyboard.type(', low at noon')
+  await expect(panelOf(page).getByRole('button', { name: 'High at six, low at noon' })).toBeVisible()
+  arrive()
+  await expect.poll(async () => (await contextOf(workspace)('GET')).notes).toMatchObject([{ body: 'High at six, low at noon' }])
 })

@@ -6,6 +6,7 @@ import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { chatOf } from './composer'
 import { allowClipboard, needChromium } from './engine'
 import { panelOf, togglePanel } from './panels-and-settings'
+import { openWay } from './way'
 import { addOtherWork, addProject, createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // What was changed, beside the chat: read, staged, unstaged and taken back part by part.
@@ -1031,4 +1032,26 @@ test('of many files that are opened at once only those on screen are read', asyn
   await expect(fileOf(page, 'part-10.txt').getByText('line 1', { exact: true })).toBeInViewport()
   await expect(panelOf(page).locator('.overlay-scrollbar-target').getByRole('status')).toHaveCount(0)
   expect(read.size).toBeLessThan(8)
+})
+
+test('changes that were asked for in a tunnel are there soon after it', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/ERR_|WebSocket|Failed to/)
+  const { address, agent, project } = workspace
+  await changeList(project)
+  const way = await openWay(Number(new URL(address).port))
+  await page.clock.install()
+  await page.goto(`${way.address}/?session=${await agent.createSession()}`)
+  await togglePanel(page, 'Changes')
+  const line = fileOf(page, 'list.txt').getByText('fifty-five')
+  await expect(line).toBeVisible()
+  const comeBack = way.leave()
+  const silence = panelOf(page).getByText(/does not answer/)
+  await expect(async () => {
+    await page.clock.fastForward(5_000)
+    await expect(silence).toBeVisible({ timeout: 500 })
+  }).toPass()
+  comeBack()
+  await expect(silence).toBeHidden()
+  await expect(line).toBeVisible()
+  await way.cut()
 })

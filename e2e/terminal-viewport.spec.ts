@@ -98,15 +98,28 @@ test('finding goes to older output and gives the keys back', async ({ page, cont
   await expectSent('x')
 })
 
-test('Ctrl+C copies what is selected, and interrupts the next time', async ({ page, context, openGallery }) => {
+test('Ctrl+C copies what is selected, also held or pressed twice, and interrupts later', async ({ page, context, openGallery }) => {
   await allowClipboard(context)
   await openGallery({ page: 'terminal' })
   const { canvas, expectSent } = await openProgram(page)
+  const { keyboard } = page
   await canvas.dblclick({ position: { x: 15, y: 15 } })
-  await page.keyboard.press('Control+c')
+  await keyboard.press('Control+c')
+  await keyboard.down('Control')
+  for (let count = 0; count < 3; count++) await keyboard.down('c')
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('See')
-  await page.keyboard.press('Control+c')
-  await expectSent('\x03')
+  // The key repeats for as long as it is held, also when Ctrl is let go first.
+  await page.waitForTimeout(600)
+  await keyboard.down('c')
+  await keyboard.up('Control')
+  await keyboard.down('c')
+  await keyboard.up('c')
+
+  await keyboard.down('Control')
+  for (let count = 0; count < 2; count++) await keyboard.down('c')
+  await keyboard.up('c')
+  await keyboard.up('Control')
+  await expectSent('\x03', '\x03')
 
   await canvas.click({ position: { x: 15, y: 15 }, clickCount: 3 })
   await canvas.click({ position: { x: 15, y: 15 }, button: 'right' })

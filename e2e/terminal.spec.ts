@@ -818,6 +818,16 @@ test.describe('on a phone', () => {
   })
 })
 
+test('a server that listens everywhere is opened where every system finds it', async ({ page, workspace }) => {
+  await openWindow(page, await workspace.agent.createSession())
+  const opened = page.evaluate(() => new Promise((resolve) => (window.open = (address) => (resolve(address), null))))
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('clear; echo "http://[::]:8000/"\n')
+  await expect.poll(() => readRow(page, 0)).toBe('http://[::]:8000/')
+  await screen(page).click({ position: { x: 40, y: 14 }, modifiers: ['ControlOrMeta'] })
+  expect(await opened).toBe('http://[::1]:8000/')
+})
+
 test('whoever reads older output finds it again after another project, another panel and a lost connection, whatever was printed since', async ({
   page,
   workspace,

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { packageConnections, packagePolicy } from '../../src/contract/extension-policy'
 import { extensionFilesPath } from '../../src/contract/extensions'
+import { beginPage } from '../files/begin-page'
 import { fileCall, refusal } from '../files/file-failures'
 import { readMediaType } from '../files/reading'
 import { type OpenFile, openRegularFile, serveFile } from '../files/serve-file'
@@ -42,10 +43,6 @@ export function enterPackageFiles({ http }: Pick<Routes, 'http'>, open: () => Pr
   )
 }
 
-const longestBeginning = 100_000
-/** With comments as browsers read them, so that no script hides in one, and so that each text can be read in one way only. */
-const beforePage = /^(?:\xef\xbb\xbf)?\s*(?:<!--(?!-?>)(?:(?!--!?>)[^])*-->\s*)*<!doctype[^>]*>/i
-
 /**
  * WebRTC passes the content policy. A browser that forbids it ends the process of all pages for one attempt, so a page never has it.
  * Read as single bytes, so that every encoding stays as it is.
@@ -53,9 +50,8 @@ const beforePage = /^(?:\xef\xbb\xbf)?\s*(?:<!--(?!-?>)(?:(?!--!?>)[^])*-->\s*)*
 async function servePage(_request: Request, { handle }: OpenFile, headers: Record<string, string>): Promise<Response> {
   try {
     const page = await handle.readFile('latin1')
-    const start = beforePage.exec(page.slice(0, longestBeginning))?.[0] ?? ''
-    const script = '<script>delete window.RTCPeerConnection;delete window.webkitRTCPeerConnection</script>'
-    return new Response(Buffer.from(start + script + page.slice(start.length), 'latin1'), { headers })
+    const script = 'delete window.RTCPeerConnection;delete window.webkitRTCPeerConnection'
+    return new Response(Buffer.from(beginPage(page, script), 'latin1'), { headers })
   } finally {
     await handle.close()
   }

@@ -8,6 +8,7 @@ import { callerOf } from '../http/arrival'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import { findInWorkspace } from './access'
+import { beginPage, passingStorage } from './begin-page'
 import { fileCall, refusal } from './file-failures'
 import { previewGrants, stillPreviewGrants } from './grants'
 import { isBelow, isSameOrBelow, readPath, resolveLinks, writePath } from './paths'
@@ -77,15 +78,21 @@ export function enterPreviewFiles(http: Hono): void {
       if (!isPage) return serveFile(context.req.raw, file, headers)
       // Pages also write their addresses between these signs.
       const above = writePath(top).split('/').filter(Boolean).map(encodeURIComponent).join('/').replaceAll("'", '%27')
-      return servePage(file, `${previewAddress}${grant}/${above}${topOfSite}`, headers)
+      // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
+      const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
+      return servePage(file, headers, (text) => {
+        const page = leadLinksOut(leadToTop(text, `${previewAddress}${grant}/${above}${topOfSite}`))
+        // In UTF-16 each letter has two bytes, and ours would break the page.
+        const isWide = /^(?:\xff\xfe|\xfe\xff)/.test(page)
+        return isStill || !isOpened || isWide ? page : beginPage(page, passingStorage)
+      })
     }),
   )
 }
 
-async function servePage({ handle }: OpenFile, top: string, headers: Record<string, string>): Promise<Response> {
+async function servePage({ handle }: OpenFile, headers: Record<string, string>, change: (page: string) => string): Promise<Response> {
   try {
-    const page = changePage(await handle.readFile(), (text) => leadLinksOut(leadToTop(text, top)))
-    return new Response(page, { headers })
+    return new Response(changePage(await handle.readFile(), change), { headers })
   } finally {
     await handle.close()
   }

@@ -1,7 +1,7 @@
 // After a sleep or a change of network a request may wait for ever: its connection is dead, and nobody told the browser.
 
 /** Called when the old way to the server was dead, or may have been. */
-const waitingRequests = new Set<() => void>()
+export const waitingRequests = new Set<() => void>()
 
 /** A request that waits no longer than this may just be slow. */
 const usualWait = { repeatable: 5_000, once: 15_000 }

@@ -13,6 +13,7 @@ import {
   planTextSchema,
   type ProjectContext,
   projectContextSchema,
+  type ProjectNote,
   type ProjectTodo,
   type TextWriter,
 } from '../../contract/project-context'
@@ -77,15 +78,16 @@ export class LiveProjectContext {
   // ---- notes
 
   async createNote(note: NewNote): Promise<void> {
-    await sendWithId([this.projectId, 'note', note], (id) =>
-      this.#change(
-        (context) => context,
+    await sendWithId([this.projectId, 'note', note], (id) => {
+      const created: ProjectNote = { ...note, id, body: note.body.trim(), version: '', pinned: false, createdAt: Date.now() }
+      return this.#change(
+        (context) => (context.notes.some((held) => held.id === id) ? context : { ...context, notes: [created, ...context.notes] }),
         async () => {
           const call = { method: 'POST', isRepeatable: true, body: { id, ...note } }
           return (await this.#call('/notes', createdNoteSchema, call)).context
         },
-      ),
-    )
+      )
+    })
   }
 
   saveNote(id: string, body: string, former: FormerText, keepalive = false) {

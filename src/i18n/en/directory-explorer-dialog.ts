@@ -1,6 +1,6 @@
 export const directoryExplorerDialog = {
   'directoryExplorerDialog.title': 'Add a project',
-  'directoryExplorerDialog.description.add': 'A project is a folder that the agent works in.',
+  'directoryExplorerDialog.description.add': 'A project is a folder that the agent works in. Type a new name to create one.',
   'directoryExplorerDialog.description.clone': 'Git clones it on the machine that Morvalen runs on.',
   'directoryExplorerDialog.mode.label': 'Where the project comes from',
   'directoryExplorerDialog.mode.add': 'From a folder',

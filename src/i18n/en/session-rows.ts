@@ -125,6 +125,7 @@ export const sessionRows = {
   'sessions.sidebar.dialogs.archiveSessions.pluralDescription': '{count} sessions go into the archive. You can restore them from there.',
   'sessions.sidebar.dialogs.deleteSession.title': 'Delete this session?',
   'sessions.sidebar.dialogs.deleteSession.single': '“{sessionTitle}” will be deleted for good. Its files and its worktree stay.',
+  'sessions.sidebar.dialogs.deleteSession.withoutProject': '“{sessionTitle}” will be deleted for good. Its files stay in {folder}.',
   'sessions.sidebar.dialogs.deleteSession.withOneSubtask':
     '“{sessionTitle}” and its {count} subagent session will be deleted for good. Their files and their worktree stay.',
   'sessions.sidebar.dialogs.deleteSession.withManySubtasks':

@@ -4,6 +4,7 @@ import { loadableAddress } from '../../runtime/loadable-address'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { signedAsset } from '../../runtime/signed-asset'
 import { ensureRealtimeAuthToken } from '../../runtime/url-token'
+import { onServerBack } from '../../sync/events/server-back'
 import { type MarkdownImageGrants, requestMarkdownImageGrants } from './image-grants'
 import { layoutMarkdownImageRow } from './image-row'
 import { isImageData, isLocalSource, isVideoFile } from './media-sources'
@@ -42,7 +43,8 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   const abort = new AbortController()
   const { signal } = abort
   const loading = new Set<Element>()
-  const failed = new Set<string>()
+  /** Since the server was last away. */
+  let failed = new Set<string>()
   const retriedVideos = new WeakSet<Element>()
   const classesBeforeVideo = new WeakMap<Element, string>()
   let batch: { key: string; grants: Promise<MarkdownImageGrants> } | null = null
@@ -79,6 +81,7 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
   async function load(label: HTMLElement): Promise<void> {
     const source = sourceOf(label)
     const isWanted = () => !signal.aborted && label.isConnected && sourceOf(label) === source
+    const failedBeside = failed
     try {
       const filename = filenameOf(label)
       if (isVideoFile(source)) {
@@ -94,9 +97,11 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
       label.replaceChildren(button)
       if (label.parentElement) layoutMarkdownImageRow(label.parentElement)
     } catch {
-      if (!signal.aborted) failed.add(source)
+      failedBeside.add(source)
     } finally {
       loading.delete(label)
+      // That failure was the outage's, which is over.
+      if (failed !== failedBeside) scanSoon()
     }
   }
 
@@ -208,16 +213,24 @@ function attachMarkdownImageLoader(options: ImageLoaderOptions): () => void {
     void showPreview(button)
   }
 
-  const changes = new MutationObserver(() => {
-    frame ||= requestAnimationFrame(scan)
-  })
+  function scanSoon(): void {
+    if (!signal.aborted) frame ||= requestAnimationFrame(scan)
+  }
+
+  const changes = new MutationObserver(scanSoon)
   changes.observe(container, { childList: true, subtree: true })
   container.addEventListener('click', handleClick, { signal })
   container.addEventListener('error', (event) => void handleVideoError(event), { capture: true, signal })
+  const stopWaiting = onServerBack(() => {
+    failed = new Set()
+    batch = null
+    scanSoon()
+  })
   scan()
 
   return () => {
     abort.abort()
+    stopWaiting()
     cancelAnimationFrame(frame)
     changes.disconnect()
     visibility?.disconnect()

@@ -7,6 +7,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { onGitMutation } from '../../git/api/change-repository'
 import { explainFailure } from '../../sessions/describe-failure'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { onServerBack } from '../../sync/events/server-back'
 import { keepIfSame } from '../../sync/same-content'
 import { splitPatch, type WholeFiles } from '../diff/patch-file-diff'
 import { canChangeLater, type DiffSource, readFileDiff } from './diff-source'
@@ -111,6 +112,8 @@ export function useFilePatch(
     const stops = [
       onGitRefreshHint((hint) => lookIfInside(hint.directory)),
       onGitMutation((changed) => ownChanges.current === 0 && lookIfInside(changed)),
+      // What was asked while it was away took long, and its rest would be longer still.
+      onServerBack(() => void look()),
     ]
     return () => {
       isOver = true

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import type { Translate } from '../../i18n/translate'
+import { isInChatDirectory } from '../../sessions/directories/chat-directories'
 import { useLastShown } from '../../ui/use-last-shown'
 import { titleOf } from '../rows/session-actions'
 import { Answers, NeverAskOption, Option } from './dialog-parts'
@@ -36,6 +37,12 @@ function wordRemoval(question: QuestionProps<RemovalKind>['question'], t: Transl
   switch (question.kind) {
     case 'session': {
       const count = question.descendantIds.length
+      const { directory: folder } = question.session
+      // Nothing else leads to them any more.
+      if (question.mode === 'delete' && count === 0 && isInChatDirectory(folder)) {
+        const text = t('sessions.sidebar.dialogs.deleteSession.withoutProject', { sessionTitle: titleOf(question.session), folder })
+        return [t('sessions.sidebar.dialogs.deleteSession.title'), text]
+      }
       const texts = `sessions.sidebar.dialogs.${question.mode}Session` as const
       const description = count === 0 ? 'single' : byCount(count, 'withOneSubtask', 'withManySubtasks')
       return [t(`${texts}.title`), t(`${texts}.${description}`, { sessionTitle: titleOf(question.session), count })]

@@ -5,6 +5,7 @@ import { useContextSurfaceViews } from '../../shell/context-panel/context-surfac
 import { isLoopbackUrl } from '../../shell/context-panel/preview-urls'
 import { useUIStore } from '../../shell/ui-store'
 import { openExternalLink } from '../../ui/external-link'
+import { readServerAddress } from './server-addresses'
 
 /** Of a program that runs in this folder. Beside the chat, in windows that have a browser of their own. */
 export function openServedPage(address: string, folder: string): void {
@@ -14,7 +15,8 @@ export function openServedPage(address: string, folder: string): void {
 }
 
 /** What a terminal in this folder calls "localhost" may be another machine, where only the browser beside the chat finds it. */
-export function openTerminalLink(link: string, folder: string): void {
+export function openTerminalLink(printed: string, folder: string): void {
+  const link = readServerAddress(printed)?.href ?? printed
   const isHere = isServerOnThisDevice() && spaceIdOfDirectory(folder) === null
   if (isHere || !isLoopbackUrl(link)) void openExternalLink(link)
   else openServedPage(link, folder)

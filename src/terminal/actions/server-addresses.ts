@@ -31,11 +31,13 @@ function plainText(output: string): string {
 }
 
 /** As it can be opened: a server on every address is reached on this machine's own. */
-function readAddress(text: string): URL | null {
-  const url = parseUrl(trimLinkTrailingPunctuation(text))
+export function readServerAddress(text: string): URL | null {
+  const url = parseUrl(text)
   if (url) url.hostname = wildcardHosts[url.hostname] ?? url.hostname
   return url
 }
+
+const readAddress = (text: string) => readServerAddress(trimLinkTrailingPunctuation(text))
 
 function isLocal(url: URL): boolean {
   return isLoopbackHost(url.hostname)

@@ -1,5 +1,6 @@
 import { copyTextToClipboard } from '../../runtime/clipboard'
 import { isApplePlatform } from '../../shell/shortcuts/platform-keys'
+import { readingTime, swallowHeldKey } from '../../ui/deliberate-press'
 import { isImeComposing } from '../../ui/ime-composing'
 import { modifierKeys } from '../core/key-codes'
 import type { Surface } from './surface'
@@ -26,6 +27,7 @@ export class KeyboardInput {
   private pastes = 0
   /** When the clipboard was read in place of the browser's own paste. */
   private readAt = -Infinity
+  private copiedAt = -Infinity
 
   constructor(private readonly surface: Surface) {
     const { input, signal } = surface
@@ -86,7 +88,11 @@ export class KeyboardInput {
     const { core, options } = this.surface
     if (this.isComposing || isImeComposing(event) || this.leaveToField(event)) return
     const shortcut = clipboardShortcut(event)
-    if (shortcut === 'copy' && this.copySelection(event)) return
+    if (shortcut === 'copy' && this.copySelection(event)) {
+      this.unsentKeys.add(event.code)
+      // The selection has gone: held a little longer, the same key would interrupt the program.
+      return swallowHeldKey()
+    }
     if (shortcut === 'paste') return this.awaitPaste(event)
     if (options.beforeKey?.(event) === false || event.metaKey) return void this.unsentKeys.add(event.code)
     if (this.scroll(event)) return
@@ -172,12 +178,13 @@ export class KeyboardInput {
     const { core, options } = this.surface
     const text = core.selectionText()
     if (text === '') {
-      // Without a selection Ctrl+C interrupts. The other copying keys would open the browser's tools.
-      if (!event.shiftKey) return false
+      // Without a selection Ctrl+C interrupts, unless somebody only copies twice to be sure. The other copying keys would open
+      // the browser's tools.
+      if (!event.shiftKey && event.timeStamp - this.copiedAt > readingTime) return false
       event.preventDefault()
       return true
     }
-    this.unsentKeys.add(event.code)
+    this.copiedAt = event.timeStamp
     event.preventDefault()
     event.stopPropagation()
     void copyTextToClipboard(text).then(({ ok }) => {
