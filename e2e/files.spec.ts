@@ -810,6 +810,23 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(text.getByText('41th day')).toBeInViewport()
 })
 
+test('whoever looks at a long document while writing it goes on writing there', async ({ page, workspace }) => {
+  const days = Array.from({ length: 200 }, (_, day) => `The *${day}th* day at sea was calm.\n`)
+  await writeFile(join(workspace.project, 'LOG.md'), days.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'LOG.md').dblclick()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'LOG.md')).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+End')
+  await page.keyboard.type('Land')
+  await page.getByRole('button', { name: 'Switch to preview mode' }).click()
+  await expect(page.getByRole('region', { name: 'LOG.md' }).getByText('Land')).toBeInViewport()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'LOG.md')).toBeFocused()
+  await page.keyboard.type(' ahead!')
+  await expect(editorOf(page, 'LOG.md').getByText('Land ahead!')).toBeInViewport()
+})
+
 test('each line of a document runs by its own letters while it is edited, and its tab takes it to another panel', async ({
   page,
   workspace,

@@ -30,7 +30,7 @@ import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
 import { SaveObstacleNotice } from './file-notice'
 import { type FileMode, FileToolbar } from './file-toolbar'
-import { findEditedLine } from './text/show-place'
+import { findLinesInSight, type LinesInSight } from './text/show-place'
 import { type FileAid, TextEditor } from './text/text-editor'
 import { useFileMode } from './use-file-mode'
 import { useFocusForNext } from './use-focus-for-next'
@@ -56,7 +56,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isUnsaved = useIsUnsaved(path)
   const form = previewFormOf(path)
   const [mode, setMode] = useFileMode(path, file)
-  const [readLine, setReadLine] = useState(() => findLastReadLine(path))
+  const [lastReadLine] = useState(() => findLastReadLine(path))
+  /** What the editor showed when it was left. */
+  const [edited, setEdited] = useState<LinesInSight>()
+  const readLine = edited ? edited.middle : lastReadLine
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
@@ -179,10 +182,12 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         onModeChange={(next) => {
           const line =
             isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
-          setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
+          // Whoever has only looked at what they wrote goes on at their cursor.
+          const isEdited = line && edited && line >= edited.first && line <= edited.last
+          if (isEditing) setEdited(findLinesInSight(sectionRef.current!))
           changeMode(next)
           // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
-          askForFileFocus(path, { line })
+          askForFileFocus(path, { line: isEdited ? undefined : line })
         }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}
