@@ -30,7 +30,7 @@ import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
 import { SaveObstacleNotice } from './file-notice'
 import { type FileMode, FileToolbar } from './file-toolbar'
-import { findLinesInSight, type LinesInSight } from './text/show-place'
+import { findEditedLine } from './text/show-place'
 import { type FileAid, TextEditor } from './text/text-editor'
 import { useFileMode } from './use-file-mode'
 import { useFocusForNext } from './use-focus-for-next'
@@ -56,10 +56,10 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const isUnsaved = useIsUnsaved(path)
   const form = previewFormOf(path)
   const [mode, setMode] = useFileMode(path, file)
-  const [lastReadLine] = useState(() => findLastReadLine(path))
-  /** What the editor showed when it was left. */
-  const [edited, setEdited] = useState<LinesInSight>()
-  const readLine = edited ? edited.middle : lastReadLine
+  const [readLine, setReadLine] = useState(() => findLastReadLine(path))
+  const [hasEdited, setHasEdited] = useState(false)
+  /** How far the document was scrolled before the first key or press in it. */
+  const firstScrolled = useRef<number>(undefined)
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
@@ -123,6 +123,11 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     event.preventDefault()
     changeAid('find')
   }
+  const findDocument = () => (isReadable ? preview?.querySelector('[role="region"]') : null)
+  const noteScrolled = () => {
+    firstScrolled.current ??= findDocument()?.scrollTop
+  }
+  const hasStayed = ({ scrollTop, clientHeight }: Element) => Math.abs(scrollTop - (firstScrolled.current ?? scrollTop)) < clientHeight / 2
   /** The browser would mark the chat as well. */
   const markDocument = (event: globalThis.KeyboardEvent) => {
     const text = isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null
@@ -180,14 +185,16 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         editorId={otherEditor?.id ?? null}
         onEditorChange={(id) => void changeEditor(id)}
         onModeChange={(next) => {
-          const line =
-            isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
+          const read = findDocument()
           // Whoever has only looked at what they wrote goes on at their cursor.
-          const isEdited = line && edited && line >= edited.first && line <= edited.last
-          if (isEditing) setEdited(findLinesInSight(sectionRef.current!))
+          const isAtCursor = hasEdited && read && hasStayed(read)
+          const line = read && !isAtCursor ? findReadLine(read, file.store.getState().text) : undefined
+          firstScrolled.current = undefined
+          setHasEdited(isEditing)
+          setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
           changeMode(next)
           // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
-          askForFileFocus(path, { line: isEdited ? undefined : line })
+          askForFileFocus(path, { line })
         }}
         onAidChange={changeAid}
         onSave={obstacle ? null : save}
@@ -225,7 +232,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         />
       )}
       {isText && mode === 'preview' && form && !otherEditor && (
-        <div className="relative flex min-h-0 grow flex-col">
+        <div className="relative flex min-h-0 grow flex-col" onWheel={noteScrolled} onPointerDown={noteScrolled} onKeyDown={noteScrolled}>
           {isReadable && preview && visible && <ReadingAids container={preview} path={path} file={file} />}
           {/* What is found comes to rest below the bar. */}
           <div ref={setPreview} className={`flex min-h-0 grow flex-col ${aid === 'find' ? '**:scroll-mt-16' : ''}`}>

@@ -29,18 +29,10 @@ export function findNearestLine({ state: { doc } }: EditorView, line: number, te
   return line
 }
 
-/** What an editor shows, from 1. */
-export type LinesInSight = {
-  first: number
-  /** Undefined for somebody who has not scrolled yet. */
-  middle?: number
-  last: number
-}
-
-export function findLinesInSight(frame: HTMLElement): LinesInSight | undefined {
+/** The line in the middle of what an editor shows, from 1. Undefined for somebody who has not scrolled yet. */
+export function findEditedLine(frame: HTMLElement): number | undefined {
   const view = EditorView.findFromDOM(frame)
-  if (!view) return undefined
+  if (!view || view.scrollDOM.scrollTop === 0) return undefined
   const { top, height } = view.scrollDOM.getBoundingClientRect()
-  const lineAt = (below: number) => view.state.doc.lineAt(view.lineBlockAtHeight(top + below - view.documentTop).from).number
-  return { first: lineAt(0), middle: view.scrollDOM.scrollTop === 0 ? undefined : lineAt(height / 2), last: lineAt(height) }
+  return view.state.doc.lineAt(view.lineBlockAtHeight(top + height / 2 - view.documentTop).from).number
 }
