@@ -810,6 +810,21 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await expect(text.getByText('41th day')).toBeInViewport()
 })
 
+test('whoever edits a table goes on at the rows they were looking at', async ({ page, workspace }) => {
+  const lines = Array.from({ length: 400 }, (_, row) => `pier ${row},"deep\nand wide"`)
+  await writeFile(join(workspace.project, 'piers.csv'), lines.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'piers.csv').dblclick()
+  const cell = page.getByRole('cell', { name: 'pier 228', exact: true })
+  await page.getByRole('cell', { name: 'pier 3', exact: true }).hover()
+  await page.mouse.wheel(0, 6_000)
+  await expect(cell).toBeInViewport()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'piers.csv').getByText('pier 228,')).toBeInViewport()
+  await page.getByRole('button', { name: 'Switch to preview mode' }).click()
+  await expect(cell).toBeInViewport()
+})
+
 test('whoever looks at a long document while writing it goes on writing there', async ({ page, workspace }) => {
   // Many lines of the editor are one that is read.
   const days = Array.from({ length: 200 }, (_, day) => `- [Day ${day}](https://example.com/${'log/'.repeat(50)}${day})`)

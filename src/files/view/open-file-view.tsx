@@ -25,6 +25,7 @@ import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
 import { findLastReadLine, findReadLine, noteReadLine } from '../previews/markdown/read-line'
+import { findReadRow } from '../previews/tables/read-row'
 import { TextPreview } from '../previews/text-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
@@ -123,14 +124,14 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     event.preventDefault()
     changeAid('find')
   }
-  const findDocument = () => (isReadable ? preview?.querySelector('[role="region"]') : null)
+  const findDocument = () => (isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null)
   const noteScrolled = () => {
     firstScrolled.current ??= findDocument()?.scrollTop
   }
   const hasStayed = ({ scrollTop, clientHeight }: Element) => Math.abs(scrollTop - (firstScrolled.current ?? scrollTop)) < clientHeight / 2
   /** The browser would mark the chat as well. */
   const markDocument = (event: globalThis.KeyboardEvent) => {
-    const text = isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null
+    const text = findDocument()
     if (event.defaultPrevented || !text || isTextEntryTarget(event.target) || !matchesShortcut(event, 'mod+a')) return
     event.preventDefault()
     getSelection()?.selectAllChildren(text)
@@ -188,7 +189,8 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
           const read = findDocument()
           // Whoever has only looked at what they wrote goes on at their cursor.
           const isAtCursor = hasEdited && read && hasStayed(read)
-          const line = read && !isAtCursor ? findReadLine(read, file.store.getState().text) : undefined
+          const findLine = isReadable ? findReadLine : findReadRow
+          const line = read && !isAtCursor ? findLine(read, file.store.getState().text) : undefined
           firstScrolled.current = undefined
           setHasEdited(isEditing)
           setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
