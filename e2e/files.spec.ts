@@ -78,9 +78,10 @@ test('an answer leads to the line it names, and a change there is saved in the f
   await expect(field).toBeFocused()
 })
 
-test('marked rows of a table are copied whole, also those that have left the page', async ({ page, context, workspace }) => {
+test('marked rows of a table are copied whole, also those that are not in the page', async ({ page, context, workspace }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
-  const lines = Array.from({ length: 400 }, (_, row) => `pier ${row};${row},5`)
+  // Longer than what is drawn of a table.
+  const lines = Array.from({ length: 2_400 }, (_, row) => `pier ${row};${row},5`)
   await writeFile(join(workspace.project, 'tides.csv'), lines.join('\n'))
   await openFiles(page, workspace)
   await row(page, 'tides.csv').click()
@@ -807,6 +808,39 @@ test('whoever edits a document goes on where they were reading', async ({ page, 
   await page.getByRole('button', { name: 'Switch to preview mode' }).click()
   await expect(text).toBeFocused()
   await expect(text.getByText('41th day')).toBeInViewport()
+})
+
+test('whoever edits a table goes on at the rows they were looking at', async ({ page, workspace }) => {
+  const lines = Array.from({ length: 400 }, (_, row) => `pier ${row},"deep\nand wide"`)
+  await writeFile(join(workspace.project, 'piers.csv'), lines.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'piers.csv').dblclick()
+  const cell = page.getByRole('cell', { name: 'pier 228', exact: true })
+  await page.getByRole('cell', { name: 'pier 3', exact: true }).hover()
+  await page.mouse.wheel(0, 6_000)
+  await expect(cell).toBeInViewport()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'piers.csv').getByText('pier 228,')).toBeInViewport()
+  await page.getByRole('button', { name: 'Switch to preview mode' }).click()
+  await expect(cell).toBeInViewport()
+})
+
+test('whoever looks at a long document while writing it goes on writing there', async ({ page, workspace }) => {
+  // Many lines of the editor are one that is read.
+  const days = Array.from({ length: 200 }, (_, day) => `- [Day ${day}](https://example.com/${'log/'.repeat(50)}${day})`)
+  await writeFile(join(workspace.project, 'LOG.md'), days.join('\n'))
+  await openFiles(page, workspace)
+  await row(page, 'LOG.md').dblclick()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'LOG.md')).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+End')
+  await page.keyboard.type('\nLand')
+  await page.getByRole('button', { name: 'Switch to preview mode' }).click()
+  await expect(page.getByRole('region', { name: 'LOG.md' }).getByText('Land')).toBeVisible()
+  await page.getByRole('button', { name: 'Switch to edit mode' }).click()
+  await expect(editorOf(page, 'LOG.md')).toBeFocused()
+  await page.keyboard.type(' ahead!')
+  await expect(editorOf(page, 'LOG.md').getByText('Land ahead!')).toBeInViewport()
 })
 
 test('each line of a document runs by its own letters while it is edited, and its tab takes it to another panel', async ({

@@ -38,7 +38,7 @@ export function TextPreview({ form, path, directory, file, version, readOnly, li
     case 'picture':
       return <DrawnPicture {...{ path, text }} />
     case 'table':
-      return <TableFilePreview path={path} content={text} sizeBytes={version?.size} />
+      return <TableFilePreview path={path} content={text} sizeBytes={version?.size} line={line} />
     case 'json':
       return (
         // The text itself stays within reach.

@@ -25,6 +25,7 @@ import { longestColoredText } from '../editor/file-language'
 import { BytesPreview } from '../previews/bytes-preview'
 import { PreviewFindBar } from '../previews/finding/preview-find-bar'
 import { findLastReadLine, findReadLine, noteReadLine } from '../previews/markdown/read-line'
+import { findReadRow } from '../previews/tables/read-row'
 import { TextPreview } from '../previews/text-preview'
 import { registerCloseTabHandler } from './close-tab-target'
 import { FileFailure } from './file-failure'
@@ -57,6 +58,9 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
   const form = previewFormOf(path)
   const [mode, setMode] = useFileMode(path, file)
   const [readLine, setReadLine] = useState(() => findLastReadLine(path))
+  const [hasEdited, setHasEdited] = useState(false)
+  /** How far the document was scrolled before the first key or press in it. */
+  const firstScrolled = useRef<number>(undefined)
   const [aid, setAid] = useState<FileAid | null>(null)
   const [findRequests, setFindRequests] = useState(0)
   const [quotable, setQuotable] = useState<{ quote: () => void } | null>(null)
@@ -120,9 +124,14 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
     event.preventDefault()
     changeAid('find')
   }
+  const findDocument = () => (isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null)
+  const noteScrolled = () => {
+    firstScrolled.current ??= findDocument()?.scrollTop
+  }
+  const hasStayed = ({ scrollTop, clientHeight }: Element) => Math.abs(scrollTop - (firstScrolled.current ?? scrollTop)) < clientHeight / 2
   /** The browser would mark the chat as well. */
   const markDocument = (event: globalThis.KeyboardEvent) => {
-    const text = isReadable || form === 'table' ? preview?.querySelector('[role="region"]') : null
+    const text = findDocument()
     if (event.defaultPrevented || !text || isTextEntryTarget(event.target) || !matchesShortcut(event, 'mod+a')) return
     event.preventDefault()
     getSelection()?.selectAllChildren(text)
@@ -177,8 +186,13 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         editorId={otherEditor?.id ?? null}
         onEditorChange={(id) => void changeEditor(id)}
         onModeChange={(next) => {
-          const line =
-            isReadable && preview ? findReadLine(preview.querySelector('[role="region"]')!, file.store.getState().text) : undefined
+          const read = findDocument()
+          // Whoever has only looked at what they wrote goes on at their cursor.
+          const isAtCursor = hasEdited && read && hasStayed(read)
+          const findLine = isReadable ? findReadLine : findReadRow
+          const line = read && !isAtCursor ? findLine(read, file.store.getState().text) : undefined
+          firstScrolled.current = undefined
+          setHasEdited(isEditing)
           setReadLine(isEditing ? findEditedLine(sectionRef.current!) : undefined)
           changeMode(next)
           // The next keys are meant for what it shows now: left on this button, a space that is to scroll would press it again.
@@ -220,7 +234,7 @@ export function OpenFileView({ directory, path, visible }: { directory: string; 
         />
       )}
       {isText && mode === 'preview' && form && !otherEditor && (
-        <div className="relative flex min-h-0 grow flex-col">
+        <div className="relative flex min-h-0 grow flex-col" onWheel={noteScrolled} onPointerDown={noteScrolled} onKeyDown={noteScrolled}>
           {isReadable && preview && visible && <ReadingAids container={preview} path={path} file={file} />}
           {/* What is found comes to rest below the bar. */}
           <div ref={setPreview} className={`flex min-h-0 grow flex-col ${aid === 'find' ? '**:scroll-mt-16' : ''}`}>

@@ -19,12 +19,17 @@ export function findMarkedEnds(area: HTMLElement | null): number[] {
   return rows.flatMap((row) => (row && area?.contains(row) ? [indexOf(row)] : []))
 }
 
-/** Copies rows from the table itself as soon as more than one is marked. They are whole, so that their columns stay below each other. */
-export function copyRowsFrom(records: readonly string[][], area: HTMLElement): () => void {
+/**
+ * Copies rows from the table itself as soon as more than one is marked. They are whole, so that their columns stay below each other.
+ * `readAll` answers also those that a long table doesn't show.
+ */
+export function copyRowsFrom(records: readonly string[][], readAll: () => readonly string[][], area: HTMLElement): () => void {
   const readMarked = (): readonly string[][] => {
     const selection = getSelection()
     const range = selection?.rangeCount === 1 && !selection.isCollapsed ? selection.getRangeAt(0) : null
-    return range && area.contains(range.commonAncestorContainer) ? records.slice(...findMarkedRows(range)) : []
+    if (!range || !area.contains(range.commonAncestorContainer)) return []
+    const [start, end] = findMarkedRows(range)
+    return (end === undefined ? readAll() : records).slice(start, end)
   }
   const copy = (event: ClipboardEvent) => {
     const marked = readMarked()

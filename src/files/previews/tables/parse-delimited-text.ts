@@ -2,6 +2,8 @@ export type DelimitedTable = {
   header: string[]
   /** At most as many as were asked for. */
   rows: string[][]
+  /** In which the header and each of these rows begin, from 1. */
+  lines: number[]
   /** Of the whole text, without the header. */
   totalRows: number
   columnCount: number
@@ -40,6 +42,8 @@ function rateDelimiter(lines: readonly string[], sign: string): number {
 /** Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks. */
 export function parseDelimitedText(text: string, delimiter: string, rowCap = 2000): DelimitedTable {
   const records: string[][] = []
+  const lines: number[] = []
+  let line = 1
   let count = 0
   let record: string[] = []
   let field = ''
@@ -50,9 +54,14 @@ export function parseDelimitedText(text: string, delimiter: string, rowCap = 200
   function endRecord(): void {
     record.push(field)
     const isEmptyLine = record.length === 1 && field === '' && !hasContent
-    if (!isEmptyLine) {
-      if (records.length <= rowCap) records.push(record)
-      count += 1
+    if (!isEmptyLine) count += 1
+    if (records.length <= rowCap) {
+      if (!isEmptyLine) {
+        records.push(record)
+        lines.push(line)
+      }
+      // Fields in quotes may hold more.
+      line += record.join('').split('\n').length
     }
     record = []
     field = ''
@@ -92,7 +101,7 @@ export function parseDelimitedText(text: string, delimiter: string, rowCap = 200
   const [header = [], ...rows] = records
   const totalRows = Math.max(0, count - 1)
   const columnCount = records.reduce((most, { length }) => Math.max(most, length), 0)
-  return { header, rows, totalRows, columnCount, truncated: rows.length < totalRows }
+  return { header, rows, lines, totalRows, columnCount, truncated: rows.length < totalRows }
 }
 
 /** Where a stretch of plain text ends. */

@@ -1,5 +1,5 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import { Fragment, useEffect, useMemo, useRef } from 'react'
+import { Fragment, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { formatFileSize } from '../../../i18n/file-size'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { byCount } from '../../../i18n/plural-forms'
@@ -11,15 +11,19 @@ type TableFilePreviewProps = {
   path: string
   content: string
   sizeBytes: number | undefined
+  /** Of the text: where it was read before. */
+  line?: number
 }
 
 /** The text of a spreadsheet as a table. */
-export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewProps) {
+export function TableFilePreview({ path, content, sizeBytes, line }: TableFilePreviewProps) {
   const { t } = useI18n()
-  const table = useMemo(
-    () => parseDelimitedText(content, path.toLowerCase().endsWith('.tsv') ? '\t' : findDelimiter(content)),
-    [path, content],
-  )
+  const delimiter = useMemo(() => (path.toLowerCase().endsWith('.tsv') ? '\t' : findDelimiter(content)), [path, content])
+  const table = useMemo(() => parseDelimitedText(content, delimiter), [content, delimiter])
+  const readAll = useCallback(() => {
+    const { header, rows } = parseDelimitedText(content, delimiter, Infinity)
+    return [header, ...rows]
+  }, [content, delimiter])
   const { rows, totalRows, columnCount, truncated } = table
   return (
     <div className="flex h-full min-h-0 flex-col">
@@ -37,7 +41,7 @@ export function TableFilePreview({ path, content, sizeBytes }: TableFilePreviewP
       {columnCount === 0 ? (
         <p className="m-auto p-6 text-muted-foreground">{t('filesView.artifact.table.empty')}</p>
       ) : (
-        <Rows table={table} label={path.slice(path.lastIndexOf('/') + 1)} />
+        <Rows {...{ table, readAll, line }} label={path.slice(path.lastIndexOf('/') + 1)} />
       )}
     </div>
   )
@@ -49,13 +53,15 @@ const mostColumns = 200
 /** In characters: 32 rem at the size of the table. */
 const widestColumn = 66
 
+type RowsProps = { table: DelimitedTable; readAll: () => string[][]; line: number | undefined; label: string }
+
 /** Only the rows in sight are in the page, so that the widths of the columns can't follow from them. */
-function Rows({ table: { header, rows, columnCount }, label }: { table: DelimitedTable; label: string }) {
+function Rows({ table: { header, rows, lines, columnCount }, readAll, line, label }: RowsProps) {
   const scroller = useRef<HTMLDivElement>(null)
   const count = Math.min(columnCount, mostColumns)
   const records = useMemo(() => [header, ...rows], [header, rows])
   const widths = useMemo(() => measureColumns(records, count), [records, count])
-  useEffect(() => copyRowsFrom(records, scroller.current!), [records])
+  useEffect(() => copyRowsFrom(records, readAll, scroller.current!), [records, readAll])
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: rows.length,
@@ -68,6 +74,11 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
       return [...new Set([...defaultRangeExtractor(range), ...known])].sort((one, other) => one - other)
     },
   })
+  const [sought] = useState(() => line && lines.findLastIndex((begin) => begin <= line))
+  useLayoutEffect(() => {
+    // Into the middle.
+    if (sought) scroller.current!.scrollTop = (sought + 0.5) * rowHeight - scroller.current!.clientHeight / 2
+  }, [sought])
   const shown = list.getVirtualItems()
   const columns = Array.from({ length: count }, (_, column) => column)
   const after = list.getTotalSize() - (shown.at(-1)?.end ?? 0)
@@ -108,7 +119,7 @@ function Rows({ table: { header, rows, columnCount }, label }: { table: Delimite
           {shown.map(({ index, start }, place) => (
             <Fragment key={index}>
               <Gap height={start - (shown[place - 1]?.end ?? 0)} />
-              <tr aria-rowindex={index + 2} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
+              <tr aria-rowindex={index + 2} data-line={lines[index + 1]} className={index % 2 === 1 ? 'h-7 bg-muted' : 'h-7'}>
                 {columns.map((column) => (
                   <td key={column} title={rows[index]![column]} className="truncate px-3">
                     {rows[index]![column]}
