@@ -640,6 +640,7 @@ test('what was written in a tunnel is saved after it, though its writer has turn
   }
   const notice = page.getByText('“boats.ts” could not be saved')
   await writeInTunnel('zero ')
+  await expect(notice).toBeVisible({ timeout: 15_000 })
   await context.setOffline(false)
   await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
   await expect(notice).toBeHidden()
