@@ -555,6 +555,25 @@ for (const found of ['has found and left alone', 'finds while it is saved'])
     await expect(other.getByRole('button', { name: 'Keep mine' })).toBeHidden()
   })
 
+test('what a closed window left unsaved ends in all that have found it with the save in one', async ({ page, context, workspace }) => {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await typeAtStart(page, 'boats.ts', 'one ')
+  await untilKept(page, 'one base')
+  const [first, second] = [await context.newPage(), await context.newPage()]
+  for (const window of [first, second]) {
+    await openWindow(window, session)
+    await expect(editorOf(window, 'boats.ts')).toHaveText('one base')
+  }
+  await page.close()
+  await typeAtStart(first, 'boats.ts', 'two ')
+  await first.keyboard.press('ControlOrMeta+s')
+  await expect(editorOf(second, 'boats.ts')).toHaveText('two one base')
+  await expect(second.getByRole('button', { name: 'Keep mine' })).toBeHidden()
+})
+
 /** What a window reads from the browser's storage reaches it late, as on a busy machine. */
 function holdBackDrafts(): void {
   const listen = IDBTransaction.prototype.addEventListener
@@ -641,6 +660,7 @@ test('what was written in a tunnel is saved after it, though its writer has turn
   }
   const notice = page.getByText('“boats.ts” could not be saved')
   await writeInTunnel('zero ')
+  await expect(notice).toBeVisible({ timeout: 15_000 })
   await context.setOffline(false)
   await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
   await expect(notice).toBeHidden()

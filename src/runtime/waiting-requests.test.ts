@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setRuntimeEndpoint } from './endpoint'
+import { createFilesApi } from './files/files-api'
 import { createApiClient } from './opencode/api-client'
 import { isTransientNetworkError, toOpenCodeApiError } from './opencode/errors'
 import { runtimeFetch } from './request'
@@ -35,6 +36,26 @@ test('reads that waited on a dead connection go out again, changes do not', asyn
   await vi.advanceTimersByTimeAsync(1_500)
   await expect(read.then((response) => response.text())).resolves.toBe('answered')
   expect(sent).toEqual(['POST /api/rename', 'GET /api/config', 'GET /api/config'])
+})
+
+test('the text of a file goes out again by the new way, but not to another server, and not where it would undo what others wrote', async () => {
+  const files = createFilesApi({ getDirectory: () => '/work' })
+  const expected = { size: 1, mtimeMs: 2 }
+  void files.writeFile('/new', 'x')
+  const saved = files.writeFile('/boats', 'x', { expected })
+  await vi.advanceTimersByTimeAsync(10_000)
+  renewWaitingRequests()
+  await vi.advanceTimersByTimeAsync(10)
+  expect(sent).toHaveLength(3)
+  await saved
+
+  sent.length = 0
+  const left = expect(files.writeFile('/boats', 'x', { expected })).rejects.toMatchObject({ code: 'server-changed' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  setRuntimeEndpoint({ apiBaseUrl: 'https://other.test' })
+  renewWaitingRequests()
+  await vi.advanceTimersByTimeAsync(10)
+  await left
 })
 
 test('a read that its caller gave up stays given up', async () => {

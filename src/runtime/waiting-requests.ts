@@ -8,10 +8,10 @@ const usualWait = { repeatable: 5_000, once: 15_000 }
 /** What a poor line uploads in a second. */
 const slowestUpload = 50_000
 
-type Send = (signal: AbortSignal) => Promise<Response>
+type Send<Answer> = (signal: AbortSignal) => Promise<Answer>
 
 /** Gives the request up once `renewWaitingRequests` was called and it has had its time. `size`: of what is uploaded, in bytes. */
-async function sendUntilRenewed(send: Send, usual: number, size: number): Promise<Response> {
+async function sendUntilRenewed<Answer>(send: Send<Answer>, usual: number, size: number): Promise<Answer> {
   const givenUp = new AbortController()
   const until = Date.now() + usual + (size / slowestUpload) * 1000
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -34,8 +34,8 @@ async function sendUntilRenewed(send: Send, usual: number, size: number): Promis
 
 class LostWayError extends Error {}
 
-/** Sends a read, and once more if `renewWaitingRequests` is called before it is answered. */
-export async function sendWaitingRead(send: Send, signal: AbortSignal | null | undefined, size = 0): Promise<Response> {
+/** Sends a read, or what does no harm when it arrives twice, and once more if `renewWaitingRequests` is called before it is answered. */
+export async function sendWaitingRead<Answer>(send: Send<Answer>, signal?: AbortSignal | null, size = 0): Promise<Answer> {
   for (;;) {
     try {
       return await sendUntilRenewed((givenUp) => send(signal ? AbortSignal.any([signal, givenUp]) : givenUp), usualWait.repeatable, size)
@@ -49,7 +49,7 @@ export async function sendWaitingRead(send: Send, signal: AbortSignal | null | u
  * Sends what must not go out twice. Where a read would go out again it fails: whoever sent it can ask by the new way whether it has
  * arrived.
  */
-export function sendWaitingPost(send: Send, size: number): Promise<Response> {
+export function sendWaitingPost(send: Send<Response>, size: number): Promise<Response> {
   return sendUntilRenewed(send, usualWait.once, size)
 }
 

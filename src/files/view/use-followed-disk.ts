@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent } from 'react'
 import { translateNow } from '../../i18n/translate-now'
 import { pathBaseName } from '../../lib/paths'
-import { pause } from '../../lib/pause'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
-import { isServerThere } from '../../sync/events/living-socket'
+import { onServerBack } from '../../sync/events/server-back'
 import { toast } from '../../ui/toast'
 import { getFileDraft } from '../../kit/files/file-drafts'
 import type { EditorWork } from '../../kit/files/file-editors'
@@ -24,6 +23,7 @@ export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible
   useEffect(() => file.open(), [file])
   useEffect(() => {
     if (!visible) return
+    leftFiles.get(path)?.()
     let timer: ReturnType<typeof setTimeout> | undefined
     let isStopped = false
     const check = async () => {
@@ -45,36 +45,44 @@ export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible
       stopHints()
       document.removeEventListener('visibilitychange', followPage)
       saveUnasked()
-      void tellIfNotSaved(file, { directory, path })
+      followLeftFile(file, { directory, path })
     }
   }, [file, visible, directory, path])
 }
 
-/** The file says so itself, but nobody looks at it any more. Whoever goes back there also has it saved again. */
-async function tellIfNotSaved(file: OpenFile, { directory, path }: Place): Promise<void> {
-  const { getState, subscribe } = file.store
-  if (!getState().isSaving) return
+/** By path: ends what is done for a file that was left with unsaved text. */
+const leftFiles = new Map<string, () => void>()
+
+/**
+ * Saves the text once the server is back, and until then says that it isn't saved: the file says so itself, but nobody looks at it any
+ * more. Whoever goes back there also has it saved again.
+ */
+function followLeftFile(file: OpenFile, { directory, path }: Place): void {
+  if (!getFileDraft(path)) return
   const runtime = captureRuntime()
-  await new Promise<void>((resolve) => {
-    const stop = subscribe(({ isSaving }) => {
-      if (isSaving) return
-      stop()
-      resolve()
+  const notice = `not-saved:${path}`
+  let told: string | null | undefined = null
+  const stopFollowing = file.store.subscribe(({ isSaving, obstacle }, before) => {
+    if (isSaving || !before.isSaving || !runtime.isCurrent()) return
+    if (!getFileDraft(path)) return end()
+    if (!obstacle) return
+    const reason = obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`)
+    // Each return of the server may bring the same failure.
+    if (reason === told) return
+    told = reason
+    const show = () => runtime.isCurrent() && useUIStore.getState().openContextFile(directory, path)
+    toast.error(translateNow('filesView.toast.notSaved', { name: pathBaseName(path) }), {
+      id: notice,
+      description: reason,
+      action: { label: translateNow('filesView.toast.showFile'), onClick: () => openInSight(show) },
     })
   })
-  // Perhaps only the server was away. Then the writer need not know.
-  const { signal } = new AbortController()
-  while (getState().obstacle?.status === 'failed') {
-    while (!(await isServerThere(signal))) await pause(shortestPause)
-    await file.saveUnasked()
-    if (await isServerThere(signal)) break
+  const stopWaiting = onServerBack(() => void file.saveUnasked())
+  const end = () => {
+    stopFollowing()
+    stopWaiting()
+    leftFiles.delete(path)
+    toast.dismiss(notice)
   }
-  const { obstacle } = getState()
-  // Meanwhile the text may have been saved or given up elsewhere.
-  if (!obstacle || !runtime.isCurrent() || !getFileDraft(path)) return
-  const show = () => runtime.isCurrent() && useUIStore.getState().openContextFile(directory, path)
-  toast.error(translateNow('filesView.toast.notSaved', { name: pathBaseName(path) }), {
-    description: obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`),
-    action: { label: translateNow('filesView.toast.showFile'), onClick: () => openInSight(show) },
-  })
+  leftFiles.set(path, end)
 }

@@ -8,7 +8,7 @@ import { type FileDraft, useFileDraftsStore } from './drafts-store'
 
 /** Two windows may hold different texts for one file: each has a record of its own, which it finds again after a reload. */
 type StoredDraft = FileDraft & { id: string; key: string; /** The records of other windows that it was made from. */ sources?: string[] }
-type DropNotice = { id: string; key: string; changedAt: number | undefined }
+type DropNotice = { /** The records that have gone with the draft. */ ids: string[]; key: string; changedAt: number | undefined }
 
 const owner = 'files'
 /** A crash costs the typing of so many milliseconds. */
@@ -60,14 +60,14 @@ async function saveDrafts(): Promise<void> {
     return draft ? [{ ...draft, id: idOf(key), key, sources: takenOver.get(key)?.sources }] : []
   })
   const gone = keys.filter((key) => !drafts.has(key))
-  const goneIds = gone.flatMap((key) => [idOf(key), ...(takenOver.get(key)?.sources ?? [])])
-  isRefused = !(await changeRecords(owner, records, goneIds))
+  const recordsOf = (key: string) => [idOf(key), ...(takenOver.get(key)?.sources ?? [])]
+  isRefused = !(await changeRecords(owner, records, gone.flatMap(recordsOf)))
   if (isRefused) return
   const now = useFileDraftsStore.getState().drafts
   for (const key of keys) if (now.get(key) === drafts.get(key)) unstored.delete(key)
   for (const key of gone) {
     // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
-    otherWindows?.postMessage({ id: idOf(key), key, changedAt: dropped.get(key) } satisfies DropNotice)
+    otherWindows?.postMessage({ ids: recordsOf(key), key, changedAt: dropped.get(key) } satisfies DropNotice)
     dropped.delete(key)
     takenOver.delete(key)
   }
@@ -98,14 +98,14 @@ export const storedFileDrafts = loadStoredDrafts()
 
 // What was saved in one window is no unsaved text in another that has the same, or has only shown what it found.
 const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel('morvalen-file-drafts')
-otherWindows?.addEventListener('message', async ({ data: { id, key, changedAt } }: MessageEvent<DropNotice>) => {
+otherWindows?.addEventListener('message', async ({ data: { ids, key, changedAt } }: MessageEvent<DropNotice>) => {
   // This window may just be opening, and have found the draft before it went.
   await storedFileDrafts
   const { drafts } = useFileDraftsStore.getState()
   const own = drafts.get(key)
   if (!own) return
   const taken = takenOver.get(key)
-  if (own.changedAt === changedAt || (taken?.draft === own && taken.sources[0] === id)) {
+  if (own.changedAt === changedAt || (taken?.draft === own && ids.includes(taken.sources[0]!))) {
     const others = new Map(drafts)
     others.delete(key)
     useFileDraftsStore.setState({ drafts: others })

@@ -11,6 +11,8 @@ import { normalizePath, parentDirectory, pathBaseName } from '../../lib/paths'
 import { readRefusal, ServerCallError } from '../call-server'
 import { changingWindow } from '../changing-window'
 import { runtimeFetch, type RuntimeFetchOptions } from '../request'
+import { captureRuntime } from '../runtime-guard'
+import { sendWaitingRead } from '../waiting-requests'
 import { asRecord, readJson, readRecord } from './json-answers'
 import { decodeText } from './decode-text'
 import { encodeText } from './long-texts'
@@ -150,8 +152,8 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
   }
 
   /** Git sees the change, and the other windows are told of it by its folder. */
-  const change = (call: string, path: string, body: object) =>
-    post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow }, directory: parentDirectory(path) })
+  const change = (call: string, path: string, body: object, signal?: AbortSignal) =>
+    post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow }, directory: parentDirectory(path), signal })
 
   const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, expected } = {}) => {
     const file = normalizePath(path)
@@ -252,7 +254,13 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
         // What is longer could not be read again, and the call below is refused.
         if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { expected, overwrite: true })
       }
-      return changeResult(await change('write', file, { path: file, content, expected }), file)
+      const runtime = captureRuntime()
+      const write = (signal?: AbortSignal) => {
+        runtime.assertCurrent()
+        return change('write', file, { path: file, content, expected }, signal)
+      }
+      // Over another version than the expected one nothing is written: so it may go out again where a dead line would hold it for ever.
+      return changeResult(await (expected ? sendWaitingRead(write, null, content.length) : write()), file)
     },
 
     uploadFile,
