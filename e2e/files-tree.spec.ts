@@ -43,6 +43,50 @@ test('follows other programs, and opens again as it was left', async ({ page, wo
   await expect(row(page, 'src')).toBeHidden()
 })
 
+test('what somebody looks at in the tree stays where it is while a script writes into a folder above it', async ({ page, workspace }) => {
+  const output = join(workspace.project, 'output')
+  const write = async (from: number, to: number) => {
+    await mkdir(output, { recursive: true })
+    for (let number = from; number < to; number++) await writeFile(join(output, `${number}.txt`), '')
+  }
+  await write(200, 300)
+  for (let number = 10; number < 70; number++) await writeFile(join(workspace.project, `text-${number}.md`), '')
+  await openTree(page)
+  await row(page, 'output').click()
+  await expect(row(page, '200.txt')).toBeVisible()
+  const tree = page.getByRole('tree')
+  const readHeight = () => tree.evaluate((element) => element.scrollHeight)
+  const read = row(page, 'text-50.md')
+  await tree.evaluate((element) => (element.scrollTop = element.scrollHeight))
+  await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
+  const place = await read.boundingBox()
+  const search = page.getByRole('searchbox', { name: 'Search files' })
+  const changes = [
+    () => write(100, 130),
+    () => rm(output, { recursive: true }),
+    () => write(200, 300),
+    async () => {
+      await search.fill('text-3')
+      await expect(tree).toBeHidden()
+      await write(130, 150)
+      await search.fill('')
+      await expect(tree).toBeVisible()
+    },
+  ]
+  for (const change of changes) {
+    const height = await readHeight()
+    await change()
+    // Until the tree shows it.
+    await expect.poll(readHeight).not.toBe(height)
+    expect(await read.boundingBox()).toEqual(place)
+  }
+
+  // Whoever is at the top sees what comes.
+  await tree.evaluate((element) => (element.scrollTop = 0))
+  await mkdir(join(workspace.project, 'early'))
+  await expect(row(page, 'early')).toBeInViewport()
+})
+
 test('where words run from right to left, folders open towards the left, and a picture tells its width first', async ({
   page,
   workspace,

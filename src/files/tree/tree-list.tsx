@@ -1,5 +1,5 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useId, useRef, type Dispatch, type MouseEvent, type Ref, type SetStateAction } from 'react'
+import { useEffect, useId, useRef, useState, type Dispatch, type MouseEvent, type Ref, type SetStateAction } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { pathBaseName } from '../../lib/paths'
 import { placeOfContextMenu } from '../../kit/rows/action-menu'
@@ -65,6 +65,7 @@ export function TreeList(props: TreeListProps) {
     [setFocused],
   )
 
+  const [isAtTop, setIsAtTop] = useState(true)
   // oxlint-disable-next-line react/incompatible-library -- its answers are only read while drawing
   const list = useVirtualizer({
     count: rows.length,
@@ -73,6 +74,11 @@ export function TreeList(props: TreeListProps) {
     getItemKey: (index) => rows[index]!.key,
     overscan: 12,
     paddingEnd: 24,
+    // What somebody looks at stays where it is while files come and go above it. At the top they see what comes.
+    anchorTo: isAtTop ? 'start' : 'end',
+    onChange: ({ scrollOffset }) => setIsAtTop(!scrollOffset),
+    // Rows that aren't laid out would count as having no height.
+    useCachedMeasurements: hidden,
   })
 
   // The file on screen comes into sight once its row is there, and then leaves the tree to the user.
