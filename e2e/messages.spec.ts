@@ -309,10 +309,11 @@ test('several messages are copied as their texts, without words and colours of t
       '<p>Show codesearch</p><p>The result is scripted and says so.</p>',
   )
 
-  // What somebody has opened is not left out.
+  // What somebody has opened is not left out, and brings no colours along.
   await call.click()
   await copyChat()
   await expect.poll(() => clipboard(page)).toContain('toFixed')
+  expect(await page.evaluate(async () => (await navigator.clipboard.read())[0]?.types)).toEqual(['text/plain'])
 })
 
 test('a long prompt opens downwards, and its attachments open large', async ({ page, workspace: { agent } }) => {

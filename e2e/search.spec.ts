@@ -93,3 +93,21 @@ test('what a keyboard types finds the quotes and accents of a text, and marks th
   await page.getByRole('textbox', { name: 'Search this session' }).fill(`soren's "gull"`)
   await expect.poll(() => readMatch(page)).toBe(text)
 })
+
+test('what is searched while a chat still loads is found in it, and does not go into the message', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'A gull')
+  await agent.idle(session)
+  let goOn = () => {}
+  const mayGo = new Promise<void>((resolve) => (goOn = resolve))
+  await page.route(/\/message\?/, (route) => mayGo.then(() => route.continue()))
+  await openWindow(page, session)
+  await page.keyboard.press('ControlOrMeta+f')
+  await page.keyboard.type('gull')
+  await expect(page.getByRole('textbox', { name: 'Search this session' })).toHaveValue('gull')
+  goOn()
+  await expect.poll(() => readMatch(page)).toBe('A gull')
+})

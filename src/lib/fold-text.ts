@@ -17,6 +17,8 @@ export const spelled: Record<string, string> = {
   '“': '"',
   '”': '"',
   '„': '"',
+  '׳': "'",
+  '״': '"',
 }
 const spelledLetters = new RegExp(`[${Object.keys(spelled).join('')}]`, 'g')
 

@@ -62,7 +62,10 @@ function readSelection(owner: Document, format: CopyFormat): { text: string; htm
   if (code && code === findAround(range.endContainer, codeLines)) return { text: range.toString(), html: '' }
   const pieces = splitByText(range)
   const text = pieces.flatMap((piece) => getMarkdownSelectionText(piece, format) ?? []).join('\n\n')
-  return text ? { text, html: pieces.map(writeHtml).join('') } : null
+  if (text) return { text, html: pieces.map(writeHtml).join('') }
+  // The markup of a tool's output has the window's colours: out of the dark look, nobody could read it on white paper.
+  const words = findAround(range.commonAncestorContainer, '.mv-transcript-rows') && String(selection)
+  return words ? { text: words, html: '' } : null
 }
 
 const renderedText = '[data-markdown-content]'

@@ -88,6 +88,8 @@ test.each([
   ['def total(rows):\n    for row in rows:  \n\t\treturn row', null],
   ['    return found\nIt fails', null],
   ['kind: Pod\nmetadata:\n  name: web\n---', null],
+  ['/**\n * Adds.\n * @param row what to add\n */\nfunction add(row) {}', null],
+  ['@@ -1,5 +1,5 @@\n let a\n-  let b\n+  let c\n \n-  a = 1\n+  a = 2', null],
   ['const query = `\n  SELECT *\n    FROM piers`', 'const query = <code>\n  SELECT *\n    FROM piers</code>'],
 ])('of what somebody typed, only marks around words are marks: %s', (typed, html) => {
   expect(createMarkdownParser('label', 'typed').parse(typed, { async: false })).toBe(`<p>${html ?? typed}</p>\n`)

@@ -76,7 +76,9 @@ class TypedTokenizer extends BoundedTokenizer {
   }
 
   override paragraph(text: string) {
-    return this.#keepIndentation(super.paragraph(text))
+    const found = super.paragraph(text)
+    if (found) found.raw += findRestOfCode(found.raw, text)
+    return this.#keepIndentation(found)
   }
 
   override text(text: string) {
@@ -124,6 +126,18 @@ class TypedTokenizer extends BoundedTokenizer {
     const found = super.br(text)
     return found && ({ type: 'text', raw: found.raw, text: found.raw, escaped: true } as never)
   }
+}
+
+/** Lines of a comment and of a diff begin like those of a list, where a paragraph ends. */
+function findRestOfCode(paragraph: string, text: string): string {
+  const opening = paragraph.lastIndexOf('/*')
+  const isInComment = opening > paragraph.lastIndexOf('*/') && !paragraph[opening - 1]?.trim()
+  const from = isInComment ? text.indexOf('*/', paragraph.length) : /^@@ -\d/m.test(paragraph) ? paragraph.length : -1
+  if (from < 0) return ''
+  // What a comment is about stands below it, up to a blank line.
+  const end = isInComment ? /\n[ \t]*\n|$/g : /\n(?![-+ @\\\n]|diff |index )|$/g
+  end.lastIndex = from
+  return text.slice(paragraph.length, end.exec(text)!.index)
 }
 
 /** Not every script has blanks between its words. */

@@ -15,7 +15,6 @@ import { ChatCommentMarkLayer } from '../../quotes/comment-mark-layer'
 import { useContextMarkPublisher } from '../../quotes/context-marks'
 import { ChatSelectionLayer } from '../../quotes/selection-layer'
 import { RequestCards } from '../../requests/request-cards'
-import { SessionSearch } from '../../search/session-search'
 import { MessageList, type MessageListHandle } from '../list/message-list'
 import { PromptNavigator } from '../navigation/prompt-navigator'
 import { findActivePrompt, listPrompts, type PromptItem } from '../navigation/prompt-previews'
@@ -24,7 +23,7 @@ import { useMessageReveal } from '../navigation/use-message-reveal'
 import { useTranscriptNavigation, type TranscriptNavigation } from '../navigation/use-transcript-navigation'
 import type { HistoryPager } from '../scroll/history-pager'
 import type { ReadingPlace } from '../scroll/reading-places'
-import { TranscriptScroller } from '../scroll/transcript-scroller'
+import type { TranscriptScroller } from '../scroll/transcript-scroller'
 import { useHistoryPaging } from '../scroll/use-history-paging'
 import { ComposerStatusRow } from '../status/composer-status-row'
 import { RunAnnouncement } from '../status/run-announcement'
@@ -48,6 +47,7 @@ export type TranscriptProps = {
 }
 
 type ChatViewBodyProps = TranscriptProps & {
+  scroller: TranscriptScroller
   model: TranscriptModel
   /** Where the reader left off. Null: the end. */
   openingPlace: ReadingPlace | null
@@ -61,13 +61,13 @@ const selectTitle = (session: SessionRecord | undefined) => session?.title.trim(
 
 /** The message list with all that lies over it and moves in it. */
 export function ChatViewBody(props: ChatViewBodyProps) {
-  const { ref, sessionId, directory, active, readOnly, hasComposer, model, canLoadEarlier, isTimelineOpen, onTimelineOpenChange } = props
+  const { ref, sessionId, directory, active, readOnly, hasComposer, scroller, model, canLoadEarlier } = props
+  const { isTimelineOpen, onTimelineOpenChange } = props
   const { t } = useI18n()
   const { pinned } = useChatActions()
   const rootRef = useRef<HTMLDivElement>(null)
   const scrollRef = useRef<HTMLDivElement>(null)
   const listRef = useRef<MessageListHandle>(null)
-  const [scroller] = useState(() => new TranscriptScroller())
   const scrollNode = useStore(scroller.state, ({ node }) => node)
   const pager = useHistoryPaging(sessionId, directory, scroller, props.messageCount)
   const { isLoadingOlder, hasFailed } = useStore(pager.state)
@@ -127,7 +127,6 @@ export function ChatViewBody(props: ChatViewBodyProps) {
       )}
       <ComposerStatusRow scroller={scroller} active={active} />
       {active && <RunAnnouncement sessionId={sessionId} directory={directory} />}
-      {active && <SessionSearch sessionId={sessionId} scrollNode={scrollNode} />}
       {marks && <ChatCommentMarkLayer store={marks} {...{ scrollNode, model, pager }} scrollToMessage={navigation.scrollToMessage} />}
       {hasComposer && <ChatSelectionLayer scrollNode={scrollNode} />}
       <TimelineDialog

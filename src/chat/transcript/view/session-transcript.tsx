@@ -1,17 +1,33 @@
 import { memo, useEffect, useState } from 'react'
+import { useStore } from 'zustand'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { describeFailure } from '../../../sessions/describe-failure'
 import { traceFirstMessageVisible } from '../../../sync/messages/session-load-trace'
 import { LoadFailure } from '../../../ui/load-failure'
 import { Skeleton } from '../../../ui/skeleton'
 import { WaitingMessages } from '../../outbox/waiting-messages'
+import { SessionSearch } from '../../search/session-search'
+import { TranscriptScroller } from '../scroll/transcript-scroller'
 import { useTranscriptModel } from '../turns/transcript-model'
 import { ChatViewBody, type TranscriptProps } from './chat-view-body'
 import { useOpeningPlace } from './use-opening-place'
 import { useShownSession } from './use-shown-session'
 
-/** One session's transcript, or what stands for it while it loads. Give it the session as its key. */
+/** One session's transcript with its search. Give it the session as its key. */
 export const SessionTranscript = memo(function SessionTranscript(props: TranscriptProps) {
+  const [scroller] = useState(() => new TranscriptScroller())
+  const scrollNode = useStore(scroller.state, ({ node }) => node)
+  return (
+    <>
+      <LoadedTranscript {...props} scroller={scroller} />
+      {/* Also while the messages load: what is typed behind its key would go into the message. */}
+      {props.active && <SessionSearch sessionId={props.sessionId} scrollNode={scrollNode} />}
+    </>
+  )
+})
+
+/** What stands for the messages while they load, and then they. */
+function LoadedTranscript(props: TranscriptProps & { scroller: TranscriptScroller }) {
   const { t } = useI18n()
   const { messages, history, streamingMessageId, retryOverlay, reload } = useShownSession(props.sessionId, props.directory)
   const canLoadEarlier = !history.complete && history.cursor !== undefined
@@ -59,7 +75,7 @@ export const SessionTranscript = memo(function SessionTranscript(props: Transcri
       revealWaited={stage === 'shown-late'}
     />
   )
-})
+}
 
 /** Most sessions are there sooner, and show no placeholders at all. */
 const skeletonDelay = 200
