@@ -11,7 +11,7 @@ import { type ConfigPlace, findTarget } from '../places'
 import { listSkillFiles } from '../skills/skill-files'
 import { agentKind, builtInAgents, commandKind, findDefinitions, findSwitchOff } from './definitions'
 
-// Users choose agents, commands and skills by name: for new sessions, and for scheduled tasks.
+// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, and scheduled tasks.
 
 type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
 
@@ -51,11 +51,13 @@ async function changeProjectDefaults({ settings }: Services, change: Change): Pr
 }
 
 /** What the user chose for all projects may be the agent of one of them. */
-async function changeOwnChoices({ settings }: Services, change: Change, scope: ConfigScope): Promise<void> {
+async function changeOwnChoices({ settings, routing }: Services, change: Change, scope: ConfigScope): Promise<void> {
   const { name, newName } = change
   const projects = scope === 'project' ? readProjects(settings).map(({ path }) => path) : []
+  const isMeant = () => isConcerned(change, null, ...projects)
   const isDefault = readSetting(settings.read(), 'defaultAgent') === name
-  if (isDefault && (await isConcerned(change, null, ...projects))) await settings.change({ defaultAgent: newName ?? '' })
+  if (isDefault && (await isMeant())) await settings.change({ defaultAgent: newName ?? '' })
+  if (newName !== undefined) await routing.renameAgent(name, newName, isMeant)
 }
 
 /** `rename` answers the same object where it finds nothing to rename. */
