@@ -904,6 +904,13 @@ test('a branch shows all that it has over its base, and a commit what it changed
   await expect(tea.getByRole('insertion')).toHaveText(['green', 'black'])
   await expect(tea.getByRole('button', { name: 'Stage change' })).toHaveCount(0)
   await expectNoBarriers(panelOf(page))
+  await panelOf(page).getByRole('button', { name: 'Search in the changes' }).click()
+  await page.keyboard.type('black')
+  await expect(panelOf(page).getByText('1/1')).toBeVisible()
+  // As many lines as before.
+  await writeFile(join(project, 'tea.txt'), 'green\nwhite\n')
+  await expect(panelOf(page).getByText('Not found')).toBeVisible()
+  await page.keyboard.press('Escape')
 
   await choose(page, 'Commit')
   await expect(tea.getByRole('insertion')).toHaveText(['green'])

@@ -29,6 +29,7 @@ export function openTestRoom() {
     settings: { read: () => settings, onChange: () => () => {} },
     stream: { publish: () => {} },
     tasks: async () => ({ list: () => [] }),
+    routing: { renameAgent: async () => {} },
     openCode: {
       state: () => ({}),
       onEvent: () => () => {},

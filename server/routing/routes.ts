@@ -24,34 +24,27 @@ const providerEvents = ['server.connected', 'provider.updated', 'model.updated',
 
 /** The user's categories, and how the classifier is reached. */
 export const routingRoom: Room<'routing'> = ({ http }, services) => {
-  const { file, classifier, lentAgents } = services.routing
+  const { file, classifier, readState, announce, lentAgents } = services.routing
   registerComputedSetting('routingFeatureAvailable', () => true)
 
   async function describe(): Promise<RoutingAnswer> {
-    const state = await classifier.state()
+    const state = await readState()
     const { config, endpoint } = file.value
-    const hasChoice = config.categories.filter(({ enabled }) => enabled).length >= 2
     return {
+      ...state,
       available: true,
-      autoReady: config.enabled && config.fallback !== null && hasChoice && state.effective !== null,
       config,
       builtins: builtInCategories,
-      classifier: state,
       customEndpoint: endpoint && { url: endpoint.url, model: endpoint.model, keyPresent: Boolean(endpoint.key), pinned: false },
       enterpriseMode: Boolean(services.environment.policy),
       lentAgents: lentAgents(),
     }
   }
 
-  async function announce(): Promise<RoutingAnswer> {
-    const answer = await describe()
-    services.notices.publish('morvalen:routing.updated', { available: answer.available, autoReady: answer.autoReady })
-    return answer
-  }
-
   async function save(change: (stored: StoredRouting) => Partial<StoredRouting>): Promise<Response> {
     await file.change((stored) => ({ ...stored, ...change(stored) }))
-    return answerJson(await announce())
+    await announce()
+    return answerJson(await describe())
   }
 
   services.openCode.onEvent(({ type }) => {

@@ -214,6 +214,19 @@ describe('the automatic model', () => {
     expect(await choiceAfter(sessionID, 'a fifth design')).toMatchObject({ id: 'swift', agent: 'build' })
   })
 
+  test('lends the agent of a category by its new name', async () => {
+    await send('POST', '/api/config/agents/artist', { system: 'Draw.', mode: 'all' })
+    const [design, ...others] = config.categories
+    await routing('PUT', '/config', { ...config, categories: [{ ...design, agent: 'artist' }, ...others] })
+    notices.length = 0
+    expect(await send('PATCH', '/api/config/agents/artist', { renameTo: 'painter' })).toMatchObject({ status: 200 })
+    // A window that didn't hear of it would write the old name back.
+    expect(noticesOf('updated')).toEqual([{ available: true, autoReady: true }])
+    const sessionID = await newSession()
+    await switchToAuto(sessionID)
+    expect(await choiceAfter(sessionID, 'a design')).toMatchObject({ agent: 'painter' })
+  })
+
   test('takes nothing that OpenCode no longer has', async () => {
     const [design, ...others] = config.categories
     await routing('PUT', '/config', { ...config, categories: [{ ...design, model: demonstration('gone'), agent: 'gone' }, ...others] })

@@ -2,7 +2,7 @@ import type { ModelInfo, PermissionRequest, SessionInfo } from '@opencode/client
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { RoutingDecision } from '../../src/contract/events'
-import { lentAgent, type LentAgent, type RoutingCategory } from '../../src/contract/routing'
+import { lentAgent, type LentAgent, type RoutingAnswer, type RoutingCategory } from '../../src/contract/routing'
 import { askOpenCode, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import { assertAgentExists, assertReceiver, hasAgent, MissingProviderError } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
@@ -23,6 +23,8 @@ export type Routing = {
   routePrompt(sessionId: string, text: string): Promise<void>
   /** Somebody has chosen an agent for the session, which is its own from now on. */
   noteAgent(sessionId: string): Promise<void>
+  /** The categories that name the agent follow it. `isMeant` is asked only where there are any. */
+  renameAgent(name: string, newName: string, isMeant: () => Promise<boolean>): Promise<void>
   /** Before something goes on that names no agent. */
   returnAgent(sessionId: string): Promise<void>
   /** Rejects with a sentence for the user when there is no verdict. */
@@ -31,6 +33,9 @@ export type Routing = {
 
 export type RoutingDesk = Routing & {
   file: RoutingFile
+  readState(): Promise<Pick<RoutingAnswer, 'autoReady' | 'classifier'>>
+  /** Tells the windows that the settings have changed. */
+  announce(): Promise<void>
   classifier: Classifier
   /** By session. */
   lentAgents(): Record<string, LentAgent>
@@ -54,6 +59,17 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
   const classifier = new Classifier(services, file)
   const post = (sessionId: string, call: string, body: object) =>
     askOpenCode(openCode, `${sessionPath(sessionId)}/${call}`, { method: 'POST', body })
+
+  const readState: RoutingDesk['readState'] = async () => {
+    const state = await classifier.state()
+    const { enabled, fallback, categories } = file.value.config
+    const hasChoice = categories.filter((category) => category.enabled).length >= 2
+    return { autoReady: enabled && fallback !== null && hasChoice && state.effective !== null, classifier: state }
+  }
+
+  async function announce(): Promise<void> {
+    notices.publish('morvalen:routing.updated', { available: true, autoReady: (await readState()).autoReady })
+  }
 
   function setRouted(sessionId: string, isRouted: boolean): Promise<void> {
     return routed.change((ids) => {
@@ -103,11 +119,22 @@ export async function openRouting(services: Needs): Promise<RoutingDesk> {
   return {
     file,
     classifier,
+    readState,
+    announce,
     setRouted,
     isRouted: (sessionId) => routed.value.includes(sessionId),
 
     lentAgents: () => lent.value,
     noteAgent: (sessionId) => setLent(sessionId, null),
+
+    async renameAgent(name, newName, isMeant) {
+      if (!file.value.config.categories.some(({ agent }) => agent === name) || !(await isMeant())) return
+      await file.change(({ config, ...stored }) => {
+        const categories = config.categories.map((category) => (category.agent === name ? { ...category, agent: newName } : category))
+        return { ...stored, config: { ...config, categories } }
+      })
+      await announce()
+    },
 
     returnAgent,
 

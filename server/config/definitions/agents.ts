@@ -35,18 +35,17 @@ import { forgetChosenAgent, renameChosenAgent } from './chosen-names'
 import {
   addDefinition,
   agentKind as kind,
+  builtInAgents,
   type Definition,
   editDefinition,
   findDefinitions,
   findOriginal,
+  findSwitchOff,
   listDefinitions,
   removeDefinition,
   renameDefinition,
   toChanges,
 } from './definitions'
-
-/** Agents that come with OpenCode. Hidden ones need no mention: those without a file are its helpers. */
-const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
 
 export const agentsRoom: Room = ({ http }, services) => {
   const { openCode, workspace } = services
@@ -133,13 +132,12 @@ export const agentsRoom: Room = ({ http }, services) => {
         if (disabled) await forgetDefaultAgent(target.places, name)
         if (disabled === null || disabled === false) await enable(definitions)
         const changes = { ...readChanges(patch, joinFields(definitions)), ...(disabled && { disabled }) }
-        if (!definition) {
-          // Refused when nobody knows this agent.
-          if (!builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
-          return overrideBuiltIn(name, changes)
-        }
-        if (Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
-        return definition
+        // Refused when nobody knows this agent.
+        if (!definition && !builtInAgents.has(name)) await readAgent(openCode, name, target.directory)
+        const written = definition ?? (await overrideBuiltIn(name, changes))
+        if (definition && Object.keys(changes).length > 0) await editDefinition(kind, definition, changes)
+        if (disabled) await forgetChosenAgent(services, name, written.scope)
+        return written
       })
     }),
   )
@@ -172,7 +170,7 @@ export const agentsRoom: Room = ({ http }, services) => {
       if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       await renameAgentMentions(target.places, name, newName)
-      await renameChosenAgent(services, name, newName)
+      await renameChosenAgent(services, name, newName, first.scope)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }
@@ -281,8 +279,8 @@ function listDisabled(definitions: Definition[]): DisabledAgentsAnswer {
   const names = [...new Set(definitions.map(({ name }) => name))]
   const agents = names.flatMap((name) => {
     const all = definitions.filter((definition) => definition.name === name)
-    const deciding = all.find(({ fields }) => typeof fields.disabled === 'boolean')
-    if (deciding?.fields.disabled !== true) return []
+    const deciding = findSwitchOff(all)
+    if (!deciding) return []
     const description = all.map(({ fields }) => fields.description).find((text) => typeof text === 'string')
     return [{ name, scope: deciding.scope, path: deciding.path, description, isBuiltIn: builtInAgents.has(name) }]
   })

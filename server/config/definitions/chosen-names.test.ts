@@ -63,10 +63,35 @@ test('new sessions no longer begin with an agent that was deleted, and a task th
   const remove = (directory: string | null) => room.call('DELETE', '/api/config/agents/herald', {}, directory)
   expect(await remove(null)).toMatchObject({ status: 200 })
   expect(listDefaults()).toEqual([undefined, 'herald', ''])
-
-  // What is chosen for all projects may be the agent of yet another one.
-  await room.services.settings.change({ defaultAgent: 'herald' })
   expect(await remove(join(room.disk, 'other'))).toMatchObject({ status: 200 })
-  expect(listDefaults()).toEqual([undefined, undefined, 'herald'])
+  expect(listDefaults()).toEqual([undefined, undefined, ''])
   expect(listWork()).toEqual(['herald: /lint the lint', 'herald: /lint the lint'])
+})
+
+test.each([
+  ['deleted', 'DELETE', {}, ''],
+  ['switched off', 'PATCH', { disabled: true }, ''],
+  ['renamed', 'PATCH', { renameTo: 'crier' }, 'crier'],
+])('the agent chosen for all projects may be that of some, and counts until the last one is %s', async (_case, method, body, last) => {
+  const paths = ['project', 'other']
+  for (const path of paths) room.put(`${path}/.opencode/agents/scout.md`, 'Look.')
+  await room.services.settings.change({ defaultAgent: 'scout' })
+  const chosen = []
+  for (const path of paths) {
+    expect(await room.call(method, '/api/config/agents/scout', body, join(room.disk, path))).toMatchObject({ status: 200 })
+    chosen.push(listDefaults().at(-1))
+  }
+  expect(chosen).toEqual(['scout', last])
+})
+
+test('new sessions no longer begin with a built-in agent where it is switched off', async () => {
+  const { project, services } = room
+  const projects = [project, join(room.disk, 'other')].map((path) => ({ id: path, path, defaultAgent: 'plan' }))
+  await services.settings.change({ defaultAgent: 'plan', projects })
+  room.put('project/opencode.json', JSON.stringify({ agents: { plan: { steps: 5 } } }))
+  const switchOff = (directory: string | null) => room.call('PATCH', '/api/config/agents/plan', { disabled: true }, directory)
+  expect(await switchOff(project)).toMatchObject({ status: 200 })
+  expect(listDefaults()).toEqual([undefined, 'plan', 'plan'])
+  expect(await switchOff(null)).toMatchObject({ status: 200 })
+  expect(listDefaults()).toEqual([undefined, undefined, ''])
 })

@@ -9,27 +9,31 @@ import { findProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
 import { type ConfigPlace, findTarget } from '../places'
 import { listSkillFiles } from '../skills/skill-files'
-import { agentKind, commandKind, findDefinitions } from './definitions'
+import { agentKind, builtInAgents, commandKind, findDefinitions, findSwitchOff } from './definitions'
 
-// Users choose agents, commands and skills by name: for new sessions, and for scheduled tasks.
+// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, and scheduled tasks.
 
 type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
 
-const isAgent: IsDefined = async (places, name) => (await findDefinitions(agentKind, places, name)).length > 0
+const isAgent: IsDefined = async (places, name) => {
+  const definitions = await findDefinitions(agentKind, places, name)
+  return (definitions.length > 0 || builtInAgents.has(name)) && !findSwitchOff(definitions)
+}
 const isCommandOrSkill: IsDefined = async (places, name) => {
   return (
     (await findDefinitions(commandKind, places, name)).length > 0 || (await listSkillFiles(places)).some((skill) => skill.name === name)
   )
 }
 
-/** `newName` missing: it was deleted. */
+/** `newName` missing: it was deleted or switched off. */
 type Change = { isDefined: IsDefined; name: string; newName?: string }
 
-/** Another project may have its own of that name. `directory` null: what there is for all projects. */
-async function isConcerned({ isDefined, name, newName }: Change, directory: string | null): Promise<boolean> {
-  const { places } = await findTarget(directory)
+/** Another project may have its own of that name. Null: what there is for all projects. */
+async function isConcerned({ isDefined, name, newName }: Change, ...directories: (string | null)[]): Promise<boolean> {
+  const targets = await Promise.all(directories.map(findTarget))
+  const isThere = async (wanted: string) => (await Promise.all(targets.map(({ places }) => isDefined(places, wanted)))).includes(true)
   try {
-    return !(await isDefined(places, name)) && (newName === undefined || (await isDefined(places, newName)))
+    return !(await isThere(name)) && (newName === undefined || (await isThere(newName)))
   } catch {
     // Nobody can tell while a file there is damaged.
     return false
@@ -46,9 +50,14 @@ async function changeProjectDefaults({ settings }: Services, change: Change): Pr
   if (changes.length > 0) await changeProjects(settings, changes)
 }
 
-async function changeOwnDefault({ settings }: Services, change: Change): Promise<void> {
-  const isChosen = readSetting(settings.read(), 'defaultAgent') === change.name
-  if (isChosen && (await isConcerned(change, null))) await settings.change({ defaultAgent: change.newName ?? '' })
+/** What the user chose for all projects may be the agent of one of them. */
+async function changeOwnChoices({ settings, routing }: Services, change: Change, scope: ConfigScope): Promise<void> {
+  const { name, newName } = change
+  const projects = scope === 'project' ? readProjects(settings).map(({ path }) => path) : []
+  const isMeant = () => isConcerned(change, null, ...projects)
+  const isDefault = readSetting(settings.read(), 'defaultAgent') === name
+  if (isDefault && (await isMeant())) await settings.change({ defaultAgent: newName ?? '' })
+  if (newName !== undefined) await routing.renameAgent(name, newName, isMeant)
 }
 
 /** `rename` answers the same object where it finds nothing to rename. */
@@ -64,19 +73,18 @@ async function changeTasks(services: Services, change: Change, rename: (work: Ta
 }
 
 /** To be called when the agent has its new name. */
-export async function renameChosenAgent(services: Services, name: string, newName: string): Promise<void> {
+export async function renameChosenAgent(services: Services, name: string, newName: string, scope: ConfigScope): Promise<void> {
   const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
-  await changeOwnDefault(services, change)
+  await changeOwnChoices(services, change, scope)
   await changeTasks(services, change, (work) => (work.agent === name ? { ...work, agent: newName } : work))
 }
 
-/** For an agent that was deleted from `scope`. A task that names it doesn't run: another one may have wider rights. */
+/** For an agent that was deleted from `scope`, or switched off there. A task that names it doesn't run: another one may have wider rights. */
 export async function forgetChosenAgent(services: Services, name: string, scope: ConfigScope): Promise<void> {
   const change = { isDefined: isAgent, name }
   await changeProjectDefaults(services, change)
-  // What the user chose for all projects may be the agent of another one.
-  if (scope === 'user') await changeOwnDefault(services, change)
+  await changeOwnChoices(services, change, scope)
 }
 
 /** To be called when the command has its new name, or the skill, which is called the same way. */

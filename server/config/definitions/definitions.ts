@@ -22,6 +22,9 @@ export const commandKind: DefinitionKind = { folder: 'commands', textField: 'tem
 /** OpenCode 1 called the folder so, and a later one may still look there. */
 export const formerCommandKind: DefinitionKind = { ...commandKind, folder: 'command' }
 
+/** Agents that come with OpenCode. Hidden ones need no mention: those without a file are its helpers. */
+export const builtInAgents = new Set(['build', 'plan', 'general', 'explore'])
+
 export type Definition = {
   name: string
   scope: ConfigScope
@@ -40,6 +43,12 @@ export async function findDefinitions(kind: DefinitionKind, places: readonly Con
       return Object.hasOwn(entries, name) ? [{ name, scope, path, form: 'json', fields: recordAt(entries, name) }] : []
     }),
   ]
+}
+
+/** The definition that switches an agent off. The first one that says anything about it decides. */
+export function findSwitchOff(definitions: readonly Definition[]): Definition | undefined {
+  const deciding = definitions.find(({ fields }) => typeof fields.disabled === 'boolean')
+  return deciding?.fields.disabled === true ? deciding : undefined
 }
 
 type Copied = { name: string; /** Where it was copied: the copy may be made elsewhere. */ directory: string | null }

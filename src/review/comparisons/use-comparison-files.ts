@@ -51,7 +51,8 @@ export function useComparisonFiles(
         // What was read before is better than nothing.
         setAnswer((known) => {
           const before = known?.key === key ? known : undefined
-          return next.failure ? { ...before, ...next } : keepIfSame(before, next)
+          // The search reads the files again with each new list: as many changed lines may be other ones.
+          return next.failure ? { ...before, ...next } : { ...next, point: keepIfSame(before?.point, next.point) }
         })
       })
   }, [key, directory])
