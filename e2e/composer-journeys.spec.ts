@@ -8,6 +8,7 @@ import { allowClipboard, openDevtools } from './engine'
 import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
 import { switchTo } from './requests'
+import { openWay } from './way'
 import { addProject, expect, git, openWindow, test } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
@@ -243,6 +244,38 @@ test('what is taken back survives a waiting message, and is in the composer only
   await expect(chat.card).toContainText('Took back 3 messages')
   await chat.send('Make it simple')
   await expect.poll(() => readPromptTexts(agent, session)).toEqual([expect.stringContaining('stream'), 'Make it simple'])
+})
+
+test('what one device took back leaves its composer when another restores it unheard, and stays when it is gone for good', async ({
+  page,
+  browser,
+  workspace: { agent, address },
+}) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  const chat = await openChat(page, session)
+  const way = await openWay(Number(new URL(address).port))
+  const elsewhere = await openChat(await browser.newPage({ baseURL: way.address }), session)
+  const takeBackAndLeave = async () => {
+    await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
+    await expect(elsewhere.field).toHaveText('Paint the boat')
+    for (const { card } of [chat, elsewhere]) await expect(card).toContainText('Took back')
+    await way.cut()
+  }
+  await takeBackAndLeave()
+  await chat.card.getByRole('button', { name: 'Restore' }).click()
+  await expect(chat.prompts).toHaveCount(1)
+  await way.mend()
+  await elsewhere.expectEmpty()
+
+  await takeBackAndLeave()
+  await chat.send('Sell the boat')
+  await expect(chat.prompts).toContainText(['Sell the boat'])
+  await way.mend()
+  await expect(elsewhere.prompts).toContainText(['Sell the boat'])
+  await expect(elsewhere.field).toHaveText('Paint the boat')
+  await way.cut()
 })
 
 test('whoever reverts or forks over a slow line sees that it is on its way', async ({ page, workspace: { agent } }) => {

@@ -369,6 +369,30 @@ test('what ended unseen is found behind newer sessions and behind a page', async
   await expect(mark(newer.at(-1)!, 'Unread answer')).toBeHidden()
 })
 
+test('what ends before a window that was left open is news elsewhere until somebody comes back to it', async ({
+  page,
+  browser,
+  workspace,
+}) => {
+  const { agent, address } = workspace
+  const [shown, next] = await createSessions(workspace, 'Shown', 'Next')
+  await openWindow(page, shown)
+  const other = await browser.newPage({ baseURL: address })
+  await openWindow(other, next)
+  await page.clock.setSystemTime(Date.now() + 60_000)
+  await agent.prompt(shown!, 'Hello')
+  await expect(page.getByText('You wrote:')).toBeVisible()
+  const mark = rowOf(other, shown!).getByRole('img', { name: 'Unread answer' })
+  await expect(mark).toBeVisible()
+  // It would go as soon as the server hears of a look.
+  await page.waitForTimeout(500)
+  await expect(mark).toBeVisible()
+  await expect(rowOf(page, shown!).getByRole('img', { name: 'Unread answer' })).toBeHidden()
+  // Also when the way back leads straight to another session.
+  await row(page, 'Next').click()
+  await expect(mark).toBeHidden()
+})
+
 test('worktrees whose long names differ at the end are told apart where a session can move', async ({ page, workspace }) => {
   await createSessions(workspace, 'Mover')
   const name = 'what-is-flour-and-how-is-it-made/demonstration-swift'

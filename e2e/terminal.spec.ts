@@ -321,6 +321,29 @@ test('a terminal whose files could not be fetched shows when the server is back'
   await expect.poll(() => contentOf(join(workspace.project, 'found.txt'))).toBe('here\n')
 })
 
+test('after a look from a smaller window a terminal has its width again at the first turn of the wheel', async ({
+  page,
+  browser,
+  workspace,
+}) => {
+  const { agent, project, address } = workspace
+  const session = await agent.createSession()
+  await openWindow(page, session)
+  await page.keyboard.press('ControlOrMeta+j')
+  await page.keyboard.type('while sleep 0.1; do tput cols > cols.txt; done\n')
+  const readWidth = async () => Number(await contentOf(join(project, 'cols.txt')))
+  await expect.poll(readWidth).toBeGreaterThan(60)
+  const width = await readWidth()
+  const other = await browser.newPage({ baseURL: address, viewport: { width: 390, height: 800 } })
+  await openWindow(other, session)
+  await other.keyboard.press('ControlOrMeta+j')
+  await expect.poll(readWidth).toBeLessThan(60)
+  await other.close()
+  await screen(page).hover()
+  await page.mouse.wheel(0, 100)
+  await expect.poll(readWidth).toBe(width)
+})
+
 test('a new terminal reaches the other window, and closing one asks about what runs in it', async ({ page, context, workspace }) => {
   const { agent, project } = workspace
   const session = await agent.createSession()

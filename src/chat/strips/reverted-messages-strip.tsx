@@ -1,13 +1,15 @@
-import { useCallback, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { useI18n } from '../../i18n/i18n-provider'
 import { byCount } from '../../i18n/plural-forms'
 import { pathBaseName } from '../../lib/paths'
 import type { MessageRecord, SessionRecord } from '../../runtime/opencode/records'
+import { withdrawRestored } from '../../sessions/sending/revert-and-fork'
 import type { ChildStoreState } from '../../sync/directories/child-store'
 import { isSameContent } from '../../sync/same-content'
 import { useSessionMessagesSelector, useSessionRecordSelector } from '../../sync/sync-hooks'
 import { Spinner } from '../../ui/spinner'
 import { toast } from '../../ui/toast'
+import { isTakingBack } from '../sending/take-backs'
 import { restoreRevertedMessages } from '../sending/undo-redo'
 import { listRevertedItems, readFileOutcome } from './reverted-items'
 import { StripButton, StripList, useStripAction } from '../../kit/panels/strip-parts'
@@ -16,10 +18,25 @@ import type { StripProps } from '../../shell/chat/session-strips'
 
 type Revert = NonNullable<SessionRecord['revert']>
 
-const selectRevert = (session: SessionRecord | undefined) => session?.revert
+/** Undefined: the session is not known yet. */
+const selectRevert = (session: SessionRecord | undefined) => session && (session.revert ?? null)
+
+/** By session, where the revert began that this window showed last. */
+const shownMarkers = new Map<string, string>()
 
 export function RevertedMessagesStrip(props: StripProps) {
-  const revert = useSessionRecordSelector(props.sessionId, props.directory, selectRevert, isSameContent)
+  const { sessionId } = props
+  const revert = useSessionRecordSelector(sessionId, props.directory, selectRevert, isSameContent)
+  const marker = revert && revert.messageID
+  useEffect(() => {
+    if (marker === undefined) return
+    const former = shownMarkers.get(sessionId)
+    if (marker) shownMarkers.set(sessionId, marker)
+    else shownMarkers.delete(sessionId)
+    // What this window does itself also sees to the composer.
+    if (!former || former === marker || isTakingBack(sessionId)) return
+    withdrawRestored(sessionId, former).catch((error: unknown) => console.warn('[revert] a restored prompt may still wait:', error))
+  }, [sessionId, marker])
   return revert ? <RevertedMessages key={revert.messageID} revert={revert} {...props} /> : null
 }
 

@@ -211,10 +211,9 @@ async function stopSubagentsSince(sessionId: string, time: number): Promise<void
   await Promise.all(begun.map(({ session, directory }) => opencodeClient.abortSession(session.id, directory).catch(() => {})))
 }
 
-/** The first prompt of those that are taken back now: it waits in the composer. */
-function findReturnedPrompt(sessionId: string, { store }: Place): ReturnedPrompt | null {
+/** The first prompt of those that are taken back now, or were from this message on: it waits in the composer. */
+function findReturnedPrompt(sessionId: string, { store }: Place, marker = readRevertMarker(sessionId)): ReturnedPrompt | null {
   const { message, part } = store.getState()
-  const marker = readRevertMarker(sessionId)
   const messages = message[sessionId] ?? []
   const start = marker ? findMessageIndex(messages, marker) : -1
   const prompt = start < 0 ? undefined : messages.slice(start).find(({ role }) => role === 'user')
@@ -269,6 +268,18 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
   const prompt = findReturnedPrompt(sessionId, place)
   await clear(sessionId, place)
   withdraw(prompt, sessionId, place)
+}
+
+/** A revert that began at this message has ended, or begins later: another device has done that, perhaps while this one slept. */
+export async function withdrawRestored(sessionId: string, messageID: string): Promise<void> {
+  const place = placeOf(sessionId)
+  const prompt = findReturnedPrompt(sessionId, place, messageID)
+  // Where the next message has made the revert final, the composer has the only copy.
+  if (!prompt || !(await opencodeClient.hasSessionMessage(sessionId, messageID, place.directory))) return
+  place.runtime.assertCurrent()
+  const messages = place.store.getState().message[sessionId] ?? []
+  const marker = readRevertMarker(sessionId)
+  if (!marker || findMessageIndex(messages, marker) > findMessageIndex(messages, messageID)) withdraw(prompt, sessionId, place)
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */

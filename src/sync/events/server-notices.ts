@@ -1,7 +1,7 @@
 import { translateNow } from '../../i18n/translate-now'
 import { getRuntimeKey } from '../../runtime/endpoint'
-import { lateModule } from '../../ui/late-module'
 import { type EventProperties, followEvent } from './event-followers'
+import { lateWork } from '../late-work'
 import { dismissToast, openSession, showError, showInfo } from '../toasts'
 import { hasPageFocus, isSessionInSight } from '../activity/viewed-sessions'
 
@@ -22,8 +22,6 @@ export function registerNoticeDelivery(delivery: (notice: HostNotice) => Promise
 }
 
 const restartKind = 'opencode-restart-interrupted'
-/** With all that the server can say. A notice of the first moments waits for it. */
-const lateWords = lateModule(() => import('./notice-words'))
 /** The session that the notice of a restart names. Once it works again, the notice has nothing more to say. */
 let interruptedSessionId: string | undefined
 
@@ -36,7 +34,8 @@ followEvent('session.status', ({ sessionID, status }) => {
 /** The server has something to tell the user. */
 export async function handleServerNotice(sent: Notice, eventDirectory: string): Promise<void> {
   const runtimeKey = getRuntimeKey()
-  const words = lateWords.get() ?? (await lateWords.load())
+  // With all that the server can say. A notice of the first moments waits for it.
+  const words = lateWork.get() ?? (await lateWork.load())
   const notice = words?.wordNotice(sent) ?? sent
   const { kind, title, body, tag, sessionId } = notice
   const directory = notice.directory || (eventDirectory === 'global' ? '' : eventDirectory)

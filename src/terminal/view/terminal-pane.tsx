@@ -39,7 +39,7 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   const hasQuickKeys = useUIStore((state) => state.terminalQuickKeys)
   const { hasTouchOnlyPointer } = useDeviceInfo()
   const [screen, setScreen] = useState<TerminalScreen | null>(null)
-  const { write, resize, size } = useTerminal(directory, tab, isVisible, screen)
+  const { write, resize, announceSize, size } = useTerminal(directory, tab, isVisible, screen)
 
   const start = () => void startShell(directory, tab.id, size.current)
   const startFirst = useEffectEvent(start)
@@ -104,7 +104,8 @@ export function TerminalPane({ directory, tab, isVisible }: TerminalPaneProps) {
   return (
     <div className="absolute inset-0 flex flex-col" hidden={!isVisible}>
       {isVisible && <AddOutputButton onAdd={addToChat} />}
-      <div className="min-h-0 grow py-1 ps-2">
+      {/* Another device may have had a look meanwhile, while this window kept the focus. */}
+      <div className="min-h-0 grow py-1 ps-2" onPointerDownCapture={announceSize} onWheelCapture={announceSize}>
         <TerminalViewport
           ref={viewport}
           sessionKey={tab.id}

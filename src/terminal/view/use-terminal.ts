@@ -115,5 +115,5 @@ export function useTerminal(
     Object.assign(usualSize, size.current)
     announceSize()
   }
-  return { write, resize, size }
+  return { write, resize, announceSize, size }
 }

@@ -1,0 +1,2 @@
+export { reportOnceAttended } from './activity/viewed-turn-reports'
+export { wordNotice } from './events/notice-words'
