@@ -2,7 +2,6 @@ import { useConfigStore } from '../../config/config-store'
 import { readWindowChoice, rememberSessionChoice, resolveSendSelection, type SendChoice } from '../../config/choices/send-choice'
 import { activateDirectory } from '../../config/loading/activate-directory'
 import { makeOwnWorktree } from '../../git/worktrees/make-own-worktree'
-import { waitForWorktreeSetup } from '../../git/worktrees/worktree-setup'
 import { withCode } from '../../lib/error-code'
 import { normalizeCandidatePath } from '../../lib/paths'
 import { getRuntimeKey } from '../../runtime/endpoint'
@@ -127,7 +126,7 @@ export async function awaitProjectFolder(draft: NewSessionDraft, runtimeKey: str
     findProjectForDirectory(projects, availableWorktreesByProject, directory)?.project
   // Whoever sends again after a setup that failed has read of it.
   if (isNew && bootstrap?.setup !== 'failed' && project && (await getWorktreeSetupWaitEnabled(project)))
-    await waitForWorktreeSetup(directory)
+    await waitForWorktreeBootstrap(directory, 'setup')
   // The server knows whether only the setup has failed.
   else if (status === 'pending' || status === 'failed' || status === 'invalid') await waitForWorktreeBootstrap(directory, 'checkout')
   return directory

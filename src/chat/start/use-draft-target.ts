@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { useGitStore } from '../../git/state/git-store'
-import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../sessions/worktrees/worktree-bootstrap'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizeCandidatePath, normalizePath, pathBaseName } from '../../lib/paths'
 import { type ProjectRecord, useProjectsStore } from '../../sessions/projects/projects-store'

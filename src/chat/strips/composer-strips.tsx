@@ -1,4 +1,4 @@
-import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../sessions/worktrees/worktree-bootstrap'
 import { useI18n } from '../../i18n/i18n-provider'
 import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { useSessionQueue } from '../../sessions/queue/message-queue-store'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../sessions/worktrees/worktree-bootstrap'
 import { useI18n } from '../../i18n/i18n-provider'
 import { normalizePath, pathBaseName } from '../../lib/paths'
 import { followMissingFolder } from '../../runtime/opencode/directory-availability'

@@ -4,7 +4,7 @@ import { offerMissingParts } from './offer-missing-parts'
 const { info, runTransfer } = vi.hoisted(() => ({ info: vi.fn(), runTransfer: vi.fn(async () => true) }))
 vi.mock('../../ui/toast', () => ({ toast: { info } }))
 vi.mock('../network/run-transfer', () => ({ runTransfer }))
-vi.mock('./worktree-setup', () => ({ waitForWorktreeSetup: async () => {} }))
+vi.mock('../../sessions/worktrees/follow-bootstrap', () => ({ waitForWorktreeBootstrap: async () => {} }))
 vi.mock('../identities/identities-api', () => ({
   getCheckoutParts: async (directory: string) => ({
     parts: [

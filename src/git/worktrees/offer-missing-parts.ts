@@ -8,7 +8,7 @@ import { findPrimaryRemote } from '../identities/choose-identity'
 import { getCheckoutParts } from '../identities/identities-api'
 import { runTransfer } from '../network/run-transfer'
 import { getGitRemotes } from '../../sessions/worktrees/read-remotes'
-import { waitForWorktreeSetup } from './worktree-setup'
+import { waitForWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
 
 type Offer = { paths: string[]; hasLarge: boolean; fetch?: () => Promise<unknown> }
 
@@ -23,7 +23,7 @@ registerRuntimeReset('caches', () => offers.clear())
  */
 export async function offerMissingParts(directory: string): Promise<void> {
   const runtime = captureRuntime()
-  await waitForWorktreeSetup(directory)
+  await waitForWorktreeBootstrap(directory, 'setup')
   const [{ parts, bringsLarge }, remotes] = await Promise.all([getCheckoutParts(directory), getGitRemotes(directory)])
   const missing = parts.filter((part) => part.missing > 0 && (part.kind === 'submodule' || bringsLarge))
   if (missing.length === 0 || !runtime.isCurrent()) return

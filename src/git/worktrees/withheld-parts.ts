@@ -5,7 +5,7 @@ import type { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { waitForWorktreeSetup } from './worktree-setup'
+import { waitForWorktreeBootstrap } from '../../sessions/worktrees/follow-bootstrap'
 import { allowWithheldParts, getWithheldParts } from './worktrees-api'
 
 // The work of a stranger could start programs by its mere files. The server leaves those out of a new worktree, and asks before they come
@@ -16,7 +16,7 @@ const noticeOf = (directory: string) => `withheld parts of ${directory}`
 /** For a worktree that was just made. Later the view of git tells of it. */
 export async function tellWithheldParts(directory: string): Promise<void> {
   const runtime = captureRuntime()
-  await waitForWorktreeSetup(directory)
+  await waitForWorktreeBootstrap(directory, 'setup')
   if (!(await getWithheldParts(directory)) || !runtime.isCurrent()) return
   toast.info(translateNow('session.newWorktree.trust.withheld'), {
     id: noticeOf(directory),

@@ -28,6 +28,14 @@ export function getWorktreeBootstrapState(directory: string): WorktreeBootstrap 
   return findBootstrap(useWorktreeBootstrapStore.getState().entries, directory)
 }
 
+/** The checkout of a worktree or its setup commands still run. */
+export function useWorktreeBootstrapPending(directory: string | null | undefined): boolean {
+  return useWorktreeBootstrapStore(({ entries }) => {
+    const bootstrap = findBootstrap(entries, directory)
+    return bootstrap?.status === 'pending' || (bootstrap?.status === 'ready' && bootstrap.setup === 'running')
+  })
+}
+
 export function recordWorktreeBootstrapStatus(directory: string, bootstrap: WorktreeBootstrap): void {
   const key = findWorktreePath(useWorktreeBootstrapStore.getState().entries, directory) ?? normalizePath(directory)
   if (key) useWorktreeBootstrapStore.setState(({ entries }) => ({ entries: new Map(entries).set(key, bootstrap) }))

@@ -18,7 +18,7 @@ import { useGitStore } from '../../git/state/git-store'
 import { refreshGitState } from '../../git/state/read-branch'
 import { useProjectWorktrees } from '../../git/worktrees/use-project-worktrees'
 import { useWorktreeRemoving } from '../../git/worktrees/worktree-removals'
-import { useWorktreeBootstrapPending } from '../../git/worktrees/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../sessions/worktrees/worktree-bootstrap'
 
 const leave = () => useUIStore.getState().setWorktreesPageProjectId(null)
 

@@ -1,6 +1,6 @@
 import { memo, useRef } from 'react'
 import { useWorktreeRemoving } from '../../../git/worktrees/worktree-removals'
-import { useWorktreeBootstrapPending } from '../../../git/worktrees/worktree-setup'
+import { useWorktreeBootstrapPending } from '../../../sessions/worktrees/worktree-bootstrap'
 import { useI18n } from '../../../i18n/i18n-provider'
 import { isPathWithin } from '../../../lib/paths'
 import { useChatDirectory } from '../../../sessions/directories/chat-directory'
