@@ -98,16 +98,29 @@ test('what is searched while a chat still loads is found in it, and does not go 
   page,
   workspace: { agent },
 }) => {
-  const session = await agent.createSession()
-  await agent.prompt(session, 'A gull')
-  await agent.idle(session)
-  let goOn = () => {}
-  const mayGo = new Promise<void>((resolve) => (goOn = resolve))
-  await page.route(/\/message\?/, (route) => mayGo.then(() => route.continue()))
-  await openWindow(page, session)
-  await page.keyboard.press('ControlOrMeta+f')
-  await page.keyboard.type('gull')
-  await expect(page.getByRole('textbox', { name: 'Search this session' })).toHaveValue('gull')
-  goOn()
-  await expect.poll(() => readMatch(page)).toBe('A gull')
+  const sessions = [await agent.createSession(), await agent.createSession({ title: 'Beside' })] as const
+  for (const session of sessions) await agent.prompt(session, `A gull in ${session}`)
+  for (const session of sessions) await agent.idle(session)
+  const holdMessages = async (session: string) => {
+    let goOn = () => {}
+    const mayGo = new Promise<void>((resolve) => (goOn = resolve))
+    await page.route(new RegExp(`${session}/message\\?`), (route) => mayGo.then(() => route.continue()))
+    return goOn
+  }
+  const [showMain, showBeside] = [await holdMessages(sessions[0]), await holdMessages(sessions[1])]
+  const search = async (column: 'main' | 'pinned', session: string, goOn: () => void) => {
+    await page.keyboard.press('ControlOrMeta+f')
+    await page.keyboard.type('gull')
+    const field = page.locator(`[data-chat-column="${column}"]`).getByRole('textbox', { name: 'Search this session' })
+    await expect(field).toHaveValue('gull')
+    goOn()
+    await expect.poll(() => readMatch(page)).toBe(`A gull in ${session}`)
+    await page.keyboard.press('Escape')
+  }
+  await openWindow(page, sessions[0])
+  await search('main', sessions[0], showMain)
+  await page.getByText('Beside', { exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await page.locator('[data-chat-column="pinned"]').getByRole('textbox', { name: 'Message' }).click()
+  await search('pinned', sessions[1], showBeside)
 })

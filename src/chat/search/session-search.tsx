@@ -1,9 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useChatActions } from '../../sessions/chat-scope'
+import { useChatShortcut } from '../../sessions/use-chat-shortcut'
 import { enterPaletteCommands } from '../../shell/palette-commands'
-import { getShortcutBinding } from '../../shell/shortcuts/actions'
-import { matchesShortcut } from '../../shell/shortcuts/matching'
-import { useShortcutActions } from '../../shell/shortcuts/use-shortcut-actions'
 import { useUIStore } from '../../shell/ui-store'
 import { focusForKeys } from '../../ui/finger-at-work'
 // Not fetched on demand: what is typed right after the shortcut would land in the composer meanwhile.
@@ -16,7 +14,7 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
   const { pinned, focusInput } = useChatActions()
   const isEnabled = useUIStore((state) => state.messageSearchEnabled)
   const [openings, setOpenings] = useState(0)
-  useShortcutActions(isEnabled && !pinned ? { find_in_file: () => setOpenings(openSearch) } : {})
+  useChatShortcut('find_in_file', () => isEnabled && setOpenings(openSearch))
   useEffect(() => {
     if (!isEnabled || pinned) return undefined
     const run = () => setOpenings(openSearch)
@@ -25,20 +23,6 @@ export function SessionSearch({ sessionId, scrollNode }: { sessionId: string; sc
     ])
     return () => enterPaletteCommands('session-search', [])
   }, [isEnabled, pinned])
-
-  // A chat beside the main one takes the keys that are pressed in it. All others are for the main one.
-  const column = isEnabled && pinned ? scrollNode?.closest<HTMLElement>('[data-chat-column]') : null
-  useEffect(() => {
-    const takeKey = (event: KeyboardEvent) => {
-      const binding = getShortcutBinding('find_in_file', useUIStore.getState().shortcutOverrides)
-      if (event.defaultPrevented || !matchesShortcut(event, binding)) return
-      event.preventDefault()
-      event.stopPropagation()
-      setOpenings(openSearch)
-    }
-    column?.addEventListener('keydown', takeKey)
-    return () => column?.removeEventListener('keydown', takeKey)
-  }, [column])
 
   if (!isEnabled || openings === 0) return null
   const close = () => {

@@ -89,6 +89,15 @@ test.each([
   ['    return found\nIt fails', null],
   ['kind: Pod\nmetadata:\n  name: web\n---', null],
   ['/**\n * Adds.\n * @param row what to add\n */\nfunction add(row) {}', null],
+  ['Explain this: /**\n * Takes image/* from src/*.csv\n\n * ~~~\n **/ int add()', null],
+  [
+    'Redirect /* to /index.html:\n```css\n/* a */\n```\nThen **stop**',
+    'Redirect /* to /index.html:</p>\n<pre><code class="language-css">/* a */\n</code></pre>\n<p>Then <strong>stop</strong>',
+  ],
+  [
+    'Serve /* from dist:\n- src/**/*.ts\n- docs/**/\n\n\n/* So */ a',
+    'Serve /* from dist:</p>\n<ul>\n<li><span>src/**/*.ts</span></li>\n<li><span>docs/**/</span></li>\n</ul>\n<p>/* So */ a',
+  ],
   ['@@ -1,5 +1,5 @@\n let a\n-  let b\n+  let c\n \n-  a = 1\n+  a = 2', null],
   ['const query = `\n  SELECT *\n    FROM piers`', 'const query = <code>\n  SELECT *\n    FROM piers</code>'],
 ])('of what somebody typed, only marks around words are marks: %s', (typed, html) => {

@@ -132,12 +132,21 @@ class TypedTokenizer extends BoundedTokenizer {
 function findRestOfCode(paragraph: string, text: string): string {
   const opening = paragraph.lastIndexOf('/*')
   const isInComment = opening > paragraph.lastIndexOf('*/') && !paragraph[opening - 1]?.trim()
-  const from = isInComment ? text.indexOf('*/', paragraph.length) : /^@@ -\d/m.test(paragraph) ? paragraph.length : -1
+  const from = isInComment ? findEndOfComment(text, paragraph.length) : /^@@ -\d/m.test(paragraph) ? paragraph.length : -1
   if (from < 0) return ''
   // What a comment is about stands below it, up to a blank line.
   const end = isInComment ? /\n[ \t]*\n|$/g : /\n(?![-+ @\\\n]|diff |index )|$/g
   end.lastIndex = from
   return text.slice(paragraph.length, end.exec(text)!.index)
+}
+
+// Paths have these signs, too: "Serve /* from src/**/*.ts". Where a fence or a comment begins first, the end is not that of this one.
+const endOfComment = /^[ \t]*(?:`{3}|~{3})|(?<!\S)\/\*|([^/*]\*+\/(?!\S))/gm
+
+function findEndOfComment(text: string, from: number): number {
+  endOfComment.lastIndex = from
+  const found = endOfComment.exec(text)
+  return found?.[1] ? found.index : -1
 }
 
 /** Not every script has blanks between its words. */
