@@ -466,6 +466,22 @@ test('a request of a session beside the chat is noticed while its panel shows so
   await expectReady(page, 'run far')
 })
 
+test('who works in a panel over the chat is told that the agent waits there, and how it ended', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 720, height: 450 })
+  const sessionID = await agent.createSession()
+  await openWindow(page, sessionID)
+  await agent.show(sessionID, 'permission')
+  await expect(dockOf(page)).toBeVisible()
+  await togglePanel(page, 'Files')
+  const mark = page.getByRole('button', { name: 'The agent waits for you' })
+  await expect(mark).toBeVisible()
+  const said = page.locator('body > [aria-live="polite"]')
+  await expect(said.filter({ hasText: 'Waits for you' })).toBeAttached()
+  await agent.client.session.interrupt({ sessionID })
+  await expect(said.filter({ hasText: 'Stopped' })).toBeAttached()
+  await expect(mark).toBeHidden()
+})
+
 test('a mode that is chosen while the session is being made holds in it', async ({ page }) => {
   const chat = await openChat(page)
   const mode = chat.card.getByRole('button', { name: /^Permissions/ })
