@@ -482,6 +482,23 @@ test('who works in a panel over the chat is told that the agent waits there, and
   await expect(mark).toBeHidden()
 })
 
+test('who follows a notice by key out of a panel over the chat can write there', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Away' })]
+  await page.setViewportSize({ width: 720, height: 450 })
+  await openWindow(page, here)
+  for (const session of [here, there]) {
+    await togglePanel(page, 'Files')
+    await page.getByRole('treeitem', { name: 'README.md' }).focus()
+    await askerOf(workspace, session)(session)
+    await expect(page.getByRole('button', { name: 'Open session' })).toBeVisible()
+    for (const key of ['Alt+t', 'Tab', 'Enter']) await page.keyboard.press(key)
+    await expectReady(page, `run ${session}`)
+    await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
+    await expect(composerOf(page)).toBeFocused()
+  }
+})
+
 test('a mode that is chosen while the session is being made holds in it', async ({ page }) => {
   const chat = await openChat(page)
   const mode = chat.card.getByRole('button', { name: /^Permissions/ })
