@@ -70,6 +70,18 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
   await expect(control('Thinking: Default')).toBeVisible()
 })
 
+test('the facts of a model show beside the list, and never over the next models', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 720, height: 450 })
+  await openChat(page, await agent.createSession())
+  await page.getByRole('button', { name: 'Model: Instant' }).press('Enter')
+  await page.keyboard.press('ArrowDown')
+  const facts = page.locator('[data-slot="row-tooltip"]')
+  await expect(facts).toBeAttached()
+  await expect(facts).toBeHidden()
+  await page.setViewportSize({ width: 1200, height: 450 })
+  await expect(facts).toBeVisible()
+})
+
 test('what is chosen for the next message stays when the session reports an earlier one, and goes along into a copy', async ({
   page,
   workspace,

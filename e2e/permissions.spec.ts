@@ -466,6 +466,39 @@ test('a request of a session beside the chat is noticed while its panel shows so
   await expectReady(page, 'run far')
 })
 
+test('who works in a panel over the chat is told that the agent waits there, and how it ended', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 720, height: 450 })
+  const sessionID = await agent.createSession()
+  await openWindow(page, sessionID)
+  await agent.show(sessionID, 'permission')
+  await expect(dockOf(page)).toBeVisible()
+  await togglePanel(page, 'Files')
+  const mark = page.getByRole('button', { name: 'The agent waits for you' })
+  await expect(mark).toBeVisible()
+  const said = page.locator('body > [aria-live="polite"]')
+  await expect(said.filter({ hasText: 'Waits for you' })).toBeAttached()
+  await agent.client.session.interrupt({ sessionID })
+  await expect(said.filter({ hasText: 'Stopped' })).toBeAttached()
+  await expect(mark).toBeHidden()
+})
+
+test('who follows a notice by key out of a panel over the chat can write there', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [here, there] = [await agent.createSession({ title: 'Here' }), await agent.createSession({ title: 'Away' })]
+  await page.setViewportSize({ width: 720, height: 450 })
+  await openWindow(page, here)
+  for (const session of [here, there]) {
+    await togglePanel(page, 'Files')
+    await page.getByRole('treeitem', { name: 'README.md' }).focus()
+    await askerOf(workspace, session)(session)
+    await expect(page.getByRole('button', { name: 'Open session' })).toBeVisible()
+    for (const key of ['Alt+t', 'Tab', 'Enter']) await page.keyboard.press(key)
+    await expectReady(page, `run ${session}`)
+    await expect(page.getByRole('button', { name: 'Open session' })).toBeHidden()
+    await expect(composerOf(page)).toBeFocused()
+  }
+})
+
 test('a mode that is chosen while the session is being made holds in it', async ({ page }) => {
   const chat = await openChat(page)
   const mode = chat.card.getByRole('button', { name: /^Permissions/ })

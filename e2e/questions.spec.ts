@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
-import { chatOf, readPromptTexts } from './composer'
+import { chatOf, openBusyChat, readPromptTexts } from './composer'
 import { allowClipboard, skipFirefox } from './engine'
 import { composerOf, switchTo } from './requests'
 import { expect, git, openWindow, test } from './workspace'
@@ -192,6 +192,25 @@ test('forms wait their turn, a web search is allowed by one press, and a message
   await expect(command).toContainText('git status')
   await chat.send('Or nothing at all', 'ControlOrMeta+Enter')
   await expect(answered.last()).toHaveText('Or nothing at all')
+})
+
+test('in a low window with a long queue, no button lies over the answers to choose from', async ({ page, workspace: { agent } }) => {
+  await page.setViewportSize({ width: 720, height: 450 })
+  const { chat, session: sessionID } = await openBusyChat(page, agent)
+  for (const text of ['one', 'two', 'three', 'four']) {
+    await chat.send(text)
+    await expect(chat.queue).toContainText(text)
+  }
+  const options = ['Rye', 'Wheat', 'Spelt'].map((label) => ({ value: label, label }))
+  await agent.client.session.form.create({ sessionID, title: 'Flour', fields: [{ key: 'flour', type: 'string', options }] })
+  const dock = page.getByRole('dialog', { name: 'Flour' })
+  const submit = dock.getByRole('button', { name: 'Submit' })
+  await expect(submit).toBeEnabled()
+  const answers = (await dock.getByRole('group', { name: 'Flour', exact: true }).boundingBox())!
+  expect((await submit.boundingBox())!.y).toBeGreaterThanOrEqual(answers.y + answers.height)
+  await dock.getByText('Spelt').click()
+  await submit.click()
+  await expect(dock).toBeHidden()
 })
 
 test('an answer that is still being written when somebody else dismisses the form becomes no message, and can be copied', async ({

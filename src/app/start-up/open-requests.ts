@@ -3,12 +3,14 @@ import { invokeDesktopCommand } from '../../runtime/desktop-bridge'
 import { miniChatWindowArgs, openSessionInOtherRuntime } from '../../runtime/desktop-windows'
 import { getRuntimeKey, isTransientRuntimeKey } from '../../runtime/endpoint'
 import { type Attention, noteAttention } from '../../sessions/attention'
+import { focusChatInput } from '../../sessions/chat-scope'
 import { setCurrentSession } from '../../sessions/current-session'
 import { chatsProjectId } from '../../sessions/directories/chat-directories'
 import { openSessionTarget } from '../../sessions/open-session-target'
 import { openNewSessionDraft, wishOfNewSession } from '../../sessions/drafts/session-draft'
 import { returnToChat } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
+import { focusForKeys } from '../../ui/finger-at-work'
 import { toast } from '../../ui/toast'
 
 // What `use-open-requests.ts` hears.
@@ -97,7 +99,12 @@ async function show({ runtimeKey, attention, handed, again, onFree }: Request, o
   const isFree = await returnToChat()
   onFree?.(isFree)
   const goes = isFree && (await moveTo(runtimeKey, attention, again))
-  if (goes) open()
+  if (goes) {
+    open()
+    // The notice that was pressed is about to go, and the panel from which its user came may have closed.
+    const isInNotice = document.activeElement?.closest('[data-sonner-toaster]')
+    if (isInNotice) requestAnimationFrame(() => focusForKeys({ focus: focusChatInput }))
+  }
   const text = await handed
   if (goes || !text) return text?.goOn()
   await text.keep()

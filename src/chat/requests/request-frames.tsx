@@ -12,7 +12,7 @@ import { Icon, type IconName } from '../../ui/icons/icon'
 import { ScrollShadow } from '../../ui/scrolling/scroll-shadow'
 import { showTab } from '../../ui/tabs/sortable-tab-item'
 import { isTextEntryTarget } from '../../ui/text-entry'
-import { ComposerFloatingPanel, panelColumnClasses } from '../../kit/panels/floating-panel'
+import { ComposerFloatingPanel } from '../../kit/panels/floating-panel'
 import { isHalfWritten, keepHalfWritten } from './half-written'
 
 // What permission requests and forms have around them, in the dock and in the transcript.
@@ -114,7 +114,8 @@ export function RequestContent(props: Omit<ComponentProps<'div'>, 'className'>) 
       if (hasPanel.current && content?.contains(document.activeElement)) content.closest<HTMLElement>('[data-request-dock]')?.focus()
     }
   }, [])
-  return <div ref={ref} className={panelColumnClasses} {...props} />
+  // As a box of its own it could become lower than what is in it, which would then lie below the buttons.
+  return <div ref={ref} className="contents" {...props} />
 }
 
 type AnswerRowProps = { refusals: ReactNode; className?: string; children: ReactNode }

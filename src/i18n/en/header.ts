@@ -6,6 +6,7 @@ export const header = {
   'header.windowControls.close': 'Close window',
   'header.actions.openSessionsAria': 'Sessions sidebar',
   'header.actions.openSessionsAwaited': 'Sessions sidebar. The agent waits for you in another session.',
+  'header.actions.openSessionsAwaitedBelow': 'Sessions sidebar. The agent waits for you.',
   'header.actions.openSessionsWithShortcut': 'Sessions sidebar {shortcut}',
   'header.actions.openAppMenuAria': 'Open the application menu',
   'header.actions.openAppMenu': 'Menu',

@@ -7,6 +7,7 @@ import { formatShortcutBinding } from '../../../shell/shortcuts/labels'
 import { useUIStore } from '../../../shell/ui-store'
 import { WindowControlsSlot } from '../../../shell/window-controls-slot'
 import { useIsAwaited } from '../../../sidebar/list/sessions-in-sight'
+import { useChatCoverStore } from '../../../sync/activity/chat-cover-store'
 import { Button } from '../../../ui/button'
 import { mergeClassNames } from '../../../ui/class-names'
 import { IconButton } from '../../../ui/icon-button'
@@ -51,9 +52,12 @@ function SidebarToggle() {
   const { t } = useI18n()
   const isOpen = useUIStore((state) => (state.isMobile ? state.isSessionSwitcherOpen : state.isSidebarOpen))
   const shortcut = useUIStore((state) => formatShortcutBinding(getShortcutBinding('toggle_sidebar', state.shortcutOverrides)))
+  const isAwaitedElsewhere = useIsAwaited('elsewhere')
+  const isChatCovered = useChatCoverStore((state) => state.isCovered)
+  const isAwaitedBelow = useIsAwaited('here') && isChatCovered
   // The open list says which one it is.
-  const isAwaited = useIsAwaited('elsewhere') && !isOpen
-  const awaited = t('header.actions.openSessionsAwaited')
+  const isAwaited = (isAwaitedElsewhere || isAwaitedBelow) && !isOpen
+  const awaited = t(isAwaitedElsewhere ? 'header.actions.openSessionsAwaited' : 'header.actions.openSessionsAwaitedBelow')
   return (
     <IconButton
       icon="layout-left"

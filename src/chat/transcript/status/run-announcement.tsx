@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { createPortal } from 'react-dom'
 import { useI18n } from '../../../i18n/i18n-provider'
 import type { MessageRecord, SessionRecord } from '../../../runtime/opencode/records'
 import { isSameContent } from '../../../sync/same-content'
@@ -38,9 +39,11 @@ export function RunAnnouncement({ sessionId, directory }: { sessionId: string; d
     if (outcome !== 'failed' && !error) return t('chat.announcement.finished')
     return t('chat.announcement.failed', { reason: error?.message || t('chat.sessionError.noDetails') })
   }
-  return (
+  return createPortal(
+    // A panel or page over the chat makes all that is in it silent.
     <p aria-live="polite" className="sr-only">
       {(isRunning || hasEnded) && describe()}
-    </p>
+    </p>,
+    document.body,
   )
 }

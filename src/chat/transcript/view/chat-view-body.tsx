@@ -126,7 +126,7 @@ export function ChatViewBody(props: ChatViewBodyProps) {
         <Navigator {...{ prompts, scroller, pager, navigation, canLoadEarlier, isLoadingOlder }} turnIds={model.turnIds} />
       )}
       <ComposerStatusRow scroller={scroller} active={active} />
-      {active && <RunAnnouncement sessionId={sessionId} directory={directory} />}
+      {(active || !pinned) && <RunAnnouncement sessionId={sessionId} directory={directory} />}
       {marks && <ChatCommentMarkLayer store={marks} {...{ scrollNode, model, pager }} scrollToMessage={navigation.scrollToMessage} />}
       {hasComposer && <ChatSelectionLayer scrollNode={scrollNode} />}
       <TimelineDialog

@@ -68,7 +68,8 @@ export function ModelListRowContent({ row, isHighlighted, isSelected, isMovable,
         className={isHighlighted ? '-me-1.5' : '-me-1.5 not-data-favorite:invisible pointer-coarse:visible!'}
       />
       {hasTooltip && isHighlighted && hasModelFacts(metadata) && (
-        <RowTooltip inside={labelRef} delay={450}>
+        // Without room at either side it would lie over the next models. Its size has to stay, or the place would be looked for again.
+        <RowTooltip inside={labelRef} delay={450} className="data-[side=bottom]:invisible data-[side=top]:invisible">
           <ModelFacts metadata={metadata} />
         </RowTooltip>
       )}
