@@ -738,6 +738,9 @@ test('a document loads nothing from elsewhere, finds its words and leads to the 
   await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="50" height="30"/>')
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 50)
+  // A script that still runs draws over it, and tells nobody.
+  await writeFile(join(project, 'near.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="30"/>')
+  await expect(page.getByRole('img', { name: 'near' })).toHaveJSProperty('naturalWidth', 60)
   await page.getByRole('heading', { name: 'Guide' }).click()
   await page.keyboard.press('ControlOrMeta+f')
   await page.keyboard.type('boats')

@@ -70,6 +70,14 @@ test.each<[ImageMode, string, string]>([
   ['label', 'From $5 to $10, or $x^2$.', '<p>From $5 to $10, or <span data-md-math="inline">$x^2$</span>.</p>'],
   ['label', 'Set "$A" and "$B", "$A" "$@"', '<p>Set &quot;$A&quot; and &quot;$B&quot;, &quot;$A&quot; &quot;$@&quot;</p>'],
   ['label', '$FOO/$BAR ${name}-${id}', '<p>$FOO/$BAR ${name}-${id}</p>'],
+  ['label', '$HOME\\bin;$PATH, $1\\n$2 or $5-$10', '<p>$HOME\\bin;$PATH, $1\\n$2 or $5-$10</p>'],
+  [
+    'label',
+    '5 $\\mu$m H$_2$O, $10\\,\\Omega$cm',
+    '<p>5 <span data-md-math="inline">$\\mu$</span>m H<span data-md-math="inline">$_2$</span>O, <span data-md-math="inline">$10\\,\\Omega$</span>cm</p>',
+  ],
+  ['label', 'In 10~20 s or 30~40 s, 10만원~', '<p>In 10~20 s or 30~40 s, 10만원~</p>'],
+  ['label', '~5 to 3月~`5月`, ~old~ ~~1~2~~', '<p>~5 to 3月~<code>5月</code>, <del>old</del> <del>1~2</del></p>'],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {

@@ -27,9 +27,13 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     breaks: false,
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
     renderer: createRenderer(imageMode, rawHtml),
+    hooks: { emStrongMask: (text) => text.replace(tildeInRange, '-') },
   })
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
+
+/** "10~20" and "**May**~**June**" are ranges, where nothing struck through begins or ends. */
+const tildeInRange = /(?<=[\p{L}\p{N}][*_$\]]*)~(?=[*_$[]*[\p{L}\p{N}])/gu
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -45,6 +49,7 @@ class BoundedTokenizer extends Tokenizer {
   }
 
   override del(text: string, masked: string, before = '') {
+    if (masked.at(-text.length) !== '~') return undefined
     return this.#search(/^~+(?![\s~])/.test(text), text, () => super.del(text, masked, before))
   }
 

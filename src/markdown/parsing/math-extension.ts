@@ -10,6 +10,8 @@ import { escapeHtml } from './escape-html'
  * nothing that a variable begins with, but for the end of a word, as in "the $n$th".
  */
 const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
+/** What begins with a command or a small digit is neither: "5 $\mu$m", "$\sim$10", "H$_2$O". Numbers may stand before the command. */
+const dollarsBesideWord = /^\$(?!\s)(?=[_^]\{?\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
 const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
@@ -33,7 +35,7 @@ export const mathInlineExtension: TokenizerAndRendererExtension = {
   start: (source) => /\$|\\\(/.exec(source)?.index,
   tokenizer(source) {
     const display = displayInText.exec(source)
-    const found = display ?? inlineDollars.exec(source) ?? inlineBrackets.exec(source)
+    const found = display ?? inlineDollars.exec(source) ?? dollarsBesideWord.exec(source) ?? inlineBrackets.exec(source)
     return found ? { type: 'mathInline', raw: found[0], text: found[0], display: display !== null } : undefined
   },
   renderer: ({ text, display }) => markFormula(text, display ? 'display' : 'inline'),

@@ -3,6 +3,7 @@ import { decodeAddress } from '../../../lib/decode-address'
 import { resolvePath } from '../../../lib/paths'
 import { runtimeFetch } from '../../../runtime/request'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import { isStillSpace } from '../../../sessions/spaces/session-spaces'
 import { onGitRefreshHint } from '../../../sync/events/git-refresh'
 import { accessTo } from '../../../kit/files/files-api'
 import type { FilePlace } from '../../../kit/files/open-file-to-use'
@@ -13,6 +14,7 @@ import { applyPictureColorScheme, type ColorScheme } from './picture-color-schem
 /** In bytes. */
 const largestImage = 25 * 1024 * 1024
 const loadingTime = 30_000
+const shortestPause = 2_000
 
 type LocalPreviewAssets = {
   container: HTMLElement | null
@@ -46,15 +48,28 @@ export function useLocalPreviewAssets({ container, filePath, workspaceRoot, onOp
     container.addEventListener('click', followLink, { capture: true })
     scan()
     // An agent may have drawn a picture anew, or one that was missing until now, and so may whoever comes back from another program.
-    const renew = async () => {
-      if (await images.renew()) for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
-      scan()
+    const renew = async (urls?: ReadonlySet<string>) => {
+      const isNew = await images.renew(urls)
+      if (isNew) for (const element of container.querySelectorAll(`[${assetName}]`)) element.removeAttribute(assetName)
+      if (isNew || !urls) scan()
     }
-    const stopHints = onGitRefreshHint(renew)
-    window.addEventListener('focus', renew)
+    const renewAll = () => void renew()
+    const stopHints = onGitRefreshHint(renewAll)
+    window.addEventListener('focus', renewAll)
+    // Nobody tells of a script that writes over its pictures. A long report has many: only those in sight are asked for.
+    const follow = async () => {
+      const begun = performance.now()
+      if (!document.hidden && !isStillSpace(filePath)) await renew(findPicturesInSight(container))
+      // The longer a line takes, the longer it rests.
+      if (!isLeft) timer = setTimeout(follow, Math.max(shortestPause, 4 * (performance.now() - begun)))
+    }
+    let isLeft = false
+    let timer = setTimeout(follow, shortestPause)
     return () => {
+      isLeft = true
+      clearTimeout(timer)
       stopHints()
-      window.removeEventListener('focus', renew)
+      window.removeEventListener('focus', renewAll)
       changes.disconnect()
       container.removeEventListener('click', followLink, { capture: true })
       images.close()
@@ -82,8 +97,14 @@ type LoadImage = (path: string) => Promise<string>
 
 type LoadedImage = { url: string; tag: string | null }
 
-/** `renew` answers whether a file is another one by now. */
-function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): Promise<boolean>; close(): void } {
+type ImageLoader = {
+  load: LoadImage
+  /** Of all pictures, or those with these addresses. Answers whether a file is another one by now. */
+  renew(urls?: ReadonlySet<string>): Promise<boolean>
+  close(): void
+}
+
+function createImageLoader(workspaceRoot: string): ImageLoader {
   const runtime = captureRuntime()
   const closed = new AbortController()
   const loads = new Map<string, Promise<LoadedImage>>()
@@ -92,19 +113,18 @@ function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): P
   async function fetchImage(path: string, known?: LoadedImage): Promise<LoadedImage> {
     const response = await runtimeFetch('/api/fs/raw', {
       query: { path, ...accessTo(path, workspaceRoot) },
+      headers: known?.tag ? { 'if-none-match': known.tag } : undefined,
       signal: AbortSignal.any([closed.signal, AbortSignal.timeout(loadingTime)]),
     })
+    if (known && response.status === 304) return known
     if (!response.ok) throw new Error(`Image read failed (${response.status})`)
-    const tag = response.headers.get('etag')
-    if (known && tag === known.tag) {
-      void response.body?.cancel()
-      return known
-    }
     if (Number(response.headers.get('content-length')) > largestImage) throw new Error('Image too large for preview')
     const image = await response.blob()
+    // Whoever writes over a picture empties it first.
+    if (known && image.size === 0) return known
     if (image.size > largestImage) throw new Error('Image too large for preview')
     if (closed.signal.aborted || !runtime.isCurrent()) throw new Error('Preview closed')
-    return { url: URL.createObjectURL(image), tag }
+    return { url: URL.createObjectURL(image), tag: response.headers.get('etag') }
   }
 
   return {
@@ -115,9 +135,10 @@ function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): P
       load.catch(() => loads.delete(path))
       return load.then(({ url }) => url)
     },
-    async renew() {
+    async renew(urls) {
       const renewals = [...loads].map(async ([path, load]) => {
         const known = await load
+        if (urls && !urls.has(known.url)) return false
         const next = await fetchImage(path, known)
         if (next === known) return false
         loads.set(path, Promise.resolve(next))
@@ -139,6 +160,14 @@ function createImageLoader(workspaceRoot: string): { load: LoadImage; renew(): P
 
 /** Which files an element shows, or is about to. */
 const assetName = 'data-mv-local-asset'
+
+function findPicturesInSight(container: HTMLElement): ReadonlySet<string> {
+  const shown = [...container.querySelectorAll('img')].filter((image) => {
+    const { top, bottom } = image.getBoundingClientRect()
+    return bottom > 0 && top < innerHeight
+  })
+  return new Set(shown.map(({ currentSrc }) => currentSrc))
+}
 
 async function showImage(image: HTMLImageElement, folder: string, load: LoadImage): Promise<void> {
   const path = resolveLocalReference(image.dataset.fileSrc ?? '', folder)

@@ -14,6 +14,14 @@ it.each<[name: string, text: string, records: string[][]]>([
   ['empty lines, and lines that only look empty', 'a\n\n,\n""\n\n', [['a'], ['', ''], ['']]],
   ['quotes around everything', '"a,1","line\nbreak","say ""hi"""\n', [['a,1', 'line\nbreak', 'say "hi"']]],
   ['quotes within a field', 'a"b,c"d,e', [['ab,cd', 'e']]],
+  [
+    'inches, and a quote behind a blank',
+    'a,5" steel\nb, "two\nlines"',
+    [
+      ['a', '5" steel'],
+      ['b', ' two\nlines'],
+    ],
+  ],
   ['a quote that never ends', 'a,"b\nc', [['a', 'b\nc']]],
   ['a quote that ends with the text', 'a\n"', [['a'], ['']]],
   ['an empty text', '', []],

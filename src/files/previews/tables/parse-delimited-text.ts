@@ -39,7 +39,12 @@ function rateDelimiter(lines: readonly string[], sign: string): number {
   return rating
 }
 
-/** Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks. */
+const quoteOnLine = /[^"\r\n]*"/y
+
+/**
+ * Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks where they begin it. One alone
+ * behind other text means inches: the next one would be rows below.
+ */
 export function parseDelimitedText(text: string, delimiter: string, rowCap = 2000): DelimitedTable {
   const records: string[][] = []
   const lines: number[] = []
@@ -85,7 +90,9 @@ export function parseDelimitedText(text: string, delimiter: string, rowCap = 200
     position = index + 1
     if (index === text.length) break
     if (text[index] === '"') {
-      isQuoted = true
+      quoteOnLine.lastIndex = position
+      isQuoted = quoteOnLine.test(text) || field.trim() === ''
+      if (!isQuoted) field += '"'
       hasContent = true
     } else if (text[index] === delimiter) {
       record.push(field)
