@@ -574,6 +574,37 @@ test('what a closed window left unsaved ends in all that have found it with the 
   await expect(second.getByRole('button', { name: 'Keep mine' })).toBeHidden()
 })
 
+for (const finder of ['a third window', 'the saving window when it is loaded again'])
+  test(`what a window had typed before it closed is still in ${finder} after the save of its earlier text`, async ({
+    page,
+    context,
+    workspace,
+  }) => {
+    await workspace.saveSettings({ autoSaveEnabled: false })
+    const file = join(workspace.project, 'boats.ts')
+    await writeFile(file, 'base\n')
+    const session = await openFiles(page, workspace)
+    await row(page, 'boats.ts').dblclick()
+    await typeAtStart(page, 'boats.ts', 'one ')
+    await untilKept(page, 'one base')
+    const saving = await context.newPage()
+    await openWindow(saving, session)
+    await expect(editorOf(saving, 'boats.ts')).toHaveText('one base')
+    await typeAtStart(page, 'boats.ts', 'two ')
+    await untilKept(page, 'two one base')
+    await page.close()
+    const third = finder === 'a third window' ? await context.newPage() : null
+    if (third) {
+      await openWindow(third, session)
+      await expect(editorOf(third, 'boats.ts')).toHaveText('two one base')
+    }
+    await editorOf(saving, 'boats.ts').press('ControlOrMeta+s')
+    await expect.poll(() => readFile(file, 'utf8')).toBe('one base\n')
+    if (!third) await saving.reload()
+    await expect((third ?? saving).getByRole('button', { name: 'Keep mine' })).toBeVisible()
+    await expect(editorOf(third ?? saving, 'boats.ts')).toContainText('two one base')
+  })
+
 /** What a window reads from the browser's storage reaches it late, as on a busy machine. */
 function holdBackDrafts(): void {
   const listen = IDBTransaction.prototype.addEventListener
