@@ -704,6 +704,41 @@ test('what was written in a tunnel is saved after it, though its writer has turn
   expect(await readFile(file, 'utf8')).toBe('theirs\n')
 })
 
+test('a left file that could not be saved is tried once more, and its notice goes when another window saves it', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/50[27]/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  const session = await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 502 }), { times: 1 })
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await togglePanel(page, 'Changes')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  await expect(notice).toBeHidden()
+
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 507, json: { error: 'The disk is full.' } }))
+  await typeAtStart(page, 'boats.ts', 'more ')
+  await untilKept(page, 'more zero one')
+  await togglePanel(page, 'Changes')
+  await expect(notice).toBeVisible()
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await other.getByRole('tab', { name: 'boats.ts' }).click()
+  await editorOf(other, 'boats.ts').press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
+  // Sooner than notices go by themselves.
+  await expect(notice).toBeHidden({ timeout: 3000 })
+})
+
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
   const chapters = ['At sea', 'Oars & sails'].map((name) => `## ${name}\n\n${'Row on.\n\n'.repeat(60)}`).join('')
   await writeFile(join(workspace.project, 'guide.md'), '# Guide\n\n[How to row](trip.md#oars--sails)\n')
