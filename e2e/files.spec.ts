@@ -574,6 +574,37 @@ test('what a closed window left unsaved ends in all that have found it with the 
   await expect(second.getByRole('button', { name: 'Keep mine' })).toBeHidden()
 })
 
+for (const finder of ['a third window', 'the saving window when it is loaded again'])
+  test(`what a window had typed before it closed is still in ${finder} after the save of its earlier text`, async ({
+    page,
+    context,
+    workspace,
+  }) => {
+    await workspace.saveSettings({ autoSaveEnabled: false })
+    const file = join(workspace.project, 'boats.ts')
+    await writeFile(file, 'base\n')
+    const session = await openFiles(page, workspace)
+    await row(page, 'boats.ts').dblclick()
+    await typeAtStart(page, 'boats.ts', 'one ')
+    await untilKept(page, 'one base')
+    const saving = await context.newPage()
+    await openWindow(saving, session)
+    await expect(editorOf(saving, 'boats.ts')).toHaveText('one base')
+    await typeAtStart(page, 'boats.ts', 'two ')
+    await untilKept(page, 'two one base')
+    await page.close()
+    const third = finder === 'a third window' ? await context.newPage() : null
+    if (third) {
+      await openWindow(third, session)
+      await expect(editorOf(third, 'boats.ts')).toHaveText('two one base')
+    }
+    await editorOf(saving, 'boats.ts').press('ControlOrMeta+s')
+    await expect.poll(() => readFile(file, 'utf8')).toBe('one base\n')
+    if (!third) await saving.reload()
+    await expect((third ?? saving).getByRole('button', { name: 'Keep mine' })).toBeVisible()
+    await expect(editorOf(third ?? saving, 'boats.ts')).toContainText('two one base')
+  })
+
 /** What a window reads from the browser's storage reaches it late, as on a busy machine. */
 function holdBackDrafts(): void {
   const listen = IDBTransaction.prototype.addEventListener
@@ -671,6 +702,41 @@ test('what was written in a tunnel is saved after it, though its writer has turn
   await context.setOffline(false)
   await expect(notice).toBeVisible()
   expect(await readFile(file, 'utf8')).toBe('theirs\n')
+})
+
+test('a left file that could not be saved is tried once more, and its notice goes when another window saves it', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/50[27]/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  const session = await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 502 }), { times: 1 })
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await togglePanel(page, 'Changes')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  await expect(notice).toBeHidden()
+
+  await page.getByRole('tab', { name: 'boats.ts' }).click()
+  await page.route('**/api/fs/write*', (route) => route.fulfill({ status: 507, json: { error: 'The disk is full.' } }))
+  await typeAtStart(page, 'boats.ts', 'more ')
+  await untilKept(page, 'more zero one')
+  await togglePanel(page, 'Changes')
+  await expect(notice).toBeVisible()
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await other.getByRole('tab', { name: 'boats.ts' }).click()
+  await editorOf(other, 'boats.ts').press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('more zero one\n')
+  // Sooner than notices go by themselves.
+  await expect(notice).toBeHidden({ timeout: 3000 })
 })
 
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {

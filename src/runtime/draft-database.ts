@@ -50,10 +50,17 @@ export async function readRecords<Item>(owner: string): Promise<Item[]> {
   return ((await transact('readonly', (store) => store.getAll(allOf(owner))))?.result ?? []) as Item[]
 }
 
-/** Answers whether the browser has kept it. */
-export async function changeRecords(owner: string, added: readonly { id: string }[], removedIds: readonly string[] = []): Promise<boolean> {
+/** Answers whether the browser has kept it. Of two ids, all between them are removed, too. */
+export async function changeRecords(
+  owner: string,
+  added: readonly { id: string }[],
+  removedIds: readonly (string | [first: string, last: string])[] = [],
+): Promise<boolean> {
   const isKept = await transact('readwrite', (store) => {
-    for (const id of removedIds) store.delete([owner, id])
+    for (const id of removedIds) {
+      const [first, last] = typeof id === 'string' ? [id, id] : id
+      store.delete(IDBKeyRange.bound([owner, first], [owner, last]))
+    }
     for (const item of added) store.put(item, [owner, item.id])
     return true
   })

@@ -38,25 +38,33 @@ test('reads that waited on a dead connection go out again, changes do not', asyn
   expect(sent).toEqual(['POST /api/rename', 'GET /api/config', 'GET /api/config'])
 })
 
-test('the text of a file goes out again by the new way, but not to another server, and not where it would undo what others wrote', async () => {
-  const files = createFilesApi({ getDirectory: () => '/work' })
-  const expected = { size: 1, mtimeMs: 2 }
-  void files.writeFile('/new', 'x')
-  const saved = files.writeFile('/boats', 'x', { expected })
-  await vi.advanceTimersByTimeAsync(10_000)
-  renewWaitingRequests()
-  await vi.advanceTimersByTimeAsync(10)
-  expect(sent).toHaveLength(3)
-  await saved
+test.each([
+  ['text', 'x'],
+  ['long text', 'x'.repeat(1_000_001)],
+])(
+  'the %s of a file goes out again by the new way, but not to another server, and not where it would undo what others wrote',
+  async (_, text) => {
+    const files = createFilesApi({ getDirectory: () => '/work' })
+    const expected = { size: 1, mtimeMs: 2 }
+    void files.writeFile('/new', text)
+    const saved = files.writeFile('/boats', text, { expected })
+    await vi.waitFor(() => expect(sent).toHaveLength(2))
+    await vi.advanceTimersByTimeAsync(30_000)
+    renewWaitingRequests()
+    await vi.advanceTimersByTimeAsync(10)
+    expect(sent).toHaveLength(3)
+    await saved
 
-  sent.length = 0
-  const left = expect(files.writeFile('/boats', 'x', { expected })).rejects.toMatchObject({ code: 'server-changed' })
-  await vi.advanceTimersByTimeAsync(10_000)
-  setRuntimeEndpoint({ apiBaseUrl: 'https://other.test' })
-  renewWaitingRequests()
-  await vi.advanceTimersByTimeAsync(10)
-  await left
-})
+    sent.length = 0
+    const left = expect(files.writeFile('/boats', text, { expected })).rejects.toMatchObject({ code: 'server-changed' })
+    await vi.waitFor(() => expect(sent).toHaveLength(1))
+    await vi.advanceTimersByTimeAsync(30_000)
+    setRuntimeEndpoint({ apiBaseUrl: 'https://other.test' })
+    renewWaitingRequests()
+    await vi.advanceTimersByTimeAsync(10)
+    await left
+  },
+)
 
 test('a read that its caller gave up stays given up', async () => {
   const caller = new AbortController()

@@ -8,6 +8,7 @@ import { useUIStore } from '../../shell/ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 import { onServerBack } from '../../sync/events/server-back'
 import { toast } from '../../ui/toast'
+import { useFileDraftsStore } from '../../kit/files/drafts-store'
 import { getFileDraft } from '../../kit/files/file-drafts'
 import type { EditorWork } from '../../kit/files/file-editors'
 import type { OpenFile } from '../../kit/files/open-file'
@@ -61,11 +62,12 @@ function followLeftFile(file: OpenFile, { directory, path }: Place): void {
   if (!getFileDraft(path)) return
   const runtime = captureRuntime()
   const notice = `not-saved:${path}`
+  let secondTry: ReturnType<typeof setTimeout> | undefined
   let told: string | null | undefined = null
   const stopFollowing = file.store.subscribe(({ isSaving, obstacle }, before) => {
-    if (isSaving || !before.isSaving || !runtime.isCurrent()) return
-    if (!getFileDraft(path)) return end()
-    if (!obstacle) return
+    if (isSaving || !before.isSaving || !obstacle || !runtime.isCurrent()) return
+    // Perhaps only a proxy has started again, or another program had the file for a moment.
+    secondTry ??= setTimeout(() => void file.saveUnasked(), shortestPause)
     const reason = obstacle.status === 'failed' ? obstacle.message : translateNow(`filesView.notice.${obstacle.status}`)
     // Each return of the server may bring the same failure.
     if (reason === told) return
@@ -78,8 +80,12 @@ function followLeftFile(file: OpenFile, { directory, path }: Place): void {
     })
   })
   const stopWaiting = onServerBack(() => void file.saveUnasked())
+  // Saved or given up, here or in another window.
+  const stopFollowingDrafts = useFileDraftsStore.subscribe(() => runtime.isCurrent() && !getFileDraft(path) && end())
   const end = () => {
+    clearTimeout(secondTry)
     stopFollowing()
+    stopFollowingDrafts()
     stopWaiting()
     leftFiles.delete(path)
     toast.dismiss(notice)

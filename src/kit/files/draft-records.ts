@@ -8,7 +8,12 @@ import { type FileDraft, useFileDraftsStore } from './drafts-store'
 
 /** Two windows may hold different texts for one file: each has a record of its own, which it finds again after a reload. */
 type StoredDraft = FileDraft & { id: string; key: string; /** The records of other windows that it was made from. */ sources?: string[] }
-type DropNotice = { /** The records that have gone with the draft. */ ids: string[]; key: string; changedAt: number | undefined }
+type DropNotice = {
+  /** The records that have gone with the draft, and with each what its window had kept before. */
+  ids: string[]
+  key: string
+  changedAt: number | undefined
+}
 
 const owner = 'files'
 /** A crash costs the typing of so many milliseconds. */
@@ -19,7 +24,10 @@ const longTextSaveDelay = (length: number) => 1_500 + length / 10_000
 
 const tabIdKey = 'morvalen.fileDrafts.tab'
 const tabId = readText(tabIdKey, 'sessionStorage') ?? createMessageId('tab')
-const idOf = (key: string) => `${tabId} ${key}`
+/** A record has a new id with each change of the text: who found an earlier text knows nothing of the later one, and must not end it. */
+const idOf = (key: string, changedAt: number | '~') => `${tabId} ${key} ${changedAt}`
+/** What the ids of a window for one file begin with; those behind it sort by time, and "~" is behind them all. */
+const windowOf = (id: string) => id.slice(0, id.lastIndexOf(']') + 1)
 // Stored only from one page of the tab to the next: a duplicated tab begins with a copy, and both would write over one record.
 const takeTabId = () => removeText(tabIdKey, 'sessionStorage')
 takeTabId()
@@ -57,17 +65,18 @@ async function saveDrafts(): Promise<void> {
   const { drafts } = useFileDraftsStore.getState()
   const records = keys.flatMap((key): StoredDraft[] => {
     const draft = drafts.get(key)
-    return draft ? [{ ...draft, id: idOf(key), key, sources: takenOver.get(key)?.sources }] : []
+    return draft ? [{ ...draft, id: idOf(key, draft.changedAt), key, sources: takenOver.get(key)?.sources }] : []
   })
   const gone = keys.filter((key) => !drafts.has(key))
-  const recordsOf = (key: string) => [idOf(key), ...(takenOver.get(key)?.sources ?? [])]
-  isRefused = !(await changeRecords(owner, records, gone.flatMap(recordsOf)))
+  const endedBy = (key: string) => [idOf(key, '~'), ...((!drafts.has(key) && takenOver.get(key)?.sources) || [])]
+  const ended = keys.flatMap(endedBy).map((id): [string, string] => [windowOf(id), id])
+  isRefused = !(await changeRecords(owner, records, ended))
   if (isRefused) return
   const now = useFileDraftsStore.getState().drafts
   for (const key of keys) if (now.get(key) === drafts.get(key)) unstored.delete(key)
   for (const key of gone) {
     // oxlint-disable-next-line require-post-message-target-origin -- a broadcast channel has no target
-    otherWindows?.postMessage({ ids: recordsOf(key), key, changedAt: dropped.get(key) } satisfies DropNotice)
+    otherWindows?.postMessage({ ids: endedBy(key), key, changedAt: dropped.get(key) } satisfies DropNotice)
     dropped.delete(key)
     takenOver.delete(key)
   }
@@ -85,10 +94,12 @@ async function loadStoredDrafts(): Promise<void> {
   const stored = new Map<string, FileDraft>()
   // This window's own record counts, else the newest.
   const records = (await readRecords<StoredDraft>(owner)).sort((one, other) => one.changedAt - other.changedAt)
-  for (const { id, key, sources = [], ...draft } of [...records, ...records.filter((record) => record.id === idOf(record.key))]) {
+  const isOwn = ({ id }: StoredDraft) => id.startsWith(tabId)
+  for (const record of [...records, ...records.filter(isOwn)]) {
+    const { id, key, sources = [], ...draft } = record
     if (unstored.has(key)) continue
     stored.set(key, draft)
-    takenOver.set(key, id === idOf(key) ? { sources } : { sources: [id, ...sources], draft })
+    takenOver.set(key, isOwn(record) ? { sources } : { sources: [id, ...sources], draft })
   }
   if (stored.size > 0) useFileDraftsStore.setState(({ drafts }) => ({ drafts: new Map([...stored, ...drafts]) }))
 }
@@ -105,7 +116,8 @@ otherWindows?.addEventListener('message', async ({ data: { ids, key, changedAt }
   const own = drafts.get(key)
   if (!own) return
   const taken = takenOver.get(key)
-  if (own.changedAt === changedAt || (taken?.draft === own && ids.includes(taken.sources[0]!))) {
+  const found = taken?.draft === own && taken.sources[0]
+  if (own.changedAt === changedAt || (found && ids.some((id) => windowOf(id) === windowOf(found) && id >= found))) {
     const others = new Map(drafts)
     others.delete(key)
     useFileDraftsStore.setState({ drafts: others })

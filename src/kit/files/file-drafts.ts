@@ -17,7 +17,10 @@ export function getFileDraft(path: string): FileDraft | undefined {
 
 export function setFileDraft(path: string, { text, base, form, version, sent }: FileDraftChange): void {
   const runtimeKey = getRuntimeKey()
-  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, sent, changedAt: Date.now() })
+  const held = getFileDraft(path)
+  // By this time other windows know whether they have the same text.
+  const changedAt = held?.text === text ? held.changedAt : Date.now()
+  replace(keyOf(path), { runtimeKey, path: normalizePath(path), text, base, form, version, sent, changedAt })
 }
 
 /** `savedAt`: by the clock of the server. */

@@ -92,7 +92,7 @@ export type FilesApi = {
   uploadFile?(
     path: string,
     bytes: Blob | Uint8Array<ArrayBuffer>,
-    options?: FileWriteOptions & { overwrite?: boolean },
+    options?: FileWriteOptions & { overwrite?: boolean; signal?: AbortSignal },
   ): Promise<FileWriteResult>
   /**
    * Of a file or a folder with all that is in it, for the question whether to delete it. `namesOnly`: what is written into its files
@@ -155,7 +155,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
   const change = (call: string, path: string, body: object, signal?: AbortSignal) =>
     post(`/api/fs/${call}`, body, { query: { changedBy: changingWindow }, directory: parentDirectory(path), signal })
 
-  const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, expected } = {}) => {
+  const uploadFile: Required<FilesApi>['uploadFile'] = async (path, bytes, { overwrite, expected, signal } = {}) => {
     const file = normalizePath(path)
     const response = await request('/api/fs/upload', {
       method: 'POST',
@@ -168,6 +168,7 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
       directory: parentDirectory(file),
       headers: { 'Content-Type': 'application/octet-stream' },
       body: bytes,
+      signal,
     })
     if (!response.ok) throw await readFailure(response)
     return changeResult(await readRecord(response), file)
@@ -249,18 +250,16 @@ export function createFilesApi({ getDirectory }: FilesApiOptions): Required<File
 
     async writeFile(path, content, { expected } = {}) {
       const file = normalizePath(path)
-      if (content.length > longestInJson) {
-        const bytes = await encodeText(content)
-        // What is longer could not be read again, and the call below is refused.
-        if (bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { expected, overwrite: true })
-      }
       const runtime = captureRuntime()
-      const write = (signal?: AbortSignal) => {
+      const bytes = content.length > longestInJson ? await encodeText(content) : null
+      const write = async (signal?: AbortSignal) => {
         runtime.assertCurrent()
-        return change('write', file, { path: file, content, expected }, signal)
+        // What is longer could not be read again, and the call below is refused.
+        if (bytes && bytes.size <= fileLimits.textBytes) return uploadFile(file, bytes, { expected, overwrite: true, signal })
+        return changeResult(await change('write', file, { path: file, content, expected }, signal), file)
       }
       // Over another version than the expected one nothing is written: so it may go out again where a dead line would hold it for ever.
-      return changeResult(await (expected ? sendWaitingRead(write, null, content.length) : write()), file)
+      return expected ? sendWaitingRead(write, null, bytes?.size ?? content.length) : write()
     },
 
     uploadFile,
