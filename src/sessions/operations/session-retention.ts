@@ -12,6 +12,7 @@ import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { isSessionInWork } from '../metadata/session-work'
+import { useMessageQueueStore } from '../queue/message-queue-store'
 import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
 import { archiveSession, deleteSession } from './session-lifecycle'
 import { resolveSessionDirectory } from '../../sync/session-records'
@@ -68,7 +69,8 @@ async function readSafeTime(lastRunAt: number | null | undefined): Promise<numbe
 /** The user wants it at hand, or has not finished with it. */
 function isKept(session: SessionRecord, pins: ReadonlySet<string>): boolean {
   const { id, directory } = session
-  if (isSessionPinned(pins, directory, id) || isSessionInWork(session)) return true
+  const isAwaited = Boolean(useMessageQueueStore.getState().queues[id]?.messages.length)
+  if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || isAwaited) return true
   return isDraftWritten(findChatOf(id, resolveSessionDirectory(session)).identity)
 }
 
