@@ -1,5 +1,7 @@
 import type { SessionInfo } from '@opencode/client'
 import { serverTexts } from '../../src/contract/server-texts'
+import { wasCutOff } from '../automation/cut-off'
+import { readMessagesSince } from '../automation/goals/read-turns'
 import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
 import { OpenCodeDownError } from '../opencode/link/down-error'
 import type { OpenCodeEvent } from '../opencode/link/open-code-link'
@@ -36,6 +38,8 @@ export class Delivery {
   readonly #failures = new Map<string, { itemId: string | undefined; count: number; since: number }>()
   /** By session: whether something happened while it was being looked at. */
   readonly #attempts = new Map<string, { isOutdated: boolean }>()
+  /** Sessions whose answer may have been cut off by an outage: no event tells. */
+  readonly #doubted = new Set<string>()
 
   constructor(
     private readonly services: Services,
@@ -45,8 +49,7 @@ export class Delivery {
     services.openCode.onGap(() => {
       // What could not be delivered, for want of a key for instance, may be taken now.
       for (const sessionId of this.#failures.keys()) if (!this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
-      this.#considerAll()
-      this.#dropDeleted()
+      this.#meetAgain()
     })
     book.onAdded = (sessionId) => this.#considerSoon(sessionId)
     book.onLeft(({ sessionId, item, promptId }) => {
@@ -62,25 +65,31 @@ export class Delivery {
       return goesOn && this.#findNext(id) !== undefined
     })
     const forgotten = book.sessionIds().filter((id) => book.queueOf(id).items.every(({ createdAt }) => isForgotten(createdAt)))
-    void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => {
-      this.#considerAll()
-      this.#dropDeleted()
-    })
+    void Promise.all(forgotten.map((id) => this.#setResting(id, true))).finally(() => this.#meetAgain())
+  }
+
+  /** Nobody has heard what OpenCode did until now. */
+  #meetAgain(): void {
+    for (const sessionId of this.book.sessionIds()) this.#doubted.add(sessionId)
+    this.#considerAll()
+    this.#dropDeleted()
   }
 
   #hear({ type, data }: OpenCodeEvent): void {
     const sessionId = String(data.sessionID)
-    if (restEnds.includes(type)) void this.#setResting(sessionId, type === 'session.execution.failed' && this.#restsAfterFailure(sessionId))
+    if (restEnds.includes(type)) {
+      this.#doubted.delete(sessionId)
+      void this.#setResting(sessionId, type === 'session.execution.failed' && this.#restsAfterFailure(sessionId))
+    }
     if (runEnds.includes(type)) {
       if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
+      if (data.reason === 'shutdown') this.#doubted.add(sessionId)
       // The session may be that of a subagent that some other session waited for.
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
-    else if (type === 'server.connected') {
-      this.#considerAll()
-      this.#dropDeleted()
-    } else if (type === 'session.moved') void this.#setResting(sessionId, true)
+    else if (type === 'server.connected') this.#meetAgain()
+    else if (type === 'session.moved') void this.#setResting(sessionId, true)
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
   }
 
@@ -179,6 +188,12 @@ export class Delivery {
     await this.dropArrived(sessionId)
     if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
+    if (this.#doubted.has(sessionId) && this.#restsAfterFailure(sessionId)) {
+      const isCutOff = await wasCutOff(() => readMessagesSince(services.openCode, sessionId, '', 1))
+      // Meanwhile the user may have let the session work again.
+      if (!this.#doubted.delete(sessionId)) return
+      if (isCutOff) return this.#setResting(sessionId, true)
+    }
     try {
       const item = await this.#claimFirst(sessionId)
       if (!item?.messageIds) return

@@ -31,10 +31,12 @@ let sessionID: string
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'queue-'))
   vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
-  agent = await startAgent({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
+  agent = await startAgent(agentOptions())
   client = OpenCode.make({ baseUrl: agent.url, headers: { 'x-opencode-directory': encodeURIComponent(folder) } })
   sessionID = (await client.session.create({ location: { directory: folder }, model: { providerID: 'demonstration', id: 'instant' } })).id
 })
+
+const agentOptions = () => ({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
 
 afterEach(async () => {
   for (const step of cleanUp.splice(0)) await step()
@@ -351,6 +353,34 @@ test('what was written on another day waits for the next turn when the server co
   expect(await prompts()).toEqual([])
   await client.session.prompt({ sessionID, text: 'go on' })
   await eventually(async () => expect(await prompts()).toEqual(['go on', 'now delete the old folder']))
+})
+
+test.each([
+  ['OpenCode', false],
+  ['the whole program', true],
+])('what was to follow an answer that a restart of %s cut off waits for the next turn', async (_what, isWhole) => {
+  await keepBusy()
+  let server = await openServer()
+  await server.add('commit it')
+  if (isWhole) await server.close()
+  await agent.close()
+  agent = await startAgent({ ...agentOptions(), port: Number(new URL(agent.url).port) })
+  if (isWhole) server = await openServer()
+  await eventually(async () => expect((await server.snapshot()).sessions[0]).toMatchObject({ waitsFor: 'turn' }))
+  expect(await prompts()).toEqual([])
+  await client.session.prompt({ sessionID, text: 'go on' })
+  await eventually(async () => expect(await prompts()).toEqual(['go on', 'commit it']))
+})
+
+test('what was to follow an answer that ended while the server was away goes out when it is back', async () => {
+  const finish = await keepBusy()
+  const server = await openServer()
+  await server.add('commit it')
+  await server.close()
+  await finish()
+  await client.session.wait({ sessionID })
+  await openServer()
+  await eventually(async () => expect(await prompts()).toEqual(['commit it']))
 })
 
 test('an answer that fails lets what was to follow it wait for the next turn, but not the prompt of a scheduled task', async () => {

@@ -34,8 +34,8 @@ export function isRetained(session: SessionRecord, facts: RetentionFacts): boole
     Boolean(readMorvalenMetadata(session).btwSessionID) ||
     session.id === currentSessionId ||
     activeSessionIds.has(session.id) ||
-    Boolean(isKept?.(session)) ||
-    retentionTime(session) >= now - cutoffDays * day
+    retentionTime(session) >= now - cutoffDays * day ||
+    Boolean(isKept?.(session))
   )
 }
 

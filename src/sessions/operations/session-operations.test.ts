@@ -19,7 +19,9 @@ import { useGlobalSessions } from '../lists/global-sessions'
 import { moveSession } from './move-session'
 import { respondToPermission } from '../sending/answer-requests'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../sending/open-requests'
+import { registerDraftCheck } from '../drafts/composer-drafts'
 import { setSessionPinOnServer } from '../lists/pinned-sessions'
+import { useMessageQueueStore } from '../queue/message-queue-store'
 import { listRecentRejectedSends } from '../sending/rejected-sends'
 import { renameSessionAndRefresh } from './rename-session'
 import { keepRecentCount } from './retention-rules'
@@ -28,6 +30,7 @@ import { sendPromptOptimistic } from '../sending/optimistic-prompt'
 import { getSessionActionFailure } from './session-failures'
 import { archiveSession, archiveSessions, deleteSession, restoreSessions } from './session-lifecycle'
 import { updateSessionMetadata } from '../metadata/session-metadata'
+import { setSessionWorkState } from '../metadata/session-work'
 import { runSessionRetention } from './session-retention'
 import { useSessionUiStore } from '../session-ui-store'
 import {
@@ -438,6 +441,11 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
 
 test('old sessions go, those that matter stay', async () => {
   const [pinned, shown] = [await makeSession('Pinned'), await makeSession('Shown')]
+  const [inWork, written, queued] = [await makeSession('In work'), await makeSession('Half written'), await makeSession('Queued')]
+  await setSessionWorkState(inWork.id, inWork.directory, 'open')
+  registerDraftCheck(({ sessionId }) => sessionId === written.id)
+  const message = { id: 'queued', content: 'commit it', text: 'commit it', createdAt: 0, sendConfig: { providerID: 'any', modelID: 'any' } }
+  useMessageQueueStore.setState({ queues: { [queued.id]: { messages: [message], sendingIds: [], held: false, waitsFor: 'turn' } } })
   await setSessionPinOnServer(pinned.id, pinned.directory, true)
   for (let index = 0; index < keepRecentCount; index++) await makeSession(`Recent ${index}`)
   setCurrentSession(shown.id, shown.directory)
@@ -456,9 +464,11 @@ test('old sessions go, those that matter stay', async () => {
   vi.setSystemTime(today + 3 * 86_400_000)
   expect((await runSessionRetention({ force: true })).failedIds).toEqual([])
   vi.useRealTimers()
+  registerDraftCheck(() => false)
+  useMessageQueueStore.setState({ queues: {} })
   const recent = Array.from({ length: keepRecentCount }, (_, index) => `Recent ${index}`)
   // "Fork me" has a side conversation, "Tagged" is pinned.
-  expect(describeLists(page).active).toEqual(['Fork me', 'Pinned', ...recent, 'Shown', 'Tagged'])
+  expect(describeLists(page).active).toEqual(['Fork me', 'Half written', 'In work', 'Pinned', 'Queued', ...recent, 'Shown', 'Tagged'])
 })
 
 test('a fork whose answer was lost is found, at the latest by the second press, and not made twice', async () => {

@@ -6,9 +6,13 @@ import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoi
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { type UIState, useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
+import { isDraftWritten } from '../drafts/composer-drafts'
+import { findChatOf } from '../drafts/content-place'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
+import { isSessionInWork } from '../metadata/session-work'
+import { useMessageQueueStore } from '../queue/message-queue-store'
 import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
 import { archiveSession, deleteSession } from './session-lifecycle'
 import { resolveSessionDirectory } from '../../sync/session-records'
@@ -62,6 +66,14 @@ async function readSafeTime(lastRunAt: number | null | undefined): Promise<numbe
   return Math.min(now, Date.now(), lastRunAt == null ? Infinity : lastRunAt + longestStep)
 }
 
+/** The user wants it at hand, or has not finished with it. */
+function isKept(session: SessionRecord, pins: ReadonlySet<string>): boolean {
+  const { id, directory } = session
+  const isAwaited = Boolean(useMessageQueueStore.getState().queues[id]?.messages.length)
+  if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || isAwaited) return true
+  return isDraftWritten(findChatOf(id, resolveSessionDirectory(session)).identity)
+}
+
 /** What can change while a pass runs. */
 function readFacts(now: number, changed?: RetentionSettings): RetentionFacts {
   const { cutoffDays, onlyArchived } = readSettings(changed)
@@ -69,7 +81,7 @@ function readFacts(now: number, changed?: RetentionSettings): RetentionFacts {
   return {
     currentSessionId: useSessionUiStore.getState().currentSessionId,
     activeSessionIds: useSessionStatusStore.getState().activeSessionIds,
-    isKept: ({ id, directory }) => isSessionPinned(ids, directory, id),
+    isKept: (session) => isKept(session, ids),
     cutoffDays,
     onlyArchived,
     now,
@@ -183,7 +195,7 @@ export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = 
     () =>
       selectRetentionCandidates({
         sessions: [...activeSessions, ...archivedSessions],
-        isKept: ({ id, directory }) => isSessionPinned(pins, directory, id),
+        isKept: (session) => isKept(session, pins),
         currentSessionId,
         activeSessionIds,
         cutoffDays,

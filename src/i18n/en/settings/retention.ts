@@ -1,6 +1,7 @@
 export const retention = {
   'settings.morvalen.sessionRetention.title': 'Old sessions',
-  'settings.morvalen.sessionRetention.tooltip': 'Pinned sessions, those at work and the newest few always stay.',
+  'settings.morvalen.sessionRetention.whatStays':
+    'Sessions that are pinned, open work, running or hold an unsent message always stay, and so do the newest few.',
   'settings.morvalen.sessionRetention.field.whenSessionsExpire': 'What happens to them',
   'settings.morvalen.sessionRetention.option.archive': 'Archive',
   'settings.morvalen.sessionRetention.option.delete': 'Delete',

@@ -104,7 +104,7 @@ export const worktreesSection: PreferenceSection = {
 
 export const retentionSection: PreferenceSection = {
   title: 'settings.morvalen.sessionRetention.title',
-  description: 'settings.morvalen.sessionRetention.tooltip',
+  description: 'settings.morvalen.sessionRetention.whatStays',
   rows: [
     {
       id: 'sessions.retention-action',
