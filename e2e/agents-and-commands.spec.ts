@@ -293,6 +293,14 @@ test('a command that names its own agent and model leaves the next message to th
   const { agent } = workspace
   await put(workspace, 'commands/tide.md', '---\nagent: plan\nmodel: demonstration/swift\n---\nLook at the tide')
   const session = await agent.createSession({ model: 'steady' })
+  // On a slow line it is sent before the window knows what it names.
+  let go = () => {}
+  const isSent = new Promise<void>((resolve) => (go = resolve))
+  await page.route('**/api/config/commands/tide/config*', async (route) => {
+    await isSent
+    await page.waitForTimeout(500)
+    await route.fallback()
+  })
   const chat = await openChat(page, session)
   const chosen = async () => (await agent.client.session.get({ sessionID: session })).agent
   await chat.send('Look around')
@@ -305,6 +313,7 @@ test('a command that names its own agent and model leaves the next message to th
       await expect(chat.card.getByRole('button', { name: /^Stop/ })).toBeVisible()
     }
     await chat.send('/tide today')
+    go()
     if (isWorking) await expect(chat.queue).toContainText('/tide today')
     await expect.poll(chosen).toBe('plan')
     await agent.idle(session)

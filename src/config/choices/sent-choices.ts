@@ -39,8 +39,15 @@ export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen
 /** What a command itself names is no choice for the next message. `id`: of the message with this text. */
 export function noteCommandChoice(sessionId: string, id: string, text: string, directory: string | null): void {
   const name = splitSlashInput(text)?.name
-  const { agent, model = '', subagent } = (name && useCommandsStore.getState().getCommandByName(name, directory)) || {}
-  if (!subagent) noteSentChoice(sessionId, id, { agent, ...parseModelReference(model) })
+  if (!name) return
+  const { getCommandByName, loadCommands } = useCommandsStore.getState()
+  const note = () => {
+    const { agent, model = '', subagent } = getCommandByName(name, directory) ?? {}
+    if (!subagent) noteSentChoice(sessionId, id, { agent, ...parseModelReference(model) })
+  }
+  if (getCommandByName(name, directory)) note()
+  // Sent before the window knows it, as on a slow line.
+  else void loadCommands(directory).then(note)
 }
 
 /** The message has failed or was taken back. */
