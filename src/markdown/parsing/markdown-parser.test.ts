@@ -77,6 +77,7 @@ test.each<[ImageMode, string, string]>([
     '<p>5 <span data-md-math="inline">$\\mu$</span>m H<span data-md-math="inline">$_2$</span>O, <span data-md-math="inline">$10\\,\\Omega$</span>cm</p>',
   ],
   ['label', 'In 10~20 s or 30~40 s, 10만원~', '<p>In 10~20 s or 30~40 s, 10만원~</p>'],
+  ['label', '0℃~4℃, -20~-18℃ (1)~(3), (5)~(7), 5%~10%, 7%~9%', '<p>0℃~4℃, -20~-18℃ (1)~(3), (5)~(7), 5%~10%, 7%~9%</p>'],
   ['label', '~5 to 3月~`5月`, ~old~ ~~1~2~~', '<p>~5 to 3月~<code>5月</code>, <del>old</del> <del>1~2</del></p>'],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],

@@ -32,8 +32,8 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
 
-/** "10~20" and "**May**~**June**" are ranges, where nothing struck through begins or ends. */
-const tildeInRange = /(?<=[\p{L}\p{N}][*_$\]]*)~(?=[*_$[]*[\p{L}\p{N}])/gu
+/** "10~20", "0℃~-4℃", "(1)~(3)" and "**May**~**June**" are ranges, where nothing struck through begins or ends. */
+const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}]*)~(?=[*_$\p{Ps}+−-]*[\p{L}\p{N}])/gu
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
