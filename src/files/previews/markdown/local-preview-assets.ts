@@ -141,6 +141,11 @@ function createImageLoader(workspaceRoot: string): ImageLoader {
         if (urls && !urls.has(known.url)) return false
         const next = await fetchImage(path, known)
         if (next === known) return false
+        // Two looks at once find the same.
+        if (loads.get(path) !== load) {
+          URL.revokeObjectURL(next.url)
+          return false
+        }
         loads.set(path, Promise.resolve(next))
         URL.revokeObjectURL(known.url)
         return true
