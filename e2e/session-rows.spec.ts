@@ -18,6 +18,12 @@ async function createSessions({ agent }: Workspace, ...titles: string[]): Promis
   return ids
 }
 
+/** Whether OpenCode knows that somebody has seen how the session's last turn ended. */
+async function readViewed({ agent }: Workspace, sessionID: string): Promise<boolean> {
+  const { idle, viewed } = (await agent.client.session.get({ sessionID })).time
+  return idle !== undefined && viewed === idle
+}
+
 /** The composer takes the focus when it comes. */
 async function openSettled(page: Page): Promise<void> {
   await openWindow(page)
@@ -392,6 +398,20 @@ test('what ends before a window that was left open is news elsewhere until someb
   // Also when the way back leads straight to another session.
   await row(page, 'Next').click()
   await expect(mark).toBeHidden()
+})
+
+test('what is read on a phone without a touch is no news elsewhere', async ({ page, browser, workspace }) => {
+  const { agent, address } = workspace
+  const [shown, next] = await createSessions(workspace, 'Shown', 'Next')
+  const phone = await browser.newPage({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  await openWindow(phone, shown)
+  await openWindow(page, next)
+  await phone.clock.setSystemTime(Date.now() + 60_000)
+  await agent.prompt(shown!, 'Hello')
+  await expect(phone.getByText('You wrote:')).toBeVisible()
+  await agent.idle(shown!)
+  await expect.poll(() => readViewed(workspace, shown!)).toBe(true)
+  await expect(rowOf(page, shown!).getByRole('img', { name: 'Unread answer' })).toBeHidden()
 })
 
 test('who comes back before the network does has seen what ended meanwhile', async ({ page, browser, workspace }) => {

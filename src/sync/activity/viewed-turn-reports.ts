@@ -15,7 +15,9 @@ const unheard = new Set<() => void>()
 export function reportOnceAttended({ directory, session: sessionID, time }: ViewedTurn): void {
   const client = opencodeClient.clientFor(directory)
   const report = () => void client.session.view({ sessionID, idle: Math.trunc(time) }).catch(() => unheard.add(report))
-  if (Date.now() - lastSignOfLife < longestStillness) report()
+  // A phone is read without a touch, and goes dark by itself when nobody is there.
+  const isAttended = globalThis.matchMedia?.('(pointer: coarse)').matches || Date.now() - lastSignOfLife < longestStillness
+  if (isAttended) report()
   else unattended.set(sessionID, report)
 }
 
