@@ -390,6 +390,31 @@ test('a prompt that comes back is for the agent that it was written for, unless 
   await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
 })
 
+test('an agent that was picked here stays when another device restores what it has taken back', async ({
+  page,
+  browser,
+  workspace: { agent, address },
+}) => {
+  const session = await agent.createSession()
+  for (const name of ['plan', 'build']) {
+    await agent.client.session.switchAgent({ sessionID: session, agent: name })
+    await agent.prompt(session, `First ${name} it`)
+    await agent.idle(session)
+  }
+  const chat = await openChat(page, session)
+  const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+  await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
+  await expect(elsewhere.field).toHaveText('First plan it')
+  await expect(chat.card).toContainText('Took back')
+  await pickAgent(page, 'Plan')
+  const asked = page.waitForResponse((response) => /\/message\/msg_/.test(response.url()))
+  await elsewhere.card.getByRole('button', { name: 'Restore' }).click()
+  await (await asked).finished()
+  await expect(chat.prompts).toHaveCount(2)
+  await page.waitForTimeout(300)
+  await expect(agentButton(page, 'Plan')).toBeVisible()
+})
+
 test('a queued message that is edited is for the agent that it was written for', async ({ page, workspace: { agent } }) => {
   const { chat } = await openBusyChat(page, agent)
   await pickAgent(page, 'Plan')
