@@ -278,6 +278,28 @@ test('what one device took back leaves its composer when another restores it unh
   await way.cut()
 })
 
+test('who goes to a fork by key, out of a panel that lay over the chat, writes there', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await page.setViewportSize({ width: 720, height: 450 })
+  const chat = await openChat(page, session)
+  let fork!: () => void
+  const held = new Promise<void>((resolve) => (fork = resolve))
+  await page.route('**/fork*', (route) => held.then(() => route.continue()))
+  await pressOnMessage(chat.prompts.first(), 'Fork from this message')
+  await chat.field.pressSequentially('Meanwhile')
+  await togglePanel(page, 'Files')
+  const files = page.getByRole('tree', { name: 'Files of harbor' })
+  await files.focus()
+  await expect(files).toBeFocused()
+  fork()
+  await expect(page.getByRole('button', { name: 'Open', exact: true })).toBeVisible()
+  for (const key of ['Alt+t', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(chat.field).toBeFocused()
+})
+
 test('whoever reverts or forks over a slow line sees that it is on its way', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   await agent.prompt(session, 'Paint the boat')
