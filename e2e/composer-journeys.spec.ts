@@ -278,6 +278,28 @@ test('what one device took back leaves its composer when another restores it unh
   await way.cut()
 })
 
+test('who goes to a fork by key, out of a panel that lay over the chat, writes there', async ({ page, workspace: { agent } }) => {
+  const session = await agent.createSession()
+  await agent.prompt(session, 'Paint the boat')
+  await agent.idle(session)
+  await page.setViewportSize({ width: 720, height: 450 })
+  const chat = await openChat(page, session)
+  let fork!: () => void
+  const held = new Promise<void>((resolve) => (fork = resolve))
+  await page.route('**/fork*', (route) => held.then(() => route.continue()))
+  await pressOnMessage(chat.prompts.first(), 'Fork from this message')
+  await chat.field.pressSequentially('Meanwhile')
+  await togglePanel(page, 'Files')
+  const files = page.getByRole('tree', { name: 'Files of harbor' })
+  await files.focus()
+  await expect(files).toBeFocused()
+  fork()
+  await expect(page.getByRole('button', { name: 'Open', exact: true })).toBeVisible()
+  for (const key of ['Alt+t', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await expect(chat.field).toHaveText('Paint the boat')
+  await expect(chat.field).toBeFocused()
+})
+
 test('whoever reverts or forks over a slow line sees that it is on its way', async ({ page, workspace: { agent } }) => {
   const session = await agent.createSession()
   await agent.prompt(session, 'Paint the boat')
@@ -388,6 +410,31 @@ test('a prompt that comes back is for the agent that it was written for, unless 
   await expect(chat.field).toHaveText('First build it')
   await chat.field.press('Enter')
   await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
+})
+
+test('an agent that was picked here stays when another device restores what it has taken back', async ({
+  page,
+  browser,
+  workspace: { agent, address },
+}) => {
+  const session = await agent.createSession()
+  for (const name of ['plan', 'build']) {
+    await agent.client.session.switchAgent({ sessionID: session, agent: name })
+    await agent.prompt(session, `First ${name} it`)
+    await agent.idle(session)
+  }
+  const chat = await openChat(page, session)
+  const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+  await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
+  await expect(elsewhere.field).toHaveText('First plan it')
+  await expect(chat.card).toContainText('Took back')
+  await pickAgent(page, 'Plan')
+  const asked = page.waitForResponse((response) => /\/message\/msg_/.test(response.url()))
+  await elsewhere.card.getByRole('button', { name: 'Restore' }).click()
+  await (await asked).finished()
+  await expect(chat.prompts).toHaveCount(2)
+  await page.waitForTimeout(300)
+  await expect(agentButton(page, 'Plan')).toBeVisible()
 })
 
 test('a queued message that is edited is for the agent that it was written for', async ({ page, workspace: { agent } }) => {

@@ -4,6 +4,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { chatOf } from './composer'
 import { skipFirefox } from './engine'
+import { openWay } from './way'
 import { expect, git, openWindow, test, type Workspace } from './workspace'
 
 const row = (page: Page, title: string) => page.locator('[data-session-row]').getByRole('button', { name: title, exact: true })
@@ -15,6 +16,12 @@ async function createSessions({ agent }: Workspace, ...titles: string[]): Promis
   const ids = []
   for (const title of titles) ids.push(await agent.createSession({ title }))
   return ids
+}
+
+/** Whether OpenCode knows that somebody has seen how the session's last turn ended. */
+async function readViewed({ agent }: Workspace, sessionID: string): Promise<boolean> {
+  const { idle, viewed } = (await agent.client.session.get({ sessionID })).time
+  return idle !== undefined && viewed === idle
 }
 
 /** The composer takes the focus when it comes. */
@@ -391,6 +398,41 @@ test('what ends before a window that was left open is news elsewhere until someb
   // Also when the way back leads straight to another session.
   await row(page, 'Next').click()
   await expect(mark).toBeHidden()
+})
+
+test('what is read on a phone without a touch is no news elsewhere', async ({ page, browser, workspace }) => {
+  const { agent, address } = workspace
+  const [shown, next] = await createSessions(workspace, 'Shown', 'Next')
+  const phone = await browser.newPage({ baseURL: address, viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  await openWindow(phone, shown)
+  await openWindow(page, next)
+  await phone.clock.setSystemTime(Date.now() + 60_000)
+  await agent.prompt(shown!, 'Hello')
+  await expect(phone.getByText('You wrote:')).toBeVisible()
+  await agent.idle(shown!)
+  await expect.poll(() => readViewed(workspace, shown!)).toBe(true)
+  await expect(rowOf(page, shown!).getByRole('img', { name: 'Unread answer' })).toBeHidden()
+})
+
+test('who comes back before the network does has seen what ended meanwhile', async ({ page, browser, workspace }) => {
+  const { agent, address } = workspace
+  const [shown, next] = await createSessions(workspace, 'Shown', 'Next')
+  const way = await openWay(Number(new URL(address).port))
+  const left = await browser.newPage({ baseURL: way.address })
+  await openWindow(left, shown)
+  await openWindow(page, next)
+  await left.clock.setSystemTime(Date.now() + 60_000)
+  await agent.prompt(shown!, 'Hello')
+  await expect(left.getByText('You wrote:')).toBeVisible()
+  const mark = rowOf(page, shown!).getByRole('img', { name: 'Unread answer' })
+  await expect(mark).toBeVisible()
+  await way.cut()
+  const lost = left.waitForEvent('requestfailed', (request) => request.url().includes(`${shown}/view`))
+  await left.keyboard.press('Shift')
+  await lost
+  await way.mend()
+  await expect(mark).toBeHidden()
+  await way.cut()
 })
 
 test('worktrees whose long names differ at the end are told apart where a session can move', async ({ page, workspace }) => {

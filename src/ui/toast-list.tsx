@@ -5,6 +5,7 @@ import { useI18n } from '../i18n/i18n-provider'
 import { useDeviceInfo } from '../runtime/platform'
 import { buttonClassNames } from './button'
 import { readingTime } from './deliberate-press'
+import { focusForKeys } from './finger-at-work'
 import { Icon } from './icons/icon'
 import { Spinner } from './spinner'
 import type { ToastAction } from './toast'
@@ -123,6 +124,8 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
   const leave = () => {
     former?.focus({ preventScroll: true })
     former = null
+    const { focusWayOn } = useToastPlace.getState()
+    if (focusWayOn && document.activeElement === document.body) focusForKeys({ focus: focusWayOn })
     hold(false)
   }
   const observer = new MutationObserver(() => {

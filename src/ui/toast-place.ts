@@ -12,6 +12,8 @@ type ToastPlace = {
   beside?: string
   /** The same for a large dialog that lies over all that, up to the button that closes it. */
   besideClose?: string
+  /** Takes the focus when a toast goes whose button had it, and the place has closed from which the user had come. */
+  focusWayOn?: () => void
 }
 
 /** Where the window has room for toasts. No variables of the page: each change of those costs a look at every element. */

@@ -1,4 +1,6 @@
 import { useEffect } from 'react'
+import { focusChatInput } from '../../sessions/chat-scope'
+import { useToastPlace } from '../../ui/toast-place'
 import { useAppActiveHeartbeat } from '../effects/active-heartbeat'
 import { useRoutingEvents } from '../effects/routing-events'
 import { ignoreStillPointer } from '../effects/still-pointer'
@@ -15,6 +17,7 @@ export function LateFollowers() {
   useFileOpenRequests()
   useEffect(followNarrowWindow, [])
   useEffect(ignoreStillPointer, [])
+  useEffect(() => useToastPlace.setState({ focusWayOn: focusChatInput }), [])
   return (
     <FireworksProvider>
       <ReachedGoal />

@@ -29,7 +29,7 @@ registerPromptReturns({
   },
 
   /** What the user has changed since is a prompt of its own, and stays. */
-  withdraw({ text, files, messages }, { identity, contextTarget: target }) {
+  withdraw({ text, files, messages }, { identity, contextTarget: target }, isElsewhere) {
     const input = useComposerInputStore.getState()
     takeHandoffs(identity)
     const attached = selectAttachedFiles(input, identity)
@@ -40,7 +40,9 @@ registerPromptReturns({
     const held = getComposerText(identity).text
     const before = held === text || !held.trim() ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
     if (before === null) return
-    followPrompt(identity.sessionId, { from: messages.at(-1)?.id })
+    // Who never got it has picked the agent for something else.
+    const hasGotIt = !isElsewhere || held.trim() || kept.length < attached.length
+    if (hasGotIt) followPrompt(identity.sessionId, { from: messages.at(-1)?.id })
     changeComposerText(identity, { text: before })
     if (kept.length < attached.length) input.setAttachedFiles(identity, kept)
     const { getDrafts, removeDraft } = useContextDraftsStore.getState()

@@ -35,8 +35,11 @@ export type PromptReturns = {
   restoreAgent(prompt: ReturnedPrompt, place: ContentPlace): void
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
   restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
-  /** The prompt stands in the transcript again. What its composer still holds of it would be sent twice. */
-  withdraw(prompt: ReturnedPrompt, place: ContentPlace): void
+  /**
+   * The prompt stands in the transcript again. What its composer still holds of it would be sent twice. `isElsewhere`: another device
+   * has restored it, and may be the one that got it.
+   */
+  withdraw(prompt: ReturnedPrompt, place: ContentPlace, isElsewhere?: boolean): void
 }
 
 export type ReturnedPrompt = { text: string; files: readonly FilePart[]; messages: readonly MessageRecord[] }
@@ -220,8 +223,8 @@ function findReturnedPrompt(sessionId: string, { store }: Place, marker = readRe
   return prompt ? { ...readTypedPrompt(prompt, part[prompt.id]), messages: listPromptMessages(messages, prompt.id) } : null
 }
 
-function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { directory }: Place): void {
-  if (prompt) promptReturns?.withdraw(prompt, findChatOf(sessionId, directory))
+function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { directory }: Place, isElsewhere?: boolean): void {
+  if (prompt) promptReturns?.withdraw(prompt, findChatOf(sessionId, directory), isElsewhere)
 }
 
 async function findMessage(sessionId: string, messageID: string, { directory, store }: Place): Promise<void> {
@@ -279,7 +282,7 @@ export async function withdrawRestored(sessionId: string, messageID: string): Pr
   place.runtime.assertCurrent()
   const messages = place.store.getState().message[sessionId] ?? []
   const marker = readRevertMarker(sessionId)
-  if (!marker || findMessageIndex(messages, marker) > findMessageIndex(messages, messageID)) withdraw(prompt, sessionId, place)
+  if (!marker || findMessageIndex(messages, marker) > findMessageIndex(messages, messageID)) withdraw(prompt, sessionId, place, true)
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */

@@ -1,4 +1,5 @@
 import { opencodeClient } from '../../runtime/opencode/client'
+import { followStream } from '../events/event-followers'
 import type { ViewedTurn } from './report-viewed-turn'
 
 /** In milliseconds. Whoever has done nothing for longer may have left the window open and gone. */
@@ -7,20 +8,28 @@ const longestStillness = 15_000
 let lastSignOfLife = Date.now()
 /** By session, what is to be told of its newest turn once somebody is there. */
 const unattended = new Map<string, () => void>()
+/** What did not arrive: whoever wakes a computer is often there before its network. */
+const unheard = new Set<() => void>()
 
 /** A window keeps the focus when its user goes. What ends there then is still news to whoever looks at the phone. */
 export function reportOnceAttended({ directory, session: sessionID, time }: ViewedTurn): void {
   const client = opencodeClient.clientFor(directory)
-  // Whoever does not hear of it only shows a mark too many.
-  const report = () => void client.session.view({ sessionID, idle: Math.trunc(time) }).catch(() => {})
-  if (Date.now() - lastSignOfLife < longestStillness) report()
+  const report = () => void client.session.view({ sessionID, idle: Math.trunc(time) }).catch(() => unheard.add(report))
+  // A phone is read without a touch, and goes dark by itself when nobody is there.
+  const isAttended = globalThis.matchMedia?.('(pointer: coarse)').matches || Date.now() - lastSignOfLife < longestStillness
+  if (isAttended) report()
   else unattended.set(sessionID, report)
+}
+
+function send(reports: Map<string, () => void> | Set<() => void>): void {
+  const waiting = [...reports.values()]
+  reports.clear()
+  for (const report of waiting) report()
 }
 
 function noteSignOfLife(): void {
   lastSignOfLife = Date.now()
-  for (const report of unattended.values()) report()
-  unattended.clear()
+  send(unattended)
 }
 
 for (const type of ['pointermove', 'pointerdown', 'keydown', 'wheel']) {
@@ -28,3 +37,4 @@ for (const type of ['pointermove', 'pointerdown', 'keydown', 'wheel']) {
 }
 // Not that of an element: the program moves it by itself.
 globalThis.window?.addEventListener('focus', noteSignOfLife)
+followStream(({ type }) => type === 'connected' && send(unheard))
