@@ -315,6 +315,31 @@ test('a press back into a number closes a list, and what is typed next stands th
   await expect(size).toHaveValue('17')
 })
 
+for (const [label, item] of [
+  ['Text size', 'font-size'],
+  ['Spacing', 'padding'],
+])
+  test(`each press on the button of "${label}" counts, which then is where it was, and the last one outlives a reload`, async ({
+    page,
+  }) => {
+    await page.goto('/?settings=appearance')
+    const row = settingsOf(page).locator(`[data-settings-item="appearance.${item}"]`)
+    const more = row.getByRole('button', { name: 'Increase' })
+    await more.scrollIntoViewIfNeeded()
+    const { x, y, height } = (await more.boundingBox())!
+    const readSize = () => page.evaluate(() => parseFloat(getComputedStyle(document.querySelector('[data-settings-view] h2')!).lineHeight))
+    const before = await readSize()
+    for (let press = 0; press < 4; press += 1) await page.mouse.click(x + 14, y + 15)
+    await expect(row.getByRole('textbox')).toHaveValue('120')
+    await expect.poll(readSize).toBeGreaterThan(before)
+    const findEnd = () => more.boundingBox().then((box) => box!.y + box!.height)
+    await expect.poll(async () => Math.abs((await findEnd()) - y - height)).toBeLessThan(3)
+    await more.click()
+    await expect(row.getByRole('textbox')).toHaveValue('125')
+    await page.reload()
+    await expect(row.getByRole('textbox')).toHaveValue('125')
+  })
+
 test('closed settings leave nothing behind that Back would lead into', async ({ page, workspace }) => {
   const session = await workspace.agent.createSession({ title: 'Before' })
   await openWindow(page)

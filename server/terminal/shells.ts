@@ -35,10 +35,15 @@ function readLoginShell(): string | null {
   }
 }
 
-export function shellArguments(shell: string, { isLoginShell = false, command }: { isLoginShell?: boolean; command?: string }): string[] {
+/** A text is the rest of the command line as it stands. */
+export function shellArguments(
+  shell: string,
+  { isLoginShell = false, command }: { isLoginShell?: boolean; command?: string },
+): string[] | string {
   if (process.platform === 'win32') {
     if (command === undefined) return []
-    return /cmd(\.exe)?$/i.test(basename(shell)) ? ['/d', '/s', '/c', command] : ['-Command', command]
+    // In a list, quotes of the command would get backslashes, which this shell hands on to the program.
+    return /cmd(\.exe)?$/i.test(basename(shell)) ? `/d /s /c "${command}"` : ['-Command', command]
   }
   return [...(isLoginShell ? ['-l'] : []), ...(command === undefined ? [] : ['-c', command])]
 }

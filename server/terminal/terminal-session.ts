@@ -33,7 +33,7 @@ type Start = {
   cwd: string
   action: { id: string; name: string; icon?: string; command: string } | null
   file: string
-  arguments: string[]
+  arguments: string[] | string
   variables: Record<string, string | undefined>
   cols: number
   rows: number
@@ -187,7 +187,7 @@ export class TerminalSession {
   listCommands(): string[] {
     if (this.#exit) return []
     const { action } = this.start
-    return action ? [action.command] : [...new Set(this.#listProcesses().map(({ name }) => name))]
+    return action ? [action.name || action.command] : [...new Set(this.#listProcesses().map(({ name }) => name))]
   }
 
   /** As when the window of a terminal program closes: whatever does not heed that is ended two seconds later. */

@@ -90,6 +90,7 @@ it('has a program answered by the window that shows it, not by one that only rea
   const action = { id: 'ask', name: 'Ask', command: String.raw`printf 'ready\033[c'; cat -v` }
   const session = await terminals.create({ ...request(), action })
   await look(session, true).see('ready')
+  expect(session.listCommands()).toEqual(['Ask'])
   const window = look(session)
   expect(window.read()).toContain('\x1b[c')
   window.type('\x1b[?62c')

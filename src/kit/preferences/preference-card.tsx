@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useId, useRef } from 'react'
 import { limitsOf, settings, type SettingKey, type SettingValue } from '../../contract/settings'
 import { useI18n } from '../../i18n/i18n-provider'
 import { joinSentences } from '../../i18n/join-sentences'
@@ -10,6 +10,7 @@ import { ToggleSwitch } from '../../ui/toggle-switch'
 import { SettingsCard, SettingsCardRow } from '../settings/settings-card'
 import type { Preference, PreferenceSection } from './preference'
 import { useSetting } from './setting-values'
+import { useSettledSetting } from './size-setting'
 
 type PreferenceCardProps = {
   section: PreferenceSection
@@ -85,9 +86,10 @@ function NumberControl({ preference, disabled, labels }: ControlProps<{ control:
   const { t } = useI18n()
   const { setting, step, unit, reset, label } = preference
   const { initial } = settings[setting]
-  const [value, change] = useSetting(setting)
+  const control = useRef<HTMLSpanElement>(null)
+  const [value, change] = useSettledSetting(setting, control)
   return (
-    <span className="flex items-center gap-2">
+    <span ref={control} className="flex items-center gap-2">
       <NumberInput
         value={value as number | undefined}
         {...limitsOf(setting)}

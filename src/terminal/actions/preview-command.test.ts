@@ -1,8 +1,10 @@
-import { spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { choosePreviewCommand } from './preview-command'
 
 const scripts = { build: 'x', dev: 'x' }
@@ -19,11 +21,6 @@ it.each([
     'pnpm run dev',
   ],
   ['npm without either', { 'package.json': JSON.stringify({ scripts: { start: 'x' } }) }, 'npm run start'],
-  [
-    'only this machine for plain pages',
-    { 'package.json': '{ broken', 'index.html': '<p>' },
-    'python3 -I -m http.server 8001 --bind 127.0.0.1',
-  ],
   ['nothing to show', { 'package.json': JSON.stringify({ scripts: { build: 'x' } }) }, undefined],
 ])('starts a preview with %s', async (_what, files, command) => {
   const found = await choosePreviewCommand(
@@ -45,16 +42,32 @@ it("takes the project's own action before all else", async () => {
   ).toMatchObject({ actionId: 'web', command: 'make web' })
 })
 
-it('serves plain pages without running what lies beside them', async () => {
+it('serves plain pages to this machine alone, as they are now, without running what lies beside them', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'preview-'))
   writeFileSync(join(folder, 'http.py'), 'print("Ran instead")')
-  const found = await choosePreviewCommand(
-    [],
-    async (name) => (name === 'index.html' ? '<p>' : ''),
-    async () => 8001,
-  )
-  // The help is written by the server that would start.
-  const { stdout } = spawnSync(`${found?.command} --help`, { cwd: folder, shell: true, encoding: 'utf8' })
-  rmSync(folder, { recursive: true })
-  expect(stdout).toMatch(/^usage: .*--bind/s)
+  writeFileSync(join(folder, 'style.css'), 'p {}')
+  const files: Record<string, string> = { 'package.json': '{ broken', 'index.html': '<p>' }
+  const found = await choosePreviewCommand([], async (name) => files[name] ?? '', findFreePort)
+  const server = spawn('bash', ['-c', `exec ${found?.command}`], { cwd: folder })
+  let output = ''
+  server.stdout.on('data', (text) => (output += text))
+  const ended = once(server, 'close')
+  try {
+    const readStyle = () => fetch(`${found?.openUrl}style.css`).catch(() => null)
+    const style = await vi.waitUntil(readStyle, { timeout: 10_000 })
+    expect([await style.text(), style.headers.get('cache-control')]).toEqual(['p {}', 'no-cache'])
+  } finally {
+    server.kill('SIGINT')
+    await ended
+    rmSync(folder, { recursive: true })
+  }
+  expect(output).toContain('Serving HTTP on 127.0.0.1 port')
 })
+
+async function findFreePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const { port } = probe.address() as AddressInfo
+  probe.close()
+  return port
+}

@@ -53,9 +53,23 @@ export async function choosePreviewCommand(
   }
   if (!(await read('index.html')).trim()) return null
   const port = await findPort()
-  // Without the address everybody in the network could read the folder. Without `-I` a file of it named "http.py" would run instead.
-  const command = `python3 -I -m http.server ${port} --bind 127.0.0.1`
-  return { name: command, command, openUrl: `http://127.0.0.1:${port}/` }
+  return { name: 'python3 -m http.server', command: servePages(port), openUrl: `http://127.0.0.1:${port}/` }
+}
+
+/**
+ * What `python3 -m http.server` does, but browsers ask for each file again: left to guess, they would go on for hours with the styles and
+ * pictures from before an edit. Without the address everybody in the network could read the folder. Without `-I` a file of it named
+ * "http.py" would run instead. Every shell must take it as it is: no dollar, exclamation mark, backslash or other double quote.
+ */
+function servePages(port: number): string {
+  const program = [
+    'import http.server as s',
+    'H=s.SimpleHTTPRequestHandler',
+    'end=H.end_headers',
+    "H.end_headers=lambda h:h.send_header('Cache-Control','no-cache') or end(h)",
+    `s.test(H,port=${port},bind='127.0.0.1')`,
+  ]
+  return `python3 -I -c "${program.join('; ')}"`
 }
 
 async function findFreePort(directory: string): Promise<number> {
