@@ -13,6 +13,7 @@ it.each<[name: string, text: string, records: string[][]]>([
   ],
   ['empty lines, and lines that only look empty', 'a\n\n,\n""\n\n', [['a'], ['', ''], ['']]],
   ['quotes around everything', '"a,1","line\nbreak","say ""hi"""\n', [['a,1', 'line\nbreak', 'say "hi"']]],
+  ['inches', 'TV,24",27",199', [['TV', '24"', '27"', '199']]],
   ['quotes within a field', 'a"b,c"d,e', [['ab,cd', 'e']]],
   [
     'inches, and a quote behind a blank',

@@ -42,8 +42,8 @@ function rateDelimiter(lines: readonly string[], sign: string): number {
 const quoteOnLine = /[^"\r\n]*"/y
 
 /**
- * Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks where they begin it. One alone
- * behind other text means inches: the next one would be rows below.
+ * Reads text whose fields are parted by one sign. Quotes may stand anywhere in a field, and hold line breaks where they begin it. One
+ * behind a number means inches, and so does one alone behind other text: the next one would be rows below.
  */
 export function parseDelimitedText(text: string, delimiter: string, rowCap = 2000): DelimitedTable {
   const records: string[][] = []
@@ -91,7 +91,7 @@ export function parseDelimitedText(text: string, delimiter: string, rowCap = 200
     if (index === text.length) break
     if (text[index] === '"') {
       quoteOnLine.lastIndex = position
-      isQuoted = quoteOnLine.test(text) || field.trim() === ''
+      isQuoted = field.trim() === '' || (!/\d$/.test(field) && quoteOnLine.test(text))
       if (!isQuoted) field += '"'
       hasContent = true
     } else if (text[index] === delimiter) {
