@@ -33,7 +33,7 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
 }
 
 /** "10~20", "0℃~-4℃", "(1)~(3)" and "**May**~**June**" are ranges, where nothing struck through begins or ends. */
-const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}]*)~(?=[*_$\p{Ps}+−-]*[\p{L}\p{N}])/gu
+const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])/gu
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000

@@ -11,7 +11,7 @@ import { escapeHtml } from './escape-html'
  */
 const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
 /** What begins with a command or a small digit is neither: "5 $\mu$m", "$\sim$10", "H$_2$O". Numbers may stand before the command. */
-const dollarsBesideWord = /^\$(?!\s)(?=[_^]\{?\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
+const dollarsBesideWord = /^\$(?!\s)(?=[_^]\{?-?\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
 const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
