@@ -12,6 +12,7 @@ import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { isSessionInWork } from '../metadata/session-work'
+import { refreshQueues } from '../queue/message-queue-copy'
 import { useMessageQueueStore } from '../queue/message-queue-store'
 import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
 import { archiveSession, deleteSession } from './session-lifecycle'
@@ -114,7 +115,7 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
   useSessionRetentionRunState.setState({ isRunning: true })
   try {
     const now = force ? Date.now() : await readSafeTime(lastRunAt)
-    await loadSessions()
+    await Promise.all([loadSessions(), refreshQueues()])
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
     if (status !== 'ready') throw new Error('Session retention requires a complete session list')
