@@ -189,7 +189,7 @@ export class Delivery {
     if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
     if (this.#doubted.has(sessionId) && this.#restsAfterFailure(sessionId)) {
-      const isCutOff = await wasCutOff(() => readMessagesSince(services.openCode, sessionId, '', 1))
+      const isCutOff = session.outcome === 'failed' || (await wasCutOff(() => readMessagesSince(services.openCode, sessionId, '', 1)))
       // Meanwhile the user may have let the session work again.
       if (!this.#doubted.delete(sessionId)) return
       if (isCutOff) return this.#setResting(sessionId, true)
