@@ -115,10 +115,10 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
   useSessionRetentionRunState.setState({ isRunning: true })
   try {
     const now = force ? Date.now() : await readSafeTime(lastRunAt)
-    await Promise.all([loadSessions(), refreshQueues()])
+    const [areQueuesKnown] = await Promise.all([refreshQueues(), loadSessions()])
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
-    if (status !== 'ready') throw new Error('Session retention requires a complete session list')
+    if (status !== 'ready' || !areQueuesKnown) throw new Error('Session retention requires a complete session list')
     const expired = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
     const targets = expired.length > 0 ? await readTaskTargets() : new Set()
     if (!isAlive()) return skip('runtime-changed')

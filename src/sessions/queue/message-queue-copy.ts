@@ -69,13 +69,12 @@ export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtim
   for (const session of sessions) takeOver({ session, revision }, runtimeKey)
 }
 
-/** Reads all queues anew. Never rejects. */
-export async function refreshQueues(): Promise<void> {
+/** Reads all queues anew. Never rejects, but answers whether they were read. */
+export async function refreshQueues(): Promise<boolean> {
   const runtimeKey = getRuntimeKey()
-  await fetchQueueSnapshot().then(
-    (snapshot) => applyQueueSnapshot(snapshot, runtimeKey),
-    () => {},
-  )
+  const snapshot = await fetchQueueSnapshot().catch(() => null)
+  if (snapshot) applyQueueSnapshot(snapshot, runtimeKey)
+  return snapshot !== null
 }
 
 /** Shows a change until the answered function is called: the server may still speak of earlier ones before it has made this one. */

@@ -10,6 +10,7 @@ import { captureRuntime } from '../../runtime/runtime-guard'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
 import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
+import { findChatOf } from '../../sessions/drafts/content-place'
 import { listSessionsIn } from '../../sessions/lists/session-queries'
 import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
@@ -70,7 +71,8 @@ function isInUse(worktree: WorktreeRecord): boolean {
   return (
     shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
     listFoldersIn(worktree).some((folder) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))) ||
-    listSessionsIn(path).some(({ id, time }) => {
+    listSessionsIn(path).some(({ id, time, directory }) => {
+      if (isDraftWritten(findChatOf(id, directory).identity)) return true
       const isAwaited = activeSessionIds.has(id) || Boolean(queues[id]?.messages.length)
       return id === currentSessionId || isAwaited || Date.now() - time.updated < quietTime
     })
