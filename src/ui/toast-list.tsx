@@ -125,7 +125,8 @@ function manageFocus(section: HTMLElement | null): (() => void) | undefined {
     former?.focus({ preventScroll: true })
     former = null
     const { focusWayOn } = useToastPlace.getState()
-    if (focusWayOn && document.activeElement === document.body) focusForKeys({ focus: focusWayOn })
+    const isLost = document.activeElement === document.body || section.contains(document.activeElement)
+    if (focusWayOn && isLost) focusForKeys({ focus: focusWayOn })
     hold(false)
   }
   const observer = new MutationObserver(() => {

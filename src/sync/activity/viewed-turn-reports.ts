@@ -14,14 +14,16 @@ const unheard = new Set<() => void>()
 /** A window keeps the focus when its user goes. What ends there then is still news to whoever looks at the phone. */
 export function reportOnceAttended({ directory, session: sessionID, time }: ViewedTurn): void {
   const client = opencodeClient.clientFor(directory)
-  const report = () => void client.session.view({ sessionID, idle: Math.trunc(time) }).catch(() => unheard.add(report))
+  const send = () => client.session.view({ sessionID, idle: Math.trunc(time) })
+  // Once more at most: the session may be gone.
+  const report = () => void send().catch(() => unheard.add(() => void send().catch(() => {})))
   // A phone is read without a touch, and goes dark by itself when nobody is there.
   const isAttended = globalThis.matchMedia?.('(pointer: coarse)').matches || Date.now() - lastSignOfLife < longestStillness
   if (isAttended) report()
   else unattended.set(sessionID, report)
 }
 
-function send(reports: Map<string, () => void> | Set<() => void>): void {
+function sendAll(reports: Map<string, () => void> | Set<() => void>): void {
   const waiting = [...reports.values()]
   reports.clear()
   for (const report of waiting) report()
@@ -29,7 +31,7 @@ function send(reports: Map<string, () => void> | Set<() => void>): void {
 
 function noteSignOfLife(): void {
   lastSignOfLife = Date.now()
-  send(unattended)
+  sendAll(unattended)
 }
 
 for (const type of ['pointermove', 'pointerdown', 'keydown', 'wheel']) {
@@ -37,4 +39,4 @@ for (const type of ['pointermove', 'pointerdown', 'keydown', 'wheel']) {
 }
 // Not that of an element: the program moves it by itself.
 globalThis.window?.addEventListener('focus', noteSignOfLife)
-followStream(({ type }) => type === 'connected' && send(unheard))
+followStream(({ type }) => type === 'connected' && sendAll(unheard))

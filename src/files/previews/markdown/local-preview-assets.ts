@@ -144,7 +144,7 @@ function createImageLoader(workspaceRoot: string): ImageLoader {
         // Two looks at once find the same.
         if (loads.get(path) !== load) {
           URL.revokeObjectURL(next.url)
-          return false
+          return true
         }
         loads.set(path, Promise.resolve(next))
         URL.revokeObjectURL(known.url)
