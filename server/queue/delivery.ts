@@ -38,7 +38,7 @@ export class Delivery {
   readonly #failures = new Map<string, { itemId: string | undefined; count: number; since: number }>()
   /** By session: whether something happened while it was being looked at. */
   readonly #attempts = new Map<string, { isOutdated: boolean }>()
-  /** Sessions whose answer may have been cut off by an outage: no event tells. */
+  /** Sessions whose answer an outage may have cut off. It is looked at before their next message goes out. */
   readonly #doubted = new Set<string>()
 
   constructor(

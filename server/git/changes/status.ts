@@ -143,11 +143,16 @@ export function findUnfinishedWork(ownData: string): GitStatus['attentionReason'
   return unfinishedWork.find(([, mark]) => existsSync(join(ownData, mark)))?.[0]
 }
 
+/** What git has noted there of its work. Empty: nothing. */
+export async function readGitNote(ownData: string, name: string): Promise<string> {
+  return (await readRegularFile(join(ownData, name)).then(String, () => '')).trim()
+}
+
 type UnfinishedWork = Pick<GitStatus, 'attentionReason' | 'mergeInProgress' | 'rebaseInProgress'>
 
 async function describeUnfinishedWork(ownData: string): Promise<UnfinishedWork> {
   const attentionReason = findUnfinishedWork(ownData)
-  const read = async (name: string) => (await readRegularFile(join(ownData, name)).then(String, () => '')).trim() || undefined
+  const read = async (name: string) => (await readGitNote(ownData, name)) || undefined
   if (attentionReason === 'merge') {
     const [head = '', message] = await Promise.all([read('MERGE_HEAD'), read('MERGE_MSG')])
     return { attentionReason, mergeInProgress: { head: /^Merge .*?'(.+?)'/.exec(message ?? '')?.[1] ?? head.slice(0, 8), message } }

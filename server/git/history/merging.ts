@@ -6,10 +6,9 @@ import type { ConflictDetails, GitOperation, MergeResult, ResetRequest } from '.
 import { refuseIfChanged } from '../../http/asked-state'
 import { HttpFailure } from '../../http/failure'
 import type { RunOptions, RunResult } from '../../processes/run-program'
-import { readRegularFile } from '../../storage/regular-file'
 import { readCheckoutState } from '../changes/changes-state'
 import { unstageFiles } from '../changes/stage'
-import { findRebaseFolder, findUnfinishedWork } from '../changes/status'
+import { findRebaseFolder, findUnfinishedWork, readGitNote } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { findCommit, isEndOfClone, readCurrentBranch } from '../repository'
 import { gitFailure, runChange, tryChange, tryReplacingFiles, withoutHooks } from '../run/change-checkout'
@@ -190,7 +189,7 @@ export async function continueOperation(checkout: Checkout, operation: GitOperat
 /** Git would go on from there, and so leave out the commit that it has stopped at, or all that the branch was to stand on. */
 async function isRebaseLeft({ root, ownData }: Checkout): Promise<boolean> {
   if ((await readCurrentBranch(root)) !== 'HEAD') return true
-  const onto = String(await readRegularFile(join(ownData, findRebaseFolder(ownData), 'onto')).catch(() => '')).trim()
+  const onto = await readGitNote(ownData, `${findRebaseFolder(ownData)}/onto`)
   // Nothing in common: all commits are made anew, from the first one on.
   const common = (await tryAskGit(root, ['merge-base', onto, 'HEAD'])).output.trim()
   return common !== '' && common !== onto
@@ -199,7 +198,7 @@ async function isRebaseLeft({ root, ownData }: Checkout): Promise<boolean> {
 export async function abortOperation(checkout: Checkout, operation: GitOperation | 'bisect', state?: AskedState): Promise<void> {
   requireOperation(checkout, operation)
   const { root, ownData } = checkout
-  const read = async (name: string) => String(await readRegularFile(join(ownData, name)).catch(() => '')).trim()
+  const read = (name: string) => readGitNote(ownData, name)
   const isRebase = operation === 'rebase'
   const folder = findRebaseFolder(ownData)
   const branch = isRebase ? await read(`${folder}/head-name`) : ''

@@ -1,7 +1,5 @@
-import { join } from 'node:path'
 import type { MergeResult } from '../../../src/contract/git-history'
-import { readRegularFile } from '../../storage/regular-file'
-import { findRebaseFolder, findUnfinishedWork } from '../changes/status'
+import { findRebaseFolder, findUnfinishedWork, readGitNote } from '../changes/status'
 import type { Checkout } from '../checkout'
 import { changeRepository, findCommit } from '../repository'
 import { findUnmergedFiles, stashConflict } from './merging'
@@ -92,9 +90,9 @@ export async function bringBackAtEnd<Result extends object>(
 }
 
 /** What git itself has put away for a merge or rebase, where its settings say so. It becomes a stash only if it can't come back. */
-async function readAutostash({ ownData }: Checkout): Promise<string> {
+function readAutostash({ ownData }: Checkout): Promise<string> {
   const file = findUnfinishedWork(ownData) === 'rebase' ? `${findRebaseFolder(ownData)}/autostash` : 'MERGE_AUTOSTASH'
-  return String(await readRegularFile(join(ownData, file)).catch(() => '')).trim()
+  return readGitNote(ownData, file)
 }
 
 /** Git tells only a terminal that it has left this in the stash, and never why. */

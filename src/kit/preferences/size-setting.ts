@@ -18,9 +18,11 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 function applySizes(): void {
   clearTimeout(timer)
-  const { fontSize, padding } = useChosenSizes.getState()
-  if (fontSize !== undefined) changeSetting('fontSize', fontSize)
-  if (padding !== undefined) changeSetting('padding', padding)
+  const chosen = useChosenSizes.getState()
+  for (const key of sizes) {
+    const value = chosen[key]
+    if (value !== undefined) changeSetting(key, value)
+  }
   useChosenSizes.setState({}, true)
 }
 

@@ -54,7 +54,7 @@ export async function runAction(place: ActionPlace, { id, name }: Pick<ProjectAc
   }
 }
 
-/** The user has read the command on the button that they pressed. */
+/** The button that the user pressed says what runs. */
 export async function runPreview(place: ActionPlace, { name, command, actionId, openUrl }: PreviewCommand, t: Translate): Promise<void> {
   if (actionId) return runAction(place, { id: actionId, name }, t)
   const { directory } = place
