@@ -205,6 +205,8 @@ test('of two new sessions that are begun in two windows each keeps its words and
   await expect(third.attachments).toHaveCount(1)
 
   // Whoever fetches from an open window what is half written there sends it from both.
+  const former = await shownSession(page)
+  await expect.poll(() => readPrompts(agent, former)).toHaveLength(1)
   await page.reload()
   await page.getByRole('banner').getByRole('button', { name: 'Left behind' }).click()
   await expect(one.field).toContainText('Left behind')
