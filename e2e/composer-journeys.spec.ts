@@ -9,7 +9,7 @@ import { compose } from './input-method'
 import { togglePanel } from './panels-and-settings'
 import { switchTo } from './requests'
 import { openWay } from './way'
-import { addProject, expect, git, openWindow, test } from './workspace'
+import { addProject, expect, git, openWindow, test, type Workspace } from './workspace'
 
 test.beforeEach(({ workspace }) => workspace.saveSettings({ defaultModel: 'demonstration/instant' }))
 
@@ -381,16 +381,22 @@ async function pickAgent(page: Page, name: string): Promise<void> {
   await page.getByRole('menuitemradio', { name }).click()
 }
 
-test('a prompt that comes back is for the agent that it was written for, unless another one was picked since', async ({
-  page,
-  workspace: { agent },
-}) => {
+/** A session whose first prompt went to the agent Plan, and the second to Build. */
+async function planAndBuild(agent: Workspace['agent']): Promise<string> {
   const session = await agent.createSession()
   for (const name of ['plan', 'build']) {
     await agent.client.session.switchAgent({ sessionID: session, agent: name })
     await agent.prompt(session, `First ${name} it`)
     await agent.idle(session)
   }
+  return session
+}
+
+test('a prompt that comes back is for the agent that it was written for, unless another one was picked since', async ({
+  page,
+  workspace: { agent },
+}) => {
+  const session = await planAndBuild(agent)
   const chat = await openChat(page, session)
   await expect(agentButton(page, 'Build')).toBeVisible()
   await pressOnMessage(chat.prompts.first(), 'Revert to this message')
@@ -417,12 +423,7 @@ test('an agent that was picked here stays when another device restores what it h
   browser,
   workspace: { agent, address },
 }) => {
-  const session = await agent.createSession()
-  for (const name of ['plan', 'build']) {
-    await agent.client.session.switchAgent({ sessionID: session, agent: name })
-    await agent.prompt(session, `First ${name} it`)
-    await agent.idle(session)
-  }
+  const session = await planAndBuild(agent)
   const chat = await openChat(page, session)
   const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
   await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
