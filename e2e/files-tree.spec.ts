@@ -60,6 +60,8 @@ test('what somebody looks at in the tree stays where it is while a script writes
   await tree.evaluate((element) => (element.scrollTop = element.scrollHeight))
   await read.evaluate((element) => element.scrollIntoView({ block: 'center' }))
   const place = await read.boundingBox()
+  // The tree notes a moment later that somebody has scrolled.
+  await page.waitForTimeout(300)
   const search = page.getByRole('searchbox', { name: 'Search files' })
   const changes = [
     () => write(100, 130),
@@ -78,7 +80,7 @@ test('what somebody looks at in the tree stays where it is while a script writes
     await change()
     // Until the tree shows it.
     await expect.poll(readHeight).not.toBe(height)
-    expect(await read.boundingBox()).toEqual(place)
+    await expect.poll(() => read.boundingBox()).toEqual(place)
   }
 
   // Whoever is at the top sees what comes.
