@@ -33,6 +33,17 @@ async function untilKept(page: Page, text: string): Promise<void> {
   await expect.poll(async () => (await readKeptDrafts(page)).map((draft) => draft.text?.trimEnd())).toContain(text)
 }
 
+/** In "boats.ts" stands "one base", where the disk has "base". Answers the session beside it. */
+async function leaveUnsaved(page: Page, workspace: Workspace): Promise<string> {
+  await workspace.saveSettings({ autoSaveEnabled: false })
+  await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
+  const session = await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  await typeAtStart(page, 'boats.ts', 'one ')
+  await untilKept(page, 'one base')
+  return session
+}
+
 /** The next notice gets a press on each of its buttons at once: somebody has aimed at the text that stood there. */
 async function pressWhatComes(page: Page): Promise<void> {
   await page.evaluate(() => {
@@ -534,12 +545,7 @@ test('two windows keep their different unsaved texts of one file, over a reload 
 
 for (const found of ['has found and left alone', 'finds while it is saved'])
   test(`unsaved text that a second window ${found} ends there with the save in the first`, async ({ page, context, workspace }) => {
-    await workspace.saveSettings({ autoSaveEnabled: false })
-    await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
-    const session = await openFiles(page, workspace)
-    await row(page, 'boats.ts').dblclick()
-    await typeAtStart(page, 'boats.ts', 'one ')
-    await untilKept(page, 'one base')
+    const session = await leaveUnsaved(page, workspace)
     const other = await context.newPage()
     const isOpening = found === 'finds while it is saved'
     if (isOpening) await other.addInitScript(holdBackDrafts)
@@ -556,12 +562,7 @@ for (const found of ['has found and left alone', 'finds while it is saved'])
   })
 
 test('what a closed window left unsaved ends in all that have found it with the save in one', async ({ page, context, workspace }) => {
-  await workspace.saveSettings({ autoSaveEnabled: false })
-  await writeFile(join(workspace.project, 'boats.ts'), 'base\n')
-  const session = await openFiles(page, workspace)
-  await row(page, 'boats.ts').dblclick()
-  await typeAtStart(page, 'boats.ts', 'one ')
-  await untilKept(page, 'one base')
+  const session = await leaveUnsaved(page, workspace)
   const [first, second] = [await context.newPage(), await context.newPage()]
   for (const window of [first, second]) {
     await openWindow(window, session)
@@ -580,13 +581,8 @@ for (const finder of ['a third window', 'the saving window when it is loaded aga
     context,
     workspace,
   }) => {
-    await workspace.saveSettings({ autoSaveEnabled: false })
     const file = join(workspace.project, 'boats.ts')
-    await writeFile(file, 'base\n')
-    const session = await openFiles(page, workspace)
-    await row(page, 'boats.ts').dblclick()
-    await typeAtStart(page, 'boats.ts', 'one ')
-    await untilKept(page, 'one base')
+    const session = await leaveUnsaved(page, workspace)
     const saving = await context.newPage()
     await openWindow(saving, session)
     await expect(editorOf(saving, 'boats.ts')).toHaveText('one base')

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { openWay } from './way'
-import { expect, openWindow, startWorkspace, test } from './workspace'
+import { expect, openWindow, startWorkspace, test, type Workspace } from './workspace'
 
 /** The messages and the sessions that a window shows, without their times. */
 function readWindow(page: Page) {
@@ -108,6 +108,14 @@ test('after sleep, time offline and a restart a window shows what a fresh one sh
   await way.cut()
 })
 
+/** A session whose answer has pictures of the project. */
+async function showPictures(agent: Workspace['agent']): Promise<string> {
+  const session = await agent.createSession()
+  await agent.show(session, 'images')
+  await agent.idle(session)
+  return session
+}
+
 test('a picture of an answer that was lost with the line is there once the server answers again', async ({
   page,
   context,
@@ -115,9 +123,7 @@ test('a picture of an answer that was lost with the line is there once the serve
   workspace: { agent },
 }) => {
   expectedErrors.push(/ERR_|WebSocket|Failed to/)
-  const session = await agent.createSession()
-  await agent.show(session, 'images')
-  await agent.idle(session)
+  const session = await showPictures(agent)
   const picture = '**/api/fs/raw?*'
   await page.route(picture, (route) => context.setOffline(true).then(() => route.abort()), { times: 1 })
   await Promise.all([page.waitForEvent('requestfailed', (request) => request.url().includes('/api/fs/raw?')), openWindow(page, session)])
@@ -132,9 +138,7 @@ test('a picture that waits on a dead connection is loaded anew once the server i
   workspace: { agent },
 }) => {
   expectedErrors.push(/ERR_|WebSocket|Failed to/)
-  const session = await agent.createSession()
-  await agent.show(session, 'images')
-  await agent.idle(session)
+  const session = await showPictures(agent)
   const calls = ['**/markdown-image-grants?*', '**/api/fs/raw?*']
   const asked = calls.map((call) => new Promise<void>((resolve) => void page.route(call, () => resolve(), { times: 1 })))
   await openWindow(page, session)

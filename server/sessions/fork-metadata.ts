@@ -1,6 +1,6 @@
 import type { SessionForkBoundary, SessionMessageInfo } from '@opencode/client'
 import type { MorvalenMetadata } from '../../src/contract/sessions'
-import { readMessagesSince } from '../automation/goals/read-turns'
+import { readMessagesSince } from '../opencode/sessions/read-turns'
 import { readIfKnown, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import { readLinkedWork } from './linked-work'

@@ -4,7 +4,7 @@ import { knowledgePinSchema, knowledgeSyncSchema } from '../../src/contract/sess
 import type { MorvalenMetadata } from '../../src/contract/sessions'
 import { wrapSystemNote } from '../../src/lib/prompt/agent-notes'
 import type { KnowledgePins, ToldText } from '../automation/knowledge'
-import { readMessagesSince } from '../automation/goals/read-turns'
+import { readMessagesSince } from '../opencode/sessions/read-turns'
 import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { askOpenCode, isUnknownCall, readOpenCodeData, sessionPath } from '../opencode/ask-opencode'

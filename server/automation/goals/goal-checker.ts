@@ -12,10 +12,10 @@ import type { LeftItem } from '../../queue/queue-book'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
-import { wasCutOff } from '../cut-off'
+import { wasCutOff } from '../../opencode/sessions/cut-off'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
-import { countTokens, isAnswer, readMessagesSince } from './read-turns'
+import { countTokens, isAnswer, readMessagesSince } from '../../opencode/sessions/read-turns'
 import { writeOutObjective } from './write-out-objective'
 
 /** Whoever has something to say to a session that has just ended its turn comes first. */

@@ -1,5 +1,5 @@
 import type { SessionMessageInfo } from '@opencode/client'
-import { pause } from '../../src/lib/pause'
+import { pause } from '../../../src/lib/pause'
 
 /** In milliseconds. The end of a turn is written down a moment after its last word. */
 const settlingTime = 2_000

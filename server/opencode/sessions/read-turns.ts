@@ -1,6 +1,6 @@
 import type { SessionInfo, SessionMessageAssistant, SessionMessageInfo } from '@opencode/client'
-import { askOpenCode, sessionPath } from '../../opencode/ask-opencode'
-import type { OpenCodeLink } from '../../opencode/link/open-code-link'
+import { askOpenCode, sessionPath } from '../ask-opencode'
+import type { OpenCodeLink } from '../link/open-code-link'
 
 const messagesPerPage = 200
 /** A single turn with more messages than that is counted up to here. */
