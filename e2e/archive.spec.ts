@@ -3,6 +3,8 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
+import { openChat } from './composer'
+import { openSettings } from './panels-and-settings'
 import { createRepository, expect, git, openWindow, test, type Workspace } from './workspace'
 
 async function archive({ address, project }: Workspace, ids: string[], action = 'archive'): Promise<void> {
@@ -188,3 +190,30 @@ for (const place of ['.', 'apps/web'])
     await expect(page.getByText('The session moved to its project')).toHaveCount(1)
     await expect(page.getByText('was closed and is open again')).toHaveCount(0)
   })
+
+test('a clean-up leaves the sessions alone for which something is half written', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const [filed, asked] = [await agent.createSession({ title: 'With a file' }), await agent.createSession({ title: 'With a question' })]
+  await agent.createSession({ title: 'Old' })
+  for (let index = 0; index < 4; index++) await agent.createSession({ title: `Recent ${index}` })
+  const shown = await agent.createSession({ title: 'Shown' })
+  const chat = await openChat(page, filed)
+  const file = { name: 'map.txt', mimeType: 'text/plain', buffer: Buffer.from('Quay') }
+  await page.locator('input[type=file]').first().setInputFiles(file)
+  await expect(chat.attachments).toHaveCount(1)
+  await openChat(page, asked)
+  await chat.send('/btw ')
+  await expect(chat.card).toHaveAttribute('data-btw-composer')
+  await chat.field.fill('How deep is it?')
+
+  await page.clock.install({ time: Date.now() + 60 * 86_400_000 })
+  await openWindow(page, shown)
+  const settings = await openSettings(page, 'Sessions')
+  await settings.getByRole('button', { name: 'Clean up', exact: true }).click()
+  await page.getByRole('dialog', { name: 'Archive one old session?' }).getByRole('button', { name: 'Archive' }).click()
+  await expect(page.getByText('One session archived')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(page.getByRole('button', { name: 'Old', exact: true })).toBeHidden()
+  await openWindow(page, filed)
+  await expect(chat.attachments).toHaveCount(1)
+})

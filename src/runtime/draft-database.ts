@@ -50,6 +50,17 @@ export async function readRecords<Item>(owner: string): Promise<Item[]> {
   return ((await transact('readonly', (store) => store.getAll(allOf(owner))))?.result ?? []) as Item[]
 }
 
+const attachments = 'attachments:'
+/** `key`: that of the draft. */
+export const attachmentOwner = (key: string) => attachments + key
+
+/** The keys of all drafts with attachments. */
+export async function listAttachmentOwners(): Promise<string[]> {
+  const range = () => IDBKeyRange.bound([attachments], [`${attachments}\uffff`])
+  const keys = (await transact('readonly', (store) => store.getAllKeys(range())))?.result as [owner: string, id: string][] | undefined
+  return [...new Set(keys?.map(([owner]) => owner.slice(attachments.length)))]
+}
+
 /** Answers whether the browser has kept it. Of two ids, all between them are removed, too. */
 export async function changeRecords(
   owner: string,

@@ -6,19 +6,15 @@ import { getRuntimeKey, onRuntimeEndpointWillChange } from '../../runtime/endpoi
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { type UIState, useUIStore } from '../../shell/ui-store'
 import { useSessionStatusStore } from '../../sync/activity/session-status-store'
-import { isDraftWritten } from '../drafts/composer-drafts'
-import { findChatOf } from '../drafts/content-place'
 import { useGlobalSessions } from '../lists/global-sessions'
 import { loadSessions } from '../lists/load-sessions'
-import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
-import { isSessionInWork } from '../metadata/session-work'
-import { refreshQueues } from '../queue/message-queue-copy'
-import { useMessageQueueStore } from '../queue/message-queue-store'
+import { usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { keepRecentCount, type RetentionAction, type RetentionFacts, isRetained, selectRetentionCandidates } from './retention-rules'
 import { archiveSession, deleteSession } from './session-lifecycle'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import { useSessionUiStore } from '../session-ui-store'
 import { readTaskTargets } from './task-targets'
+import { findUnfinished, readDraftsWithFiles, readUnfinished, useDraftsWithFiles } from './unfinished-sessions'
 
 // Old sessions are archived or deleted after as many days as the user chose.
 
@@ -67,22 +63,13 @@ async function readSafeTime(lastRunAt: number | null | undefined): Promise<numbe
   return Math.min(now, Date.now(), lastRunAt == null ? Infinity : lastRunAt + longestStep)
 }
 
-/** The user wants it at hand, or has not finished with it. */
-function isKept(session: SessionRecord, pins: ReadonlySet<string>): boolean {
-  const { id, directory } = session
-  const isAwaited = Boolean(useMessageQueueStore.getState().queues[id]?.messages.length)
-  if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || isAwaited) return true
-  return isDraftWritten(findChatOf(id, resolveSessionDirectory(session)).identity)
-}
-
 /** What can change while a pass runs. */
 function readFacts(now: number, changed?: RetentionSettings): RetentionFacts {
   const { cutoffDays, onlyArchived } = readSettings(changed)
-  const { ids } = usePinnedSessionsStore.getState()
   return {
     currentSessionId: useSessionUiStore.getState().currentSessionId,
     activeSessionIds: useSessionStatusStore.getState().activeSessionIds,
-    isKept: (session) => isKept(session, ids),
+    isKept: findUnfinished(),
     cutoffDays,
     onlyArchived,
     now,
@@ -115,10 +102,10 @@ export async function runSessionRetention({ force = false }: { force?: boolean }
   useSessionRetentionRunState.setState({ isRunning: true })
   try {
     const now = force ? Date.now() : await readSafeTime(lastRunAt)
-    const [areQueuesKnown] = await Promise.all([refreshQueues(), loadSessions()])
+    const [isAllKnown] = await Promise.all([readUnfinished(), loadSessions()])
     if (!isAlive()) return skip('runtime-changed')
     const { status, entityById } = useGlobalSessions.getState()
-    if (status !== 'ready' || !areQueuesKnown) throw new Error('Session retention requires a complete session list')
+    if (status !== 'ready' || !isAllKnown) throw new Error('Session retention requires a complete session list')
     const expired = selectRetentionCandidates({ ...readFacts(now), action, sessions: [...entityById.values()] })
     const targets = expired.length > 0 ? await readTaskTargets() : new Set()
     if (!isAlive()) return skip('runtime-changed')
@@ -139,6 +126,7 @@ type Pass = { result: RetentionResult; runtimeKey: string; now: number; isAlive(
 async function clean(candidates: readonly string[], { result, runtimeKey, isAlive, now }: Pass): Promise<void> {
   const { completedIds, failedIds, action } = result
   for (const [index, id] of candidates.entries()) {
+    await readDraftsWithFiles()
     if (!isAlive()) {
       failedIds.push(...candidates.slice(index))
       return
@@ -186,24 +174,28 @@ export function useSessionRetention({ autoRun = true }: { autoRun?: boolean } = 
   const isLoading = useSessionUiStore((state) => state.isLoading)
   const activeSessionIds = useSessionStatusStore((state) => state.activeSessionIds)
   const pins = usePinnedSessionsStore((state) => state.ids)
+  const draftsWithFiles = useDraftsWithFiles((state) => state.keys)
   const isRunning = useSessionRetentionRunState((state) => state.isRunning)
 
   useEffect(() => {
     if (isActive && status === 'idle') void loadSessions()
   }, [isActive, status])
+  useEffect(() => {
+    if (isActive) void readDraftsWithFiles()
+  }, [isActive])
 
   const candidates = useMemo(
     () =>
       selectRetentionCandidates({
         sessions: [...activeSessions, ...archivedSessions],
-        isKept: (session) => isKept(session, pins),
+        isKept: findUnfinished(pins, draftsWithFiles),
         currentSessionId,
         activeSessionIds,
         cutoffDays,
         onlyArchived,
         action,
       }),
-    [activeSessions, archivedSessions, pins, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action],
+    [activeSessions, archivedSessions, pins, draftsWithFiles, currentSessionId, activeSessionIds, cutoffDays, onlyArchived, action],
   )
 
   useEffect(() => {

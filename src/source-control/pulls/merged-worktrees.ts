@@ -9,13 +9,12 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readJson, writeText } from '../../runtime/browser-storage'
 import { useDirectoryStore } from '../../sessions/directories/directory-store'
-import { draftIdentity, isDraftWritten } from '../../sessions/drafts/composer-drafts'
-import { findChatOf } from '../../sessions/drafts/content-place'
+import { draftIdentity } from '../../sessions/drafts/composer-drafts'
 import { listSessionsIn } from '../../sessions/lists/session-queries'
-import { useMessageQueueStore } from '../../sessions/queue/message-queue-store'
 import { readWorktreeBootstrap } from '../../sessions/worktrees/worktree-server'
 import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { archiveSessions, restoreSessions } from '../../sessions/operations/session-lifecycle'
+import { findUnfinished, isNextSessionWritten, readUnfinished } from '../../sessions/operations/unfinished-sessions'
 import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { listFoldersIn, type WorktreeRecord } from '../../sessions/worktrees/worktree-records'
@@ -66,15 +65,14 @@ function isInUse(worktree: WorktreeRecord): boolean {
   const path = normalizePath(worktree.path)
   const { currentSessionId, newSessionDraft } = useSessionUiStore.getState()
   const { activeSessionIds } = useSessionStatusStore.getState()
-  const { queues } = useMessageQueueStore.getState()
+  const isUnfinished = findUnfinished()
   const shown = [useDirectoryStore.getState().currentDirectory, newSessionDraft.open && newSessionDraft.directoryOverride]
   return (
     shown.some((directory) => directory && isPathWithin(normalizePath(directory), path)) ||
-    listFoldersIn(worktree).some((folder) => isDraftWritten(draftIdentity(getRuntimeKey(), folder, null))) ||
-    listSessionsIn(path).some(({ id, time, directory }) => {
-      if (isDraftWritten(findChatOf(id, directory).identity)) return true
-      const isAwaited = activeSessionIds.has(id) || Boolean(queues[id]?.messages.length)
-      return id === currentSessionId || isAwaited || Date.now() - time.updated < quietTime
+    listFoldersIn(worktree).some((folder) => isNextSessionWritten(draftIdentity(getRuntimeKey(), folder, null))) ||
+    listSessionsIn(path).some((session) => {
+      const { id, time } = session
+      return id === currentSessionId || activeSessionIds.has(id) || Date.now() - time.updated < quietTime || isUnfinished(session)
     })
   )
 }
@@ -98,7 +96,7 @@ async function clean(candidate: Candidate): Promise<void> {
   if (isInUse(worktree)) return
   const status = await getWorktreeStatus(path).catch(() => null)
   // The status takes a while to read, and somebody may have come back.
-  if (!status || !runtime.isCurrent() || isInUse(worktree)) return
+  if (!status || !(await readUnfinished()) || !runtime.isCurrent() || isInUse(worktree)) return
   const isHandled = readHandled().includes(keyOf(candidate))
   const goes = isDone(status, pull)
   if (isHandled && (!goes || listSessionsIn(path).length > 0)) return

@@ -1,5 +1,5 @@
 import { readText, writeText } from '../../../runtime/browser-storage'
-import { changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
+import { attachmentOwner as ownerOf, changeRecords, deleteRecords, readRecords } from '../../../runtime/draft-database'
 import { tabKey } from '../../../runtime/left-tab'
 import type { AttachedFile } from '../../../sessions/attachments/attached-file'
 import { type DraftIdentity, draftKey, identityOfDraftKey, subscribeDraftClears } from '../../../sessions/drafts/composer-drafts'
@@ -28,8 +28,6 @@ const otherWindows = typeof window === 'undefined' ? null : new BroadcastChannel
 /** Kept from the start: a tab that crashes finds its own again, too. */
 const tabId = readText(tabKey, 'sessionStorage') ?? newAttachmentId()
 writeText(tabKey, tabId, 'sessionStorage')
-
-const ownerOf = (key: string) => `attachments:${key}`
 
 export function toStoredAttachments(
   files: readonly AttachedFile[],

@@ -1,0 +1,50 @@
+import { create } from 'zustand'
+import { listAttachmentOwners } from '../../runtime/draft-database'
+import type { SessionRecord } from '../../runtime/opencode/records'
+import { resolveSessionDirectory } from '../../sync/session-records'
+import { pendingSideId } from '../btw-panel-store'
+import { type DraftIdentity, draftKey, identityOfDraftKey, isDraftWritten, loadPersistedDrafts } from '../drafts/composer-drafts'
+import { findChatOf } from '../drafts/content-place'
+import { useContextDraftsStore } from '../drafts/context-drafts-store'
+import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
+import { isSessionInWork } from '../metadata/session-work'
+import { refreshQueues } from '../queue/message-queue-copy'
+import { useMessageQueueStore } from '../queue/message-queue-store'
+
+// Whatever cleans up by itself leaves alone what the user wants at hand, or has not finished with.
+
+/** The keys of the drafts with files, also of those that this window has never shown. */
+export const useDraftsWithFiles = create<{ keys: readonly string[] }>()(() => ({ keys: [] }))
+
+export async function readDraftsWithFiles(): Promise<void> {
+  useDraftsWithFiles.setState({ keys: await listAttachmentOwners() })
+}
+
+/** Before anything is cleaned up. Answers whether all of it is known. */
+export async function readUnfinished(): Promise<boolean> {
+  const [areQueuesKnown] = await Promise.all([refreshQueues(), readDraftsWithFiles()])
+  return areQueuesKnown
+}
+
+/** Whether something for the folder's next session is half written. */
+export function isNextSessionWritten(identity: DraftIdentity | null): boolean {
+  return identity !== null && (isDraftWritten(identity) || useDraftsWithFiles.getState().keys.includes(draftKey(identity)))
+}
+
+/** Answers what tells of a session whether it stays. */
+export function findUnfinished(
+  pins = usePinnedSessionsStore.getState().ids,
+  draftsWithFiles = useDraftsWithFiles.getState().keys,
+): (session: SessionRecord) => boolean {
+  const { queues } = useMessageQueueStore.getState()
+  // A draft lies where its session was when that was last on screen. For a session the keys of comments are the same.
+  const keys = [loadPersistedDrafts().drafts, useContextDraftsStore.getState().drafts].flatMap(Object.keys)
+  const written = new Set([...keys, ...draftsWithFiles].map((key) => identityOfDraftKey(key).sessionId))
+  return (session) => {
+    const { id, directory } = session
+    if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || queues[id]?.messages.length) return true
+    // What the browser is to keep nothing of, only this window knows.
+    const { identity } = findChatOf(id, resolveSessionDirectory(session))
+    return [id, pendingSideId(id)].some((sessionId) => written.has(sessionId) || isDraftWritten({ ...identity, sessionId }))
+  }
+}
