@@ -10,8 +10,9 @@ let uploads = 0
 
 vi.mock('../../runtime/draft-database', () => ({
   readRecords: async () => [...records.values()],
-  changeRecords: async (_owner: string, added: Item[], removedIds: string[] = []) => {
-    for (const id of removedIds) records.delete(id)
+  changeRecords: async (_owner: string, added: Item[], removed: (string | [first: string, last: string])[] = []) => {
+    const ranges = removed.map((id) => (typeof id === 'string' ? ([id, id] as const) : id))
+    for (const id of [...records.keys()]) if (ranges.some(([first, last]) => first <= id && id <= last)) records.delete(id)
     for (const item of added) records.set(item.id, item)
     return true
   },
@@ -68,6 +69,17 @@ test('unsaved bytes outlive their window, and nothing of them comes back once th
     [1, 2],
     [[1, 2], false],
   ])
+})
+
+test.each(['saves', 'changes', 'gives up'] as const)('who %s what was found leaves what its window has written since', async (step) => {
+  const closed = await openFile()
+  closed.change(Uint8Array.of(1))
+  const other = await openFile()
+  closed.change(Uint8Array.of(1, 2))
+  if (step === 'saves') await other.save()
+  else if (step === 'changes') other.change(Uint8Array.of(3))
+  else other.discard()
+  await expect.poll(() => [...records.values()].map((kept) => 'bytes' in kept && [...(kept.bytes as Uint8Array)])).toContainEqual([1, 2])
 })
 
 test('who leaves the editor and presses the keys to save writes the file once', async () => {

@@ -43,15 +43,17 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
   /** What the bytes were made from. */
   let version: FileVersion | undefined
   /** Windows that have the same file open keep their bytes apart. */
-  const id = crypto.randomUUID()
-  /** Of the bytes that this one goes on with: a window left them behind, or still has them. */
-  let takenOver: string[] = []
+  const own = crypto.randomUUID()
+  /** Each change has a later id: who found an earlier one knows nothing of it, and must not end it. */
+  let keptAt = 0
+  /** From the first to the one that this goes on with: a window left them behind, or still has them. */
+  let takenOver: [first: string, last: string][] = []
 
   async function open(): Promise<void> {
     const [kept] = (await readRecords<Kept>(owner)).toSorted((one, other) => other.keptAt - one.keptAt)
     if (!kept) return load()
     version = kept.version
-    takenOver = [kept.id]
+    takenOver = [[kept.id.split(' ')[0]!, kept.id]]
     store.setState({ bytes: kept.bytes, isUnsaved: true, obstacle: null })
   }
 
@@ -72,13 +74,14 @@ export function createBinaryDraft(directory: string, path: string, file: OpenFil
 
   function change(bytes: Bytes): void {
     store.setState({ bytes, isUnsaved: true })
-    const kept: Kept = { id, keptAt: Date.now(), bytes, version }
-    void changeRecords(owner, [kept], takenOver)
+    keptAt = Math.max(Date.now(), keptAt + 1)
+    const kept: Kept = { id: `${own} ${keptAt}`, keptAt, bytes, version }
+    void changeRecords(owner, [kept], [[own, kept.id], ...takenOver])
     takenOver = []
   }
 
   async function forgetKept(): Promise<void> {
-    await changeRecords(owner, [], [id, ...takenOver])
+    await changeRecords(owner, [], [[own, `${own} ~`], ...takenOver])
     takenOver = []
   }
 
