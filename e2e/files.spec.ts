@@ -633,6 +633,21 @@ test('unsaved text goes from one closed window to the next, and ends with its sa
   await expect(window.getByRole('button', { name: 'Keep mine' })).toBeHidden()
 })
 
+test('unsaved text shows beside its file also where another window has closed that', async ({ page, context, workspace }) => {
+  const session = await leaveUnsaved(page, workspace)
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await typeAtStart(other, 'boats.ts', 'two ')
+  await untilKept(other, 'two one base')
+  await page.getByRole('tab', { name: 'boats.ts' }).getByRole('button', { name: /Close/ }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Discard changes' }).click()
+  await expect(editorOf(page, 'boats.ts')).toBeHidden()
+  await other.reload()
+  await expect(row(other, 'boats.ts').getByRole('img', { name: 'Not saved' })).toBeVisible()
+  await row(other, 'boats.ts').dblclick()
+  await expect(editorOf(other, 'boats.ts')).toHaveText('two one base')
+})
+
 test('text is saved when the user turns away, and a file that refuses it keeps its tab open', async ({
   page,
   workspace,

@@ -9,18 +9,19 @@ import type { ChangeCounts } from './git-marks'
 
 /** `gitLetter`: what git says of the file, if it has changed. */
 export function FileStatusMarks({ path, isOpen, gitLetter }: { path: string; isOpen: boolean; gitLetter: string | undefined }) {
+  // Another window may have closed the file, and this one have text of its own for it.
+  const isUnsaved = useIsUnsaved(path)
   return (
     <>
-      {isOpen && <OpenMark path={path} />}
+      {(isOpen || isUnsaved) && <OpenMark isUnsaved={isUnsaved} />}
       {gitLetter && <StatusLetter status={fileStatusOf(gitLetter)} />}
     </>
   )
 }
 
 /** A ring, and a full dot as on the file's tab while it has unsaved text. */
-function OpenMark({ path }: { path: string }) {
+function OpenMark({ isUnsaved }: { isUnsaved: boolean }) {
   const { t } = useI18n()
-  const isUnsaved = useIsUnsaved(path)
   const label = isUnsaved ? t('filesView.state.unsaved') : undefined
   return (
     <span
