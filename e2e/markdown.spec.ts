@@ -332,6 +332,36 @@ test('a text that was scrolled away comes back with its elements, unless somebod
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('npm test\n')
 })
 
+test('however narrow the text is, no line ends between a formula and the letters that belong to it', async ({ shown, show }) => {
+  await show('Wires of 5 $\\mu$m, and of 10$^{-3}$ mm$^2$, lie in H$_2$SO$_4$ at 25 $^\\circ$C, a formula such as $a+b$ may stand alone.')
+  await expect(shown.locator('.katex')).toHaveCount(7)
+  const findBroken = () =>
+    shown.evaluate((element: HTMLElement) => {
+      const text = (node: Node, isLast: boolean) => {
+        const words = document.createRange()
+        words.selectNodeContents(node)
+        const rects = [...words.getClientRects()]
+        return rects.at(isLast ? -1 : 0)
+      }
+      const broken = new Set<string>()
+      for (let width = 60; width < 500; width += 4) {
+        element.style.width = `${width}px`
+        for (const formula of element.querySelectorAll('.katex')) {
+          const { top, bottom } = formula.getBoundingClientRect()
+          const [before, behind] = [formula.previousSibling, formula.nextSibling]
+          const beside = [
+            before && /\S$/.test(before.textContent ?? '') && text(before, true),
+            behind && /^\S/.test(behind.textContent ?? '') && text(behind, false),
+          ]
+          if (beside.some((rect) => rect && (rect.top > bottom - 4 || rect.bottom < top + 4)))
+            broken.add(formula.parentElement!.textContent!)
+        }
+      }
+      return [...broken]
+    })
+  expect(await findBroken()).toEqual([])
+})
+
 test('broken diagrams and formulas show as they were written', async ({ shown, show, complaints }) => {
   await show(
     '```mermaid\ngraph TD\nA --> B\n```\n\n```mermaid\nno diagram at all\n```\n\nA formula: $\\frac{1}{$, and $x^2$.\n\n```ts\nnever closed',
