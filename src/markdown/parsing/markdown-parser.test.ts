@@ -85,10 +85,24 @@ test.each<[ImageMode, string, string]>([
   ],
   ['label', "“A”~“B”, “C”~“D” 'a'~'z' or 'A'~'Z'", '<p>“A”~“B”, “C”~“D” &#39;a&#39;~&#39;z&#39; or &#39;A&#39;~&#39;Z&#39;</p>'],
   ['label', '~5 to 3月~`5月`, ~old~ ~~1~2~~', '<p>~5 to 3月~<code>5月</code>, <del>old</del> <del>1~2</del></p>'],
+  ['label', '~5 min, ~$500–~$700, ~$5/~$10 and ~~$5~~', '<p>~5 min, ~$500–~$700, ~$5/~$10 and <del>$5</del></p>'],
+  [
+    'label',
+    '100$/month or 200$/year, 5$-10$, (5$) or (10$), 2$x$',
+    '<p>100$/month or 200$/year, 5$-10$, (5$) or (10$), 2<span data-md-math="inline">$x$</span></p>',
+  ],
+  ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
   expect(createMarkdownParser(imageMode).parse(markdown, { async: false }).trim()).toBe(html)
+})
+
+test('a formula in a table keeps its bars, and prices stay in their cells', () => {
+  const rows = ['$P(A|B)$ | given', '\\(|x|\\) | $\\|x\\|$', '$5 | $6', '$A|$B', '`a` | $5$']
+  const html = createMarkdownParser().parse(`| A | B |\n| - | - |\n| ${rows.join(' |\n| ')} |`, { async: false })
+  const cells = [...html.matchAll(/<td>(.*)<\/td>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
+  expect(cells).toEqual(['$P(A|B)$', 'given', '\\(|x|\\)', '$|x|$', '$5', '$6', '$A', '$B', 'a', '$5$'])
 })
 
 test.each([

@@ -32,8 +32,10 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
 
-/** "10~20", "0℃~-4℃", "(1)~(3)" and "**May**~**June**" are ranges, where nothing struck through begins or ends. */
-const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])/gu
+/** "10~20", "0℃~-4℃", "(1)~(3)", "**May**~**June**" and "~$5–~$7" are ranges, where nothing struck through begins or ends. */
+const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])|(?<=[\p{Pd}/:=→])~(?=[^\s~])/gu
+
+const formulaInRow = /\$(?!\s)(?:\d[^$|\n]*|[^$\d\n][^$\n]*)(?<!\s)\$(?![\w({$])|\\\(.+?\\\)/g
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -51,6 +53,13 @@ class BoundedTokenizer extends Tokenizer {
   override del(text: string, masked: string, before = '') {
     if (masked.at(-text.length) !== '~') return undefined
     return this.#search(/^~+(?![\s~])/.test(text), text, () => super.del(text, masked, before))
+  }
+
+  /** A "|" in a formula divides no cells: "$P(A|B)$". */
+  override table(text: string) {
+    const found = super.table(text)
+    const raw = found?.raw.replace(formulaInRow, (formula) => formula.replace(/\\?\|/g, '\\|'))
+    return !found || raw === found.raw ? found : { ...(super.table(raw!) ?? found), raw: found.raw }
   }
 
   #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {

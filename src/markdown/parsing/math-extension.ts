@@ -12,9 +12,13 @@ import { escapeHtml } from './escape-html'
 const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
 /** What begins with a command or a small digit is neither: "5 $\mu$m", "$\sim$10", "H$_2$O". Numbers may stand before the command. */
 const dollarsBesideWord = /^\$(?!\s)(?=[_^]\{?-?\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
+/** Some write the dollar sign behind their prices: "100$/month or 200$/year", "5$-10$". */
+const dollarOfPrice = /^\$[^a-z\\^_{(|]/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
 const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
+/** Without a command these are brackets: "see \[1\]". */
+const displayBracketsInText = /^\\\[(?:(?!\\\]|\\[a-z]{2}|\n\s*\n)[\s\S])*\\[a-z]{2}(?:(?!\\\]|\n\s*\n)[\s\S])*\\\]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
 export const mathBlockExtension: TokenizerAndRendererExtension = {
@@ -32,9 +36,10 @@ export const mathBlockExtension: TokenizerAndRendererExtension = {
 export const mathInlineExtension: TokenizerAndRendererExtension = {
   name: 'mathInline',
   level: 'inline',
-  start: (source) => /\$|\\\(/.exec(source)?.index,
-  tokenizer(source) {
-    const display = displayInText.exec(source)
+  start: (source) => /\$|\\[([]/.exec(source)?.index,
+  tokenizer(source, before) {
+    const display = displayInText.exec(source) ?? displayBracketsInText.exec(source)
+    if (!display && dollarOfPrice.test(source) && /\d$/.test(before.at(-1)?.raw ?? '')) return undefined
     const found = display ?? inlineDollars.exec(source) ?? dollarsBesideWord.exec(source) ?? inlineBrackets.exec(source)
     return found ? { type: 'mathInline', raw: found[0], text: found[0], display: display !== null } : undefined
   },
