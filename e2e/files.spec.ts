@@ -750,6 +750,32 @@ test('a left file that could not be saved is tried once more, and its notice goe
   await expect(notice).toBeHidden({ timeout: 3000 })
 })
 
+test('a left file that could not be saved is saved by the next page, also beside the words of others', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n\n\ntwo\n')
+  await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  await page.route('**/api/fs/write*', (route) => route.abort())
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await togglePanel(page, 'Changes')
+  const notice = page.getByText('“boats.ts” could not be saved')
+  await expect(notice).toBeVisible()
+  await page.reload()
+  await expect(notice).toBeVisible()
+  await writeFile(file, 'one\n\n\ntwo of them\n')
+  await page.unroute('**/api/fs/write*')
+  await page.reload()
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n\n\ntwo of them\n')
+  await expect(notice).toBeHidden()
+})
+
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
   const chapters = ['At sea', 'Oars & sails'].map((name) => `## ${name}\n\n${'Row on.\n\n'.repeat(60)}`).join('')
   await writeFile(join(workspace.project, 'guide.md'), '# Guide\n\n[How to row](trip.md#oars--sails)\n')
