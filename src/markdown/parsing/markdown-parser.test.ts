@@ -76,6 +76,11 @@ test.each<[ImageMode, string, string]>([
     '5 $\\mu$m$^{-2}$K$^{-1}$ H$_2$O, $10\\,\\Omega$cm',
     '<p>5 <span data-md-math="inline">$\\mu$</span>m<span data-md-math="inline">$^{-2}$</span>K<span data-md-math="inline">$^{-1}$</span> H<span data-md-math="inline">$_2$</span>O, <span data-md-math="inline">$10\\,\\Omega$</span>cm</p>',
   ],
+  [
+    'label',
+    'k$_B$T at $10^{-3}$M, $<$5 mg, /^a$/ or /^b$/, $1_000-$2_000',
+    '<p>k<span data-md-math="inline">$_B$</span>T at <span data-md-math="inline">$10^{-3}$</span>M, <span data-md-math="inline">$&lt;$</span>5 mg, /^a$/ or /^b$/, $1_000-$2_000</p>',
+  ],
   ['label', 'In 10~20 s or 30~40 s, 10만원~', '<p>In 10~20 s or 30~40 s, 10만원~</p>'],
   ['label', '0℃~4℃, -20~-18℃ (1)~(3), (5)~(7), 5%~10%, +7%~+9%', '<p>0℃~4℃, -20~-18℃ (1)~(3), (5)~(7), 5%~10%, +7%~+9%</p>'],
   [

@@ -9,9 +9,13 @@ import { escapeHtml } from './escape-html'
  * A price is no formula, and neither are "$A" "$B", $FOO/$BAR and ${name}-${id}: nothing blank inside the dollar signs, and behind them
  * nothing that a variable begins with, but for the end of a word, as in "the $n$th".
  */
-const inlineDollars = /^\$(?!\s|\$)((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
-/** What begins with a command or a small digit is neither: "5 $\mu$m", "$\sim$10", "H$_2$O". Numbers may stand before the command. */
-const dollarsBesideWord = /^\$(?!\s)(?=[_^]\{?-?\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
+const inlineDollars = /^\$(?![\s$/),;])((?:\\[\s\S]|[^\\$\n]|\n(?!\s*\n))+?)(?<!\s)\$(?!(?!(?:s|st|nd|rd|th)\b)[a-z]|[\d_@#${(])/i
+/**
+ * What begins with a command or a small sign is neither price nor variable: "5 $\mu$m", "H$_2$O", "k$_B$T", "$10^6$cells". Nor is the sign
+ * in "$<$5".
+ */
+const dollarsBesideWord =
+  /^\$(?!\s)(?=[_^](?:\{|-?\d|[a-z]\$)|[\d.]+\^|[<>]\$\d|[-\d .,;^{}\\]*\\[a-z]{2})((?:\\[\s\S]|[^\\$\n])+)(?<!\s)\$(?!\$)/i
 /** Some write the dollar sign behind their prices: "100$/month or 200$/year", "5$-10$". */
 const dollarOfPrice = /^\$[^a-z\\^_{(|]/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
