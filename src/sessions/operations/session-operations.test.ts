@@ -20,6 +20,7 @@ import { moveSession } from './move-session'
 import { respondToPermission } from '../sending/answer-requests'
 import { cancelOpenFormsOnSend, dismissOpenPermissionsOnSend } from '../sending/open-requests'
 import { registerDraftCheck } from '../drafts/composer-drafts'
+import { openCommentsKey, useOpenCommentsStore } from '../drafts/open-comments-store'
 import { setSessionPinOnServer } from '../lists/pinned-sessions'
 import { useMessageQueueStore } from '../queue/message-queue-store'
 import { listRecentRejectedSends } from '../sending/rejected-sends'
@@ -442,7 +443,11 @@ test('a fork keeps whole turns, and is free of what drove its parent', async () 
 test('old sessions go, those that matter stay', async () => {
   const [pinned, shown] = [await makeSession('Pinned'), await makeSession('Shown')]
   const [inWork, written, queued] = [await makeSession('In work'), await makeSession('Half written'), await makeSession('Queued')]
+  const commented = await makeSession('Half commented')
   await setSessionWorkState(inWork.id, inWork.directory, 'open')
+  const comment = { id: 'begun', source: 'file', fileLabel: 'a.ts', startLine: 1, endLine: 1, code: '', language: 'ts' } as const
+  const place = openCommentsKey({ directory: commented.directory, sessionKey: commented.id })
+  useOpenCommentsStore.setState({ comments: { [place]: [comment] }, texts: { begun: 'Why' } })
   registerDraftCheck(({ sessionId }) => sessionId === written.id)
   const message = { id: 'queued', content: 'commit it', text: 'commit it', createdAt: 0, sendConfig: { providerID: 'any', modelID: 'any' } }
   useMessageQueueStore.setState({ queues: { [queued.id]: { messages: [message], sendingIds: [], held: false, waitsFor: 'turn' } } })
@@ -468,7 +473,17 @@ test('old sessions go, those that matter stay', async () => {
   useMessageQueueStore.setState({ queues: {} })
   const recent = Array.from({ length: keepRecentCount }, (_, index) => `Recent ${index}`)
   // "Fork me" has a side conversation, "Tagged" is pinned.
-  expect(describeLists(page).active).toEqual(['Fork me', 'Half written', 'In work', 'Pinned', 'Queued', ...recent, 'Shown', 'Tagged'])
+  expect(describeLists(page).active).toEqual([
+    'Fork me',
+    'Half commented',
+    'Half written',
+    'In work',
+    'Pinned',
+    'Queued',
+    ...recent,
+    'Shown',
+    'Tagged',
+  ])
 })
 
 test('a fork whose answer was lost is found, at the latest by the second press, and not made twice', async () => {

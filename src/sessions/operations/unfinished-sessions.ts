@@ -6,6 +6,7 @@ import { pendingSideId } from '../btw-panel-store'
 import { type DraftIdentity, draftKey, identityOfDraftKey, isDraftWritten, loadPersistedDrafts } from '../drafts/composer-drafts'
 import { findChatOf } from '../drafts/content-place'
 import { useContextDraftsStore } from '../drafts/context-drafts-store'
+import { getOpenCommentText, useOpenCommentsStore } from '../drafts/open-comments-store'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { isSessionInWork } from '../metadata/session-work'
 import { refreshQueues } from '../queue/message-queue-copy'
@@ -39,7 +40,10 @@ export function findUnfinished(
   const { queues } = useMessageQueueStore.getState()
   // A draft lies where its session was when that was last on screen. For a session the keys of comments are the same.
   const keys = [loadPersistedDrafts().drafts, useContextDraftsStore.getState().drafts].flatMap(Object.keys)
-  const written = new Set([...keys, ...draftsWithFiles].map((key) => identityOfDraftKey(key).sessionId))
+  const commented = Object.entries(useOpenCommentsStore.getState().comments).flatMap(([key, comments]) => {
+    return comments.some(({ id }) => getOpenCommentText(id).trim()) ? key : []
+  })
+  const written = new Set([...keys, ...commented, ...draftsWithFiles].map((key) => identityOfDraftKey(key).sessionId))
   return (session) => {
     const { id, directory } = session
     if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || queues[id]?.messages.length) return true
