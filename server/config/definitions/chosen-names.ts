@@ -1,8 +1,9 @@
 import type { ConfigScope } from '../../../src/contract/config'
 import { type ProjectsChange, projectIdForPath } from '../../../src/contract/projects'
 import type { TaskExecution } from '../../../src/contract/scheduled-tasks'
-import { readSetting } from '../../../src/contract/settings'
+import { type DraftStarter, readSetting } from '../../../src/contract/settings'
 import { normalizePath } from '../../../src/lib/paths'
+import { classifyAtMentions, findPrefixMentions } from '../../../src/lib/prompt/mentions'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { changeProjects, readProjects } from '../../projects/known-projects'
 import { findProjectPlace } from '../../projects/project-of-folder'
@@ -11,7 +12,7 @@ import { type ConfigPlace, findTarget } from '../places'
 import { listSkillFiles } from '../skills/skill-files'
 import { agentKind, builtInAgents, commandKind, findDefinitions, findSwitchOff } from './definitions'
 
-// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, and scheduled tasks.
+// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, scheduled tasks, and to have them at hand.
 
 type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
 
@@ -50,14 +51,23 @@ async function changeProjectDefaults({ settings }: Services, change: Change): Pr
   if (changes.length > 0) await changeProjects(settings, changes)
 }
 
-/** What the user chose for all projects may be the agent of one of them. */
-async function changeOwnChoices({ settings, routing }: Services, change: Change, scope: ConfigScope): Promise<void> {
-  const { name, newName } = change
+/** What the user chose for all projects may be that of one of them. */
+function isConcernedForAll({ settings }: Services, change: Change, scope: ConfigScope): Promise<boolean> {
   const projects = scope === 'project' ? readProjects(settings).map(({ path }) => path) : []
-  const isMeant = () => isConcerned(change, null, ...projects)
+  return isConcerned(change, null, ...projects)
+}
+
+async function changeOwnChoices(services: Services, change: Change, scope: ConfigScope): Promise<void> {
+  const { settings, routing } = services
+  const { name, newName } = change
+  const isMeant = () => isConcernedForAll(services, change, scope)
   const isDefault = readSetting(settings.read(), 'defaultAgent') === name
   if (isDefault && (await isMeant())) await settings.change({ defaultAgent: newName ?? '' })
-  if (newName !== undefined) await routing.renameAgent(name, newName, isMeant)
+  if (newName === undefined) return
+  await routing.renameAgent(name, newName, isMeant)
+  const rename = (favorite: string) => (favorite === name ? newName : favorite)
+  const listFavorites = () => readSetting(settings.read(), 'favoriteAgents') ?? []
+  if (listFavorites().includes(name) && (await isMeant())) await settings.change({ favoriteAgents: listFavorites().map(rename) })
 }
 
 /** `rename` answers the same object where it finds nothing to rename. */
@@ -72,12 +82,26 @@ async function changeTasks(services: Services, change: Change, rename: (work: Ta
   }
 }
 
+type Mention = { start: number; end: number }
+
+/** The first character of a mention says what it names. */
+function renameMentions(text: string, mentions: readonly Mention[], newName: string): string {
+  return mentions.reduceRight((changed, { start, end }) => changed.slice(0, start + 1) + newName + changed.slice(end), text)
+}
+
+const withPrompt = (work: TaskExecution, prompt: string) => (prompt === work.prompt ? work : { ...work, prompt })
+
 /** To be called when the agent has its new name. */
 export async function renameChosenAgent(services: Services, name: string, newName: string, scope: ConfigScope): Promise<void> {
   const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
   await changeOwnChoices(services, change, scope)
-  await changeTasks(services, change, (work) => (work.agent === name ? { ...work, agent: newName } : work))
+  const named = { knownAgentNames: new Set([name]), confirmedMentions: new Set<string>() }
+  await changeTasks(services, change, (work) => {
+    const calls = classifyAtMentions(work.prompt, named).filter(({ kind }) => kind === 'agent')
+    const changed = withPrompt(work, renameMentions(work.prompt, calls, newName))
+    return work.agent === name ? { ...changed, agent: newName } : changed
+  })
 }
 
 /** For an agent that was deleted from `scope`, or switched off there. A task that names it doesn't run: another one may have wider rights. */
@@ -87,10 +111,31 @@ export async function forgetChosenAgent(services: Services, name: string, scope:
   await changeOwnChoices(services, change, scope)
 }
 
-/** To be called when the command has its new name, or the skill, which is called the same way. */
-export async function renameChosenCommand(services: Services, name: string, newName: string): Promise<void> {
-  await changeTasks(services, { isDefined: isCommandOrSkill, name, newName }, (work) => {
-    const isNamed = splitSlashInput(work.prompt)?.name === name
-    return isNamed ? { ...work, prompt: `/${newName}${work.prompt.slice(name.length + 1)}` } : work
+type CalledKind = DraftStarter['type']
+
+async function renameStarters(services: Services, kind: CalledKind, change: Required<Change>, scope: ConfigScope): Promise<void> {
+  const { settings } = services
+  const { name, newName } = change
+  const listStarters = () => readSetting(settings.read(), 'draftStarters') ?? []
+  const isNamed = (starter: DraftStarter) => starter.type === kind && starter.name === name
+  if (!listStarters().some(isNamed) || !(await isConcernedForAll(services, change, scope))) return
+  await settings.change({ draftStarters: listStarters().map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter)) })
+}
+
+/** To be called when the command has its new name, or the skill, which is called the same way and by "$" besides. */
+export async function renameChosenCommand(
+  services: Services,
+  kind: CalledKind,
+  name: string,
+  newName: string,
+  scope: ConfigScope,
+): Promise<void> {
+  const change = { isDefined: isCommandOrSkill, name, newName }
+  await renameStarters(services, kind, change, scope)
+  await changeTasks(services, change, (work) => {
+    const { prompt } = work
+    const slash = splitSlashInput(prompt)?.name === name ? [{ start: 0, end: name.length + 1 }] : []
+    const calls = kind === 'skill' ? findPrefixMentions(prompt, '$', new Set([name])) : []
+    return withPrompt(work, renameMentions(prompt, [...slash, ...calls], newName))
   })
 }
