@@ -5,8 +5,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { StartFailure } from '../start-failure'
 import { draftOf, writeFileSafely } from './json-file'
 
-/** A server that is being started itself answers as soon as it stands. */
-const longestAnswer = 10_000
+/** A server that is being started itself answers as soon as it stands, which takes its time on a busy machine. */
+const longestAnswer = 30_000
 /** To take a place in which nobody is. Somebody may have left it just then, and virus scanners hold on to what is new. */
 const mostTries = 50
 
@@ -31,6 +31,7 @@ export async function claimFolder(
       `Morvalen already runs at ${other} with this data folder. Use that one, or choose another folder with MORVALEN_DATA_DIR.`,
     )
   }
+  const gone = new Set<string>()
   for (let tries = 1; ; tries += 1) {
     const failure = await enter(place, entry)
     if (!failure) break
@@ -40,7 +41,8 @@ export async function claimFolder(
     else await pause(20)
     for (const other of others) {
       await refuseBeside(readAddress(other))
-      await rm(join(place, other), { recursive: true, force: true })
+      gone.add(readAddress(other))
+      await rm(join(place, other), { recursive: true, force: true, maxRetries: 5 })
     }
   }
 
@@ -51,7 +53,8 @@ export async function claimFolder(
     await rmdir(place).catch(() => {})
   }
   try {
-    await refuseBeside(await readFile(note, 'utf8').catch(() => ''))
+    const noted = await readFile(note, 'utf8').catch(() => '')
+    if (!gone.has(noted)) await refuseBeside(noted)
     await writeFileSafely(note, address)
   } catch (error) {
     await leave()
