@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { projectIdForPath } from '../../../src/contract/projects'
 import { TaskStore } from '../../automation/schedules/task-store'
+import { QueueBook } from '../../queue/queue-book'
 import { openSettingsFile } from '../../settings/settings-file'
 import { openTestRoom, type TestRoom } from '../test-room'
 
 let room: TestRoom
 let tasks: TaskStore
+let queues: QueueBook
 
 /** Both projects and the user's own defaults name the agent "herald", and the tasks of both the command "lint", too. */
 beforeEach(async () => {
@@ -14,7 +16,9 @@ beforeEach(async () => {
   const { disk, project, services } = room
   tasks = await TaskStore.open(disk)
   const settings = await openSettingsFile(disk, services.log)
-  Object.assign(services, { settings, tasks: async () => tasks, notices: { publish: () => {} } })
+  const notices = { publish: () => {} }
+  queues = await QueueBook.open(disk, notices)
+  Object.assign(services, { settings, tasks: async () => tasks, notices, queues })
   const paths = [project, join(disk, 'other')]
   const draftStarters = [
     { type: 'command', name: 'lint' },
@@ -23,6 +27,10 @@ beforeEach(async () => {
   await settings.change({ draftStarters, favoriteAgents: ['plan', 'herald'] })
   await settings.change({ defaultAgent: 'herald', projects: paths.map((path) => ({ id: path, path, defaultAgent: 'herald' })) })
   for (const path of paths) {
+    const text = '/lint by $tidy'
+    const sendConfig = { providerID: 'demonstration', modelID: 'instant', agent: 'herald' }
+    const item = { id: path, createdAt: 0, content: text, text, sendConfig, attachments: [], skills: ['tidy'] }
+    await queues.change(path, () => ({ directory: path, items: [item] }))
     await tasks.put({
       id: 'watch',
       projectId: projectIdForPath(path),
@@ -51,6 +59,9 @@ function listFavorites() {
   const { draftStarters, favoriteAgents } = room.services.settings.read() as { draftStarters: { name: string }[]; favoriteAgents: string[] }
   return [...draftStarters.map(({ name }) => name), ...favoriteAgents]
 }
+const listQueued = () => {
+  return queues.snapshot().sessions.map(({ items: [item] }) => `${item?.sendConfig.agent}: ${item?.text}, ${item?.skills}`)
+}
 const listWork = () => tasks.list().map(({ draft }) => `${draft?.execution.agent}: ${draft?.execution.prompt}`)
 
 test('new sessions and scheduled tasks follow a new name, but not where the old one means something else', async () => {
@@ -67,6 +78,7 @@ test('new sessions and scheduled tasks follow a new name, but not where the old 
   room.put('config/opencode/skills/tidy/SKILL.md', '---\nname: tidy\n---\nSweep.')
   expect(await room.call('PATCH', '/api/config/skills/tidy', { renameTo: 'mop' })).toMatchObject({ status: 200 })
   expect(listFavorites()).toEqual(['tidy', 'mop', 'plan', 'crier'])
+  expect(listQueued()).toEqual(['crier: /mop by $mop, mop', 'herald: /lint by $mop, mop'])
   expect(listWork()).toEqual(['crier: /mop the lint by $mop, @crier', 'herald: /lint the lint by $mop, @herald'])
 })
 

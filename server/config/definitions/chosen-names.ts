@@ -1,7 +1,9 @@
 import type { ConfigScope } from '../../../src/contract/config'
+import type { QueueItem } from '../../../src/contract/message-queue'
 import { type ProjectsChange, projectIdForPath } from '../../../src/contract/projects'
 import type { TaskExecution } from '../../../src/contract/scheduled-tasks'
 import { type DraftStarter, readSetting } from '../../../src/contract/settings'
+import { spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { normalizePath } from '../../../src/lib/paths'
 import { classifyAtMentions, findPrefixMentions } from '../../../src/lib/prompt/mentions'
 import { splitSlashInput } from '../../../src/lib/slash-input'
@@ -70,15 +72,42 @@ async function changeOwnChoices(services: Services, change: Change, scope: Confi
   if (listFavorites().includes(name) && (await isMeant())) await settings.change({ favoriteAgents: listFavorites().map(rename) })
 }
 
-/** `rename` answers the same object where it finds nothing to rename. */
-async function changeTasks(services: Services, change: Change, rename: (work: TaskExecution) => TaskExecution): Promise<void> {
+/** Of what is sent later: its words, and the agent and the skills that were chosen with them. */
+type Renaming = { words(text: string): string; agent(name: string): string; skill(name: string): string }
+
+function isNamedIn(text: string, chosen: string | undefined, { words, agent }: Renaming): boolean {
+  return words(text) !== text || (chosen !== undefined && agent(chosen) !== chosen)
+}
+
+async function changeTasks(services: Services, change: Change, renaming: Renaming): Promise<void> {
+  const { words, agent } = renaming
+  const rename = (work: TaskExecution) => ({ ...work, prompt: words(work.prompt), agent: work.agent && agent(work.agent) })
   const tasks = await services.tasks()
   for (const task of tasks.list()) {
     const { draft, projectId } = task
-    if (!draft || rename(draft.execution) === draft.execution) continue
+    if (!draft || !isNamedIn(draft.execution.prompt, draft.execution.agent, renaming)) continue
     if (!(await isConcerned(change, findProjectPlace(services, projectId)?.path ?? null))) continue
     await tasks.change(task, (held) => (held.draft ? { ...held, draft: { ...held.draft, execution: rename(held.draft.execution) } } : held))
     services.notices.publish('morvalen:scheduled-tasks-changed', { projectId })
+  }
+}
+
+async function changeQueues({ queues }: Services, change: Change, renaming: Renaming): Promise<void> {
+  const { words, agent, skill } = renaming
+  const rename = (item: QueueItem): QueueItem => ({
+    ...item,
+    content: words(item.content),
+    text: words(item.text),
+    sendConfig: { ...item.sendConfig, agent: item.sendConfig.agent && agent(item.sendConfig.agent) },
+    agentMention: item.agentMention && agent(item.agentMention),
+    skills: item.skills?.map(skill),
+  })
+  for (const sessionId of queues.sessionIds()) {
+    const { directory, items } = queues.queueOf(sessionId)
+    if (!items.some(({ text, sendConfig }) => isNamedIn(text, sendConfig.agent, renaming))) continue
+    // An isolated space has a configuration of its own.
+    if (spaceIdOfDirectory(directory) || !(await isConcerned(change, directory))) continue
+    await queues.change(sessionId, (queue) => ({ ...queue, items: queue.items.map(rename) }))
   }
 }
 
@@ -89,19 +118,19 @@ function renameMentions(text: string, mentions: readonly Mention[], newName: str
   return mentions.reduceRight((changed, { start, end }) => changed.slice(0, start + 1) + newName + changed.slice(end), text)
 }
 
-const withPrompt = (work: TaskExecution, prompt: string) => (prompt === work.prompt ? work : { ...work, prompt })
-
 /** To be called when the agent has its new name. */
 export async function renameChosenAgent(services: Services, name: string, newName: string, scope: ConfigScope): Promise<void> {
   const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
   await changeOwnChoices(services, change, scope)
   const named = { knownAgentNames: new Set([name]), confirmedMentions: new Set<string>() }
-  await changeTasks(services, change, (work) => {
-    const calls = classifyAtMentions(work.prompt, named).filter(({ kind }) => kind === 'agent')
-    const changed = withPrompt(work, renameMentions(work.prompt, calls, newName))
-    return work.agent === name ? { ...changed, agent: newName } : changed
-  })
+  const words = (text: string) => {
+    const calls = classifyAtMentions(text, named).filter(({ kind }) => kind === 'agent')
+    return renameMentions(text, calls, newName)
+  }
+  const renaming = { words, agent: (held: string) => (held === name ? newName : held), skill: (held: string) => held }
+  await changeTasks(services, change, renaming)
+  await changeQueues(services, change, renaming)
 }
 
 /** For an agent that was deleted from `scope`, or switched off there. A task that names it doesn't run: another one may have wider rights. */
@@ -132,10 +161,12 @@ export async function renameChosenCommand(
 ): Promise<void> {
   const change = { isDefined: isCommandOrSkill, name, newName }
   await renameStarters(services, kind, change, scope)
-  await changeTasks(services, change, (work) => {
-    const { prompt } = work
-    const slash = splitSlashInput(prompt)?.name === name ? [{ start: 0, end: name.length + 1 }] : []
-    const calls = kind === 'skill' ? findPrefixMentions(prompt, '$', new Set([name])) : []
-    return withPrompt(work, renameMentions(prompt, [...slash, ...calls], newName))
-  })
+  const words = (text: string) => {
+    const slash = splitSlashInput(text)?.name === name ? [{ start: 0, end: name.length + 1 }] : []
+    const calls = kind === 'skill' ? findPrefixMentions(text, '$', new Set([name])) : []
+    return renameMentions(text, [...slash, ...calls], newName)
+  }
+  const renaming = { words, agent: (held: string) => held, skill: (held: string) => (held === name ? newName : held) }
+  await changeTasks(services, change, renaming)
+  await changeQueues(services, change, renaming)
 }
