@@ -324,3 +324,27 @@ test('a command that names its own agent and model leaves the next message to th
     await agent.idle(session)
   }
 })
+
+test('a command that is carried out before the window knows what it names leaves the next message alone, too', async ({
+  page,
+  workspace,
+}) => {
+  const { agent } = workspace
+  await put(workspace, 'commands/tide.md', '---\nagent: plan\nmodel: demonstration/swift\n---\nLook at the tide')
+  const session = await agent.createSession({ model: 'instant' })
+  let go = () => {}
+  const isDone = new Promise<void>((resolve) => (go = resolve))
+  await page.route('**/api/config/commands/tide/config*', (route) => isDone.then(() => route.fallback()))
+  const chat = await openChat(page, session)
+  await chat.send('Look around')
+  await agent.idle(session)
+  await chat.send('/tide today')
+  await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
+  await expect(chat.prompts).toHaveCount(2)
+  const known = page.waitForResponse('**/api/config/commands/tide/config*')
+  go()
+  await known
+  await chat.send('And now the wind')
+  await expect(chat.prompts).toHaveCount(3)
+  expect(await agent.client.session.get({ sessionID: session })).toMatchObject({ agent: 'build', model: { id: 'instant' } })
+})

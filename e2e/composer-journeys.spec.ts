@@ -418,7 +418,29 @@ test('a prompt that comes back is for the agent that it was written for, unless 
   await expect.poll(async () => (await agent.client.session.get({ sessionID: session })).agent).toBe('plan')
 })
 
-test('an agent that was picked here stays when another device restores what it has taken back', async ({
+for (const isHere of [false, true]) {
+  test(`an agent that was picked here stays when ${isHere ? 'this' : 'another'} device restores what another one has taken back`, async ({
+    page,
+    browser,
+    workspace: { agent, address },
+  }) => {
+    const session = await planAndBuild(agent)
+    const chat = await openChat(page, session)
+    const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+    await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
+    await expect(elsewhere.field).toHaveText('First plan it')
+    await expect(chat.card).toContainText('Took back')
+    await pickAgent(page, 'Plan')
+    const asked = isHere ? null : page.waitForResponse((response) => /\/message\/msg_/.test(response.url()))
+    await (isHere ? chat : elsewhere).card.getByRole('button', { name: 'Restore' }).click()
+    await (await asked)?.finished()
+    await expect(chat.prompts).toHaveCount(2)
+    await page.waitForTimeout(300)
+    await expect(agentButton(page, 'Plan')).toBeVisible()
+  })
+}
+
+test('prompts that two devices have taken back leave both composers when they are restored', async ({
   page,
   browser,
   workspace: { agent, address },
@@ -426,16 +448,14 @@ test('an agent that was picked here stays when another device restores what it h
   const session = await planAndBuild(agent)
   const chat = await openChat(page, session)
   const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
+  await pressOnMessage(chat.prompts.last(), 'Revert to this message')
+  await expect(chat.field).toHaveText('First build it')
+  await expect(elsewhere.card).toContainText('Took back')
   await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
   await expect(elsewhere.field).toHaveText('First plan it')
-  await expect(chat.card).toContainText('Took back')
-  await pickAgent(page, 'Plan')
-  const asked = page.waitForResponse((response) => /\/message\/msg_/.test(response.url()))
+  await expect(chat.prompts).toHaveCount(0)
   await elsewhere.card.getByRole('button', { name: 'Restore' }).click()
-  await (await asked).finished()
-  await expect(chat.prompts).toHaveCount(2)
-  await page.waitForTimeout(300)
-  await expect(agentButton(page, 'Plan')).toBeVisible()
+  for (const each of [chat, elsewhere]) await each.expectEmpty()
 })
 
 test('a queued message that is edited is for the agent that it was written for', async ({ page, workspace: { agent } }) => {

@@ -30,6 +30,7 @@ export function openTestRoom() {
     stream: { publish: () => {} },
     tasks: async () => ({ list: () => [] }),
     routing: { renameAgent: async () => {} },
+    queues: { sessionIds: () => [] },
     openCode: {
       state: () => ({}),
       onEvent: () => () => {},

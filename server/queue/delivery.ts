@@ -38,8 +38,8 @@ export class Delivery {
   readonly #failures = new Map<string, { itemId: string | undefined; count: number; since: number }>()
   /** By session: whether something happened while it was being looked at. */
   readonly #attempts = new Map<string, { isOutdated: boolean }>()
-  /** Sessions whose answer an outage may have cut off. It is looked at before their next message goes out. */
-  readonly #doubted = new Set<string>()
+  /** Sessions whose last turn was heard of. An outage may have cut off that of any other: it is looked at before a message goes out. */
+  readonly #followed = new Set<string>()
 
   constructor(
     private readonly services: Services,
@@ -70,7 +70,7 @@ export class Delivery {
 
   /** Nobody has heard what OpenCode did until now. */
   #meetAgain(): void {
-    for (const sessionId of this.book.sessionIds()) this.#doubted.add(sessionId)
+    this.#followed.clear()
     this.#considerAll()
     this.#dropDeleted()
   }
@@ -78,13 +78,13 @@ export class Delivery {
   #hear({ type, data }: OpenCodeEvent): void {
     const sessionId = String(data.sessionID)
     if (restEnds.includes(type)) {
-      this.#doubted.delete(sessionId)
+      this.#followed.add(sessionId)
       void this.#setResting(sessionId, type === 'session.execution.failed' && this.#restsAfterFailure(sessionId))
     }
     if (runEnds.includes(type)) {
       if (this.#pauses.get(sessionId)?.endsWithRun) this.#endPause(sessionId)
       if (data.reason === 'user') this.pause(sessionId, pauseAfterAbort)
-      if (data.reason === 'shutdown') this.#doubted.add(sessionId)
+      if (data.reason === 'shutdown') this.#followed.delete(sessionId)
       // The session may be that of a subagent that some other session waited for.
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
@@ -188,10 +188,11 @@ export class Delivery {
     await this.dropArrived(sessionId)
     if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
-    if (this.#doubted.has(sessionId) && this.#restsAfterFailure(sessionId)) {
+    if (!this.#followed.has(sessionId) && this.#restsAfterFailure(sessionId)) {
       const isCutOff = session.outcome === 'failed' || (await wasCutOff(() => readMessagesSince(services.openCode, sessionId, '', 1)))
       // Meanwhile the user may have let the session work again.
-      if (!this.#doubted.delete(sessionId)) return
+      if (this.#followed.has(sessionId)) return
+      this.#followed.add(sessionId)
       if (isCutOff) return this.#setResting(sessionId, true)
     }
     try {

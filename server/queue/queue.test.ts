@@ -356,16 +356,19 @@ test('what was written on another day waits for the next turn when the server co
 })
 
 test.each([
-  ['OpenCode', false],
-  ['the whole program', true],
-])('what was to follow an answer that a restart of %s cut off waits for the next turn', async (_what, isWhole) => {
+  ['OpenCode', false, false],
+  ['the whole program', true, false],
+  // A window that has lost its server sends it when that is back.
+  ['the whole program, before it came,', true, true],
+])('what was to follow an answer that a restart of %s cut off waits for the next turn', async (_what, isWhole, isLate) => {
   await keepBusy()
   let server = await openServer()
-  await server.add('commit it')
+  if (!isLate) await server.add('commit it')
   if (isWhole) await server.close()
   await agent.close()
   agent = await startAgent({ ...agentOptions(), port: Number(new URL(agent.url).port) })
   if (isWhole) server = await openServer()
+  if (isLate) await server.add('commit it')
   await eventually(async () => expect((await server.snapshot()).sessions[0]).toMatchObject({ waitsFor: 'turn' }))
   expect(await prompts()).toEqual([])
   await client.session.prompt({ sessionID, text: 'go on' })

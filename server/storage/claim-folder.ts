@@ -1,13 +1,14 @@
-import { readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { chown, mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { StartFailure } from '../start-failure'
-import { draftOf } from './json-file'
+import { draftOf, writeFileSafely } from './json-file'
 
-/** A server that is being started itself answers as soon as it stands. */
-const longestAnswer = 10_000
-/** The note is made first and filled at once. */
-const longestWriting = 500
+/** A server that is being started itself answers as soon as it stands, which takes its time on a busy machine. */
+const longestAnswer = 30_000
+/** To take a place in which nobody is. Somebody may have left it just then, and virus scanners hold on to what is new. */
+const mostTries = 50
 
 /**
  * Notes in the data folder which server uses it, and refuses when that is another one: two would overwrite each other's
@@ -19,18 +20,45 @@ export async function claimFolder(
   address: string,
   readServerId: () => Promise<string>,
 ): Promise<{ release: () => Promise<void> }> {
-  const note = join(dataDirectory, 'running.txt')
-  while (!(await makeNote(note, address))) {
-    const other = await readNote(note)
-    if (other === null) continue
+  const place = join(dataDirectory, 'running')
+  // No two are alike, so whoever removes that of a dead server never hits its successor's.
+  const entry = `${randomUUID()} ${encodeURIComponent(address)}`
+  const refuseBeside = async (other: string) => {
     // The port is ours, so whoever had it is gone.
-    const id = other && other !== address && (await askForId(other))
-    if (id && id === (await readServerId())) {
-      throw new StartFailure(
-        `Morvalen already runs at ${other} with this data folder. Use that one, or choose another folder with MORVALEN_DATA_DIR.`,
-      )
+    const id = other !== address && (await askForId(other))
+    if (!id || id !== (await readServerId())) return
+    throw new StartFailure(
+      `Morvalen already runs at ${other} with this data folder. Use that one, or choose another folder with MORVALEN_DATA_DIR.`,
+    )
+  }
+  const gone = new Set<string>()
+  for (let tries = 1; ; tries += 1) {
+    const failure = await enter(place, entry)
+    if (!failure) break
+    const others = await readdir(place).catch(() => [])
+    if (others.length) tries = 0
+    else if (tries === mostTries) throw failure
+    else await pause(20)
+    for (const other of others) {
+      await refuseBeside(readAddress(other))
+      gone.add(readAddress(other))
+      await rm(join(place, other), { recursive: true, force: true, maxRetries: 5 })
     }
-    await removeNote(note, other)
+  }
+
+  // Older versions know only this note. The place is ours, so no other server changes it.
+  const note = join(dataDirectory, 'running.txt')
+  const leave = async () => {
+    await rm(join(place, entry), { force: true })
+    await rmdir(place).catch(() => {})
+  }
+  try {
+    const noted = await readFile(note, 'utf8').catch(() => '')
+    if (!gone.has(noted)) await refuseBeside(noted)
+    await writeFileSafely(note, address)
+  } catch (error) {
+    await leave()
+    throw error
   }
   let isHeld = true
   return {
@@ -39,41 +67,39 @@ export async function claimFolder(
       if (!isHeld) return
       isHeld = false
       await rm(note, { force: true })
+      await leave()
     },
   }
 }
 
-/** False: there is one. Of two servers that are started at the same moment only one can make it. */
-async function makeNote(note: string, address: string): Promise<boolean> {
-  return writeFile(note, address, { flag: 'wx', mode: 0o600 }).then(
-    () => true,
-    async (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EEXIST') return false
-      // On a full disk it is made, and stays empty.
-      await rm(note, { force: true }).catch(() => {})
-      throw error
-    },
-  )
-}
-
-async function readNote(note: string): Promise<string | null> {
-  const read = () => readFile(note, 'utf8').catch(() => null)
-  for (const begin = performance.now(); performance.now() - begin < longestWriting; await pause(20)) {
-    const text = await read()
-    if (text !== '') return text
+/**
+ * Puts a folder with the entry in it into its place, which no system does while another one with something in it is there. So of
+ * servers that are started at the same moment only one gets in. Resolves to what was in the way.
+ */
+async function enter(place: string, entry: string): Promise<unknown> {
+  const draft = draftOf(place)
+  try {
+    await mkdir(draft, { mode: 0o700 })
+    await writeFile(join(draft, entry), '')
+    // After a crash of a server that was started with sudo, the owner of the data has to be able to remove it.
+    const { uid, gid } = await stat(join(place, '..'))
+    await chown(draft, uid, gid).catch(() => {})
+    // Windows doesn't replace an empty one, either.
+    await rmdir(place).catch(() => {})
+    await rename(draft, place)
+    return null
+  } catch (error) {
+    await rm(draft, { recursive: true, force: true })
+    return error
   }
-  return read()
 }
 
-/** Somebody else may have replaced it by now. What is taken away is looked at first, and put back when it is another one. */
-async function removeNote(note: string, expected: string): Promise<void> {
-  const aside = draftOf(note)
-  const taken = await rename(note, aside).then(
-    () => readFile(aside, 'utf8'),
-    () => null,
-  )
-  if (taken !== null && taken !== expected) await makeNote(note, taken)
-  await rm(aside, { force: true })
+function readAddress(entry: string): string {
+  try {
+    return decodeURIComponent(entry.slice(entry.indexOf(' ') + 1))
+  } catch {
+    return ''
+  }
 }
 
 async function askForId(address: string): Promise<unknown> {

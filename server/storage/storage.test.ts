@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
+import { pause } from '../../src/lib/pause'
 import { claimFolder } from './claim-folder'
 import { damagedFiles, JsonFile, removeDrafts } from './json-file'
 
@@ -85,9 +86,13 @@ test('of many servers that start at the same moment one gets the folder, also af
       return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
     }),
   )
-  for (const left of [null, 'http://127.0.0.1:9']) {
-    if (left) await writeFile(join(folder, 'running.txt'), left)
-    const claims = await Promise.allSettled(servers.map((address) => claimFolder(folder, address, async () => 'ours')))
+  const start = (address: string) => claimFolder(folder, address, async () => 'ours')
+  const gone = 'http://127.0.0.1:9'
+  const crashes = [() => start(gone), () => writeFile(join(folder, 'running.txt'), gone)]
+  // Each crash many times over: who is first differs.
+  for (let round = 0; round < 60; round += 1) {
+    if (round) await crashes[round % crashes.length]!()
+    const claims = await Promise.allSettled(servers.map((address, index) => pause(index % 3).then(() => start(address))))
     const winners = claims.flatMap((claim, index) => (claim.status === 'fulfilled' ? [{ ...claim.value, address: servers[index] }] : []))
     expect(winners).toHaveLength(1)
     expect(await readFile(join(folder, 'running.txt'), 'utf8')).toBe(winners[0]!.address)

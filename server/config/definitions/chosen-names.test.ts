@@ -2,11 +2,13 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { projectIdForPath } from '../../../src/contract/projects'
 import { TaskStore } from '../../automation/schedules/task-store'
+import { QueueBook } from '../../queue/queue-book'
 import { openSettingsFile } from '../../settings/settings-file'
 import { openTestRoom, type TestRoom } from '../test-room'
 
 let room: TestRoom
 let tasks: TaskStore
+let queues: QueueBook
 
 /** Both projects and the user's own defaults name the agent "herald", and the tasks of both the command "lint", too. */
 beforeEach(async () => {
@@ -14,10 +16,21 @@ beforeEach(async () => {
   const { disk, project, services } = room
   tasks = await TaskStore.open(disk)
   const settings = await openSettingsFile(disk, services.log)
-  Object.assign(services, { settings, tasks: async () => tasks, notices: { publish: () => {} } })
+  const notices = { publish: () => {} }
+  queues = await QueueBook.open(disk, notices)
+  Object.assign(services, { settings, tasks: async () => tasks, notices, queues })
   const paths = [project, join(disk, 'other')]
+  const draftStarters = [
+    { type: 'command', name: 'lint' },
+    { type: 'skill', name: 'tidy' },
+  ]
+  await settings.change({ draftStarters, favoriteAgents: ['plan', 'herald'] })
   await settings.change({ defaultAgent: 'herald', projects: paths.map((path) => ({ id: path, path, defaultAgent: 'herald' })) })
   for (const path of paths) {
+    const text = '/lint by $tidy'
+    const sendConfig = { providerID: 'demonstration', modelID: 'instant', agent: 'herald' }
+    const item = { id: path, createdAt: 0, content: text, text, sendConfig, attachments: [], skills: ['tidy'] }
+    await queues.change(path, () => ({ directory: path, items: [item] }))
     await tasks.put({
       id: 'watch',
       projectId: projectIdForPath(path),
@@ -27,7 +40,7 @@ beforeEach(async () => {
         name: 'Watch',
         targetSessionId: '',
         schedule: { kind: 'daily', timezone: 'UTC', times: ['09:00'] },
-        execution: { prompt: '/lint the lint', providerID: 'demonstration', modelID: 'instant', agent: 'herald' },
+        execution: { prompt: '/lint the lint by $tidy, @herald', providerID: 'demonstration', modelID: 'instant', agent: 'herald' },
       },
     })
   }
@@ -41,6 +54,14 @@ function listDefaults() {
   const { projects, defaultAgent } = room.services.settings.read() as { projects: { defaultAgent?: string }[]; defaultAgent: string }
   return [...projects.map((project) => project.defaultAgent), defaultAgent]
 }
+/** Those of new sessions, and the agents that the user has marked. */
+function listFavorites() {
+  const { draftStarters, favoriteAgents } = room.services.settings.read() as { draftStarters: { name: string }[]; favoriteAgents: string[] }
+  return [...draftStarters.map(({ name }) => name), ...favoriteAgents]
+}
+const listQueued = () => {
+  return queues.snapshot().sessions.map(({ items: [item] }) => `${item?.sendConfig.agent}: ${item?.text}, ${item?.skills}`)
+}
 const listWork = () => tasks.list().map(({ draft }) => `${draft?.execution.agent}: ${draft?.execution.prompt}`)
 
 test('new sessions and scheduled tasks follow a new name, but not where the old one means something else', async () => {
@@ -49,13 +70,16 @@ test('new sessions and scheduled tasks follow a new name, but not where the old 
   expect(await room.call('PATCH', '/api/config/agents/herald', { renameTo: 'crier' })).toMatchObject({ status: 200 })
   expect(await room.call('PATCH', '/api/config/commands/lint', { renameTo: 'tidy' })).toMatchObject({ status: 200 })
   expect(listDefaults()).toEqual(['crier', 'herald', 'crier'])
-  expect(listWork()).toEqual(['crier: /tidy the lint', 'herald: /lint the lint'])
+  expect(listFavorites()).toEqual(['tidy', 'tidy', 'plan', 'crier'])
+  expect(listWork()).toEqual(['crier: /tidy the lint by $tidy, @crier', 'herald: /lint the lint by $tidy, @herald'])
 
   // Skills are called as commands are.
   await room.call('DELETE', '/api/config/commands/tidy')
   room.put('config/opencode/skills/tidy/SKILL.md', '---\nname: tidy\n---\nSweep.')
   expect(await room.call('PATCH', '/api/config/skills/tidy', { renameTo: 'mop' })).toMatchObject({ status: 200 })
-  expect(listWork()).toEqual(['crier: /mop the lint', 'herald: /lint the lint'])
+  expect(listFavorites()).toEqual(['tidy', 'mop', 'plan', 'crier'])
+  expect(listQueued()).toEqual(['crier: /mop by $mop, mop', 'herald: /lint by $mop, mop'])
+  expect(listWork()).toEqual(['crier: /mop the lint by $mop, @crier', 'herald: /lint the lint by $mop, @herald'])
 })
 
 test('new sessions no longer begin with an agent that was deleted, and a task that names it gets no other one', async () => {
@@ -65,7 +89,7 @@ test('new sessions no longer begin with an agent that was deleted, and a task th
   expect(listDefaults()).toEqual([undefined, 'herald', ''])
   expect(await remove(join(room.disk, 'other'))).toMatchObject({ status: 200 })
   expect(listDefaults()).toEqual([undefined, undefined, ''])
-  expect(listWork()).toEqual(['herald: /lint the lint', 'herald: /lint the lint'])
+  expect(listWork()).toEqual(['herald: /lint the lint by $tidy, @herald', 'herald: /lint the lint by $tidy, @herald'])
 })
 
 test.each([

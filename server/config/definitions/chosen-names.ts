@@ -1,8 +1,11 @@
 import type { ConfigScope } from '../../../src/contract/config'
+import type { QueueItem } from '../../../src/contract/message-queue'
 import { type ProjectsChange, projectIdForPath } from '../../../src/contract/projects'
 import type { TaskExecution } from '../../../src/contract/scheduled-tasks'
-import { readSetting } from '../../../src/contract/settings'
+import { type DraftStarter, readSetting } from '../../../src/contract/settings'
+import { spaceIdOfDirectory } from '../../../src/contract/space-folders'
 import { normalizePath } from '../../../src/lib/paths'
+import { classifyAtMentions, findPrefixMentions } from '../../../src/lib/prompt/mentions'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { changeProjects, readProjects } from '../../projects/known-projects'
 import { findProjectPlace } from '../../projects/project-of-folder'
@@ -11,7 +14,7 @@ import { type ConfigPlace, findTarget } from '../places'
 import { listSkillFiles } from '../skills/skill-files'
 import { agentKind, builtInAgents, commandKind, findDefinitions, findSwitchOff } from './definitions'
 
-// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, and scheduled tasks.
+// Users choose agents, commands and skills by name: for new sessions, kinds of prompts, scheduled tasks, and to have them at hand.
 
 type IsDefined = (places: readonly ConfigPlace[], name: string) => Promise<boolean>
 
@@ -50,26 +53,69 @@ async function changeProjectDefaults({ settings }: Services, change: Change): Pr
   if (changes.length > 0) await changeProjects(settings, changes)
 }
 
-/** What the user chose for all projects may be the agent of one of them. */
-async function changeOwnChoices({ settings, routing }: Services, change: Change, scope: ConfigScope): Promise<void> {
-  const { name, newName } = change
+/** What the user chose for all projects may be that of one of them. */
+function isConcernedForAll({ settings }: Services, change: Change, scope: ConfigScope): Promise<boolean> {
   const projects = scope === 'project' ? readProjects(settings).map(({ path }) => path) : []
-  const isMeant = () => isConcerned(change, null, ...projects)
-  const isDefault = readSetting(settings.read(), 'defaultAgent') === name
-  if (isDefault && (await isMeant())) await settings.change({ defaultAgent: newName ?? '' })
-  if (newName !== undefined) await routing.renameAgent(name, newName, isMeant)
+  return isConcerned(change, null, ...projects)
 }
 
-/** `rename` answers the same object where it finds nothing to rename. */
-async function changeTasks(services: Services, change: Change, rename: (work: TaskExecution) => TaskExecution): Promise<void> {
+async function changeOwnChoices(services: Services, change: Change, scope: ConfigScope): Promise<void> {
+  const { settings, routing } = services
+  const { name, newName } = change
+  const isMeant = () => isConcernedForAll(services, change, scope)
+  const isDefault = readSetting(settings.read(), 'defaultAgent') === name
+  if (isDefault && (await isMeant())) await settings.change({ defaultAgent: newName ?? '' })
+  if (newName === undefined) return
+  await routing.renameAgent(name, newName, isMeant)
+  const rename = (favorite: string) => (favorite === name ? newName : favorite)
+  const listFavorites = () => readSetting(settings.read(), 'favoriteAgents') ?? []
+  if (listFavorites().includes(name) && (await isMeant())) await settings.change({ favoriteAgents: listFavorites().map(rename) })
+}
+
+/** Of what is sent later: its words, and the agent and the skills that were chosen with them. */
+type Renaming = { words(text: string): string; agent(name: string): string; skill(name: string): string }
+
+function isNamedIn(text: string, chosen: string | undefined, { words, agent }: Renaming): boolean {
+  return words(text) !== text || (chosen !== undefined && agent(chosen) !== chosen)
+}
+
+async function changeTasks(services: Services, change: Change, renaming: Renaming): Promise<void> {
+  const { words, agent } = renaming
+  const rename = (work: TaskExecution) => ({ ...work, prompt: words(work.prompt), agent: work.agent && agent(work.agent) })
   const tasks = await services.tasks()
   for (const task of tasks.list()) {
     const { draft, projectId } = task
-    if (!draft || rename(draft.execution) === draft.execution) continue
+    if (!draft || !isNamedIn(draft.execution.prompt, draft.execution.agent, renaming)) continue
     if (!(await isConcerned(change, findProjectPlace(services, projectId)?.path ?? null))) continue
     await tasks.change(task, (held) => (held.draft ? { ...held, draft: { ...held.draft, execution: rename(held.draft.execution) } } : held))
     services.notices.publish('morvalen:scheduled-tasks-changed', { projectId })
   }
+}
+
+async function changeQueues({ queues }: Services, change: Change, renaming: Renaming): Promise<void> {
+  const { words, agent, skill } = renaming
+  const rename = (item: QueueItem): QueueItem => ({
+    ...item,
+    content: words(item.content),
+    text: words(item.text),
+    sendConfig: { ...item.sendConfig, agent: item.sendConfig.agent && agent(item.sendConfig.agent) },
+    agentMention: item.agentMention && agent(item.agentMention),
+    skills: item.skills?.map(skill),
+  })
+  for (const sessionId of queues.sessionIds()) {
+    const { directory, items } = queues.queueOf(sessionId)
+    if (!items.some(({ text, sendConfig }) => isNamedIn(text, sendConfig.agent, renaming))) continue
+    // An isolated space has a configuration of its own.
+    if (spaceIdOfDirectory(directory) || !(await isConcerned(change, directory))) continue
+    await queues.change(sessionId, (queue) => ({ ...queue, items: queue.items.map(rename) }))
+  }
+}
+
+type Mention = { start: number; end: number }
+
+/** The first character of a mention says what it names. */
+function renameMentions(text: string, mentions: readonly Mention[], newName: string): string {
+  return mentions.reduceRight((changed, { start, end }) => changed.slice(0, start + 1) + newName + changed.slice(end), text)
 }
 
 /** To be called when the agent has its new name. */
@@ -77,7 +123,14 @@ export async function renameChosenAgent(services: Services, name: string, newNam
   const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
   await changeOwnChoices(services, change, scope)
-  await changeTasks(services, change, (work) => (work.agent === name ? { ...work, agent: newName } : work))
+  const named = { knownAgentNames: new Set([name]), confirmedMentions: new Set<string>() }
+  const words = (text: string) => {
+    const calls = classifyAtMentions(text, named).filter(({ kind }) => kind === 'agent')
+    return renameMentions(text, calls, newName)
+  }
+  const renaming = { words, agent: (held: string) => (held === name ? newName : held), skill: (held: string) => held }
+  await changeTasks(services, change, renaming)
+  await changeQueues(services, change, renaming)
 }
 
 /** For an agent that was deleted from `scope`, or switched off there. A task that names it doesn't run: another one may have wider rights. */
@@ -87,10 +140,33 @@ export async function forgetChosenAgent(services: Services, name: string, scope:
   await changeOwnChoices(services, change, scope)
 }
 
-/** To be called when the command has its new name, or the skill, which is called the same way. */
-export async function renameChosenCommand(services: Services, name: string, newName: string): Promise<void> {
-  await changeTasks(services, { isDefined: isCommandOrSkill, name, newName }, (work) => {
-    const isNamed = splitSlashInput(work.prompt)?.name === name
-    return isNamed ? { ...work, prompt: `/${newName}${work.prompt.slice(name.length + 1)}` } : work
-  })
+type CalledKind = DraftStarter['type']
+
+async function renameStarters(services: Services, kind: CalledKind, change: Required<Change>, scope: ConfigScope): Promise<void> {
+  const { settings } = services
+  const { name, newName } = change
+  const listStarters = () => readSetting(settings.read(), 'draftStarters') ?? []
+  const isNamed = (starter: DraftStarter) => starter.type === kind && starter.name === name
+  if (!listStarters().some(isNamed) || !(await isConcernedForAll(services, change, scope))) return
+  await settings.change({ draftStarters: listStarters().map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter)) })
+}
+
+/** To be called when the command has its new name, or the skill, which is called the same way and by "$" besides. */
+export async function renameChosenCommand(
+  services: Services,
+  kind: CalledKind,
+  name: string,
+  newName: string,
+  scope: ConfigScope,
+): Promise<void> {
+  const change = { isDefined: isCommandOrSkill, name, newName }
+  await renameStarters(services, kind, change, scope)
+  const words = (text: string) => {
+    const slash = splitSlashInput(text)?.name === name ? [{ start: 0, end: name.length + 1 }] : []
+    const calls = kind === 'skill' ? findPrefixMentions(text, '$', new Set([name])) : []
+    return renameMentions(text, [...slash, ...calls], newName)
+  }
+  const renaming = { words, agent: (held: string) => held, skill: (held: string) => (held === name ? newName : held) }
+  await changeTasks(services, change, renaming)
+  await changeQueues(services, change, renaming)
 }

@@ -110,7 +110,7 @@ export const commandsRoom: Room = ({ http }, services) => {
       if (isTaken) throw nameTaken(newName)
       await refuseNameOfSkill(openCode, target, newName)
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
-      await renameChosenCommand(services, name, newName)
+      await renameChosenCommand(services, 'command', name, newName, first.scope)
       return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }

@@ -98,7 +98,7 @@ export const skillsRoom: Room = ({ http }, services) => {
           const newName = checkName(patch.renameTo.trim())
           await refuseNameOfCommand(openCode, target, newName)
           const renamed = await renameSkill(found, newName, await listSkillFiles(target.places))
-          await renameChosenCommand(services, name, newName)
+          await renameChosenCommand(services, 'skill', name, newName, renamed.scope)
           return renamed
         }
         const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch

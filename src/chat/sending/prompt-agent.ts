@@ -49,10 +49,11 @@ function findAgentFor(sessionId: string, { from, to }: { from?: string; to?: str
   return isLent ? undefined : agent
 }
 
-/** The composer gets a prompt that is taken back, or loses it again. */
-export function followPrompt(sessionId: string | null, prompts: { from?: string; to?: string }): void {
-  const agent = sessionId === null ? undefined : findAgentFor(sessionId, prompts)
-  if (sessionId && agent) pickAgent(sessionId, agent)
+/** The composer gets a prompt that is taken back, or loses it again. Answers whether that has brought another agent. */
+export function followPrompt(sessionId: string, prompts: { from?: string; to?: string }): boolean {
+  const agent = findAgentFor(sessionId, prompts)
+  if (agent) pickAgent(sessionId, agent)
+  return agent !== undefined
 }
 
 /** With what this prompt goes on in a copy of the session. */

@@ -18,22 +18,27 @@ function change(sessionId: string, update: (sent: readonly SentChoice[]) => read
   if (changed.length !== sent.length || changed.some((one, index) => one !== sent[index])) saveSentChoices(sessionId, changed)
 }
 
-/** `id`: of the message. */
-export function noteSentChoice(sessionId: string, id: string, { agent, ...chosen }: Partial<SendChoice>): void {
+/** In place of what a command names that the window doesn't know yet. */
+const unknown = ''
+
+/** `before`: what the session has yet to report until then. */
+function toSentChoice(sessionId: string, before: readonly SentChoice[], id: string, { agent, ...chosen }: Partial<SendChoice>): SentChoice {
   // In place of the automatic model the session reports a real one.
   const model = isAutoModel(chosen.providerID, chosen.modelID) ? undefined : (formatModelReference(chosen) ?? undefined)
   const { sessionFollowedAgents, sessionFollowedModels } = useSelectionStore.getState()
-  change(sessionId, (sent) => {
-    // The session will report nothing where this doesn't change it. A note left over would hide a later change from elsewhere.
-    const unlessExpected = (field: 'agent' | 'model', followed: string | undefined, value: string | undefined) =>
-      value === (sent.findLast((one) => one[field] !== undefined)?.[field] ?? followed) ? undefined : value
-    const noted = {
-      id,
-      agent: unlessExpected('agent', sessionFollowedAgents.get(sessionId), agent),
-      model: unlessExpected('model', sessionFollowedModels.get(sessionId), model),
-    }
-    return [...sent, noted]
-  })
+  // The session will report nothing where this doesn't change it. A note left over would hide a later change from elsewhere.
+  const unlessExpected = (field: 'agent' | 'model', followed: string | undefined, value: string | undefined) =>
+    value === (before.findLast((one) => one[field] !== undefined)?.[field] ?? followed) ? undefined : value
+  return {
+    id,
+    agent: unlessExpected('agent', sessionFollowedAgents.get(sessionId), agent),
+    model: unlessExpected('model', sessionFollowedModels.get(sessionId), model),
+  }
+}
+
+/** `id`: of the message. */
+export function noteSentChoice(sessionId: string, id: string, choice: Partial<SendChoice>): void {
+  change(sessionId, (sent) => [...sent, toSentChoice(sessionId, sent, id, choice)])
 }
 
 /** What a command itself names is no choice for the next message. `id`: of the message with this text. */
@@ -41,13 +46,22 @@ export function noteCommandChoice(sessionId: string, id: string, text: string, d
   const name = splitSlashInput(text)?.name
   if (!name) return
   const { getCommandByName, loadCommands } = useCommandsStore.getState()
-  const note = () => {
+  const read = () => {
     const { agent, model = '', subagent } = getCommandByName(name, directory) ?? {}
-    if (!subagent) noteSentChoice(sessionId, id, { agent, ...parseModelReference(model) })
+    return subagent ? {} : { agent, ...parseModelReference(model) }
   }
-  if (getCommandByName(name, directory)) note()
-  // Sent before the window knows it, as on a slow line.
-  else void loadCommands(directory).then(note)
+  if (getCommandByName(name, directory)) return noteSentChoice(sessionId, id, read())
+  // Sent before the window knows it, as on a slow line. What the session reports until then comes from the command.
+  change(sessionId, (sent) => [...sent, { id, agent: unknown, model: unknown }])
+  void loadCommands(directory).then(() =>
+    change(sessionId, (sent) =>
+      sent.map((one, index) => {
+        if (one.id !== id || (one.agent !== unknown && one.model !== unknown)) return one
+        const { agent, model } = toSentChoice(sessionId, sent.slice(0, index), id, read())
+        return { id, agent: one.agent === unknown ? agent : one.agent, model: one.model === unknown ? model : one.model }
+      }),
+    ),
+  )
 }
 
 /** The message has failed or was taken back. */
@@ -62,7 +76,8 @@ export function recognizeSentChoice(sessionId: string, reported: { agent?: strin
     const value = reported[field]
     if (value === undefined || value === followed) return
     change(sessionId, (sent) => {
-      const place = sent.findIndex((one) => one[field] === value)
+      const exact = sent.findIndex((one) => one[field] === value)
+      const place = exact < 0 ? sent.findIndex((one) => one[field] === unknown) : exact
       if (place < 0) return sent
       mark(sessionId, value)
       // An older message would have been reported before.

@@ -35,11 +35,8 @@ export type PromptReturns = {
   restoreAgent(prompt: ReturnedPrompt, place: ContentPlace): void
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
   restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
-  /**
-   * The prompt stands in the transcript again. What its composer still holds of it would be sent twice. `isElsewhere`: another device
-   * has restored it, and may be the one that got it.
-   */
-  withdraw(prompt: ReturnedPrompt, place: ContentPlace, isElsewhere?: boolean): void
+  /** They stand in the transcript again, or give way to another one. What their composer still holds of one would be sent twice. */
+  withdraw(prompts: readonly ReturnedPrompt[], place: ContentPlace): void
 }
 
 export type ReturnedPrompt = { text: string; files: readonly FilePart[]; messages: readonly MessageRecord[] }
@@ -184,7 +181,7 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   if (message) await stopSubagentsSince(sessionId, message.time.created)
   runtime.assertCurrent()
   const prompt = message?.role === 'user' ? readTypedPrompt(message, parts[messageID]) : null
-  const former = findReturnedPrompt(sessionId, place)
+  const former = findReturnedPrompts(sessionId, place)
   const before = readRevert(sessionId)
   setRevert(store, sessionId, { messageID: boundary })
   try {
@@ -201,7 +198,7 @@ async function stageRevert(sessionId: string, messageID: string, place: Place): 
   }
   runtime.assertCurrent()
   // Only now: what the user is typing must not be lost to a revert that fails.
-  withdraw(former, sessionId, place)
+  promptReturns?.withdraw(former, findChatOf(sessionId, directory))
   const returned = listPromptMessages(held, messageID)
   if (prompt) restorePrompt(sessionId, { ...prompt, messages: returned }, directory)
   promptReturns?.restoreComments(returned, findChatOf(sessionId, directory))
@@ -214,17 +211,13 @@ async function stopSubagentsSince(sessionId: string, time: number): Promise<void
   await Promise.all(begun.map(({ session, directory }) => opencodeClient.abortSession(session.id, directory).catch(() => {})))
 }
 
-/** The first prompt of those that are taken back now, or were from this message on: it waits in the composer. */
-function findReturnedPrompt(sessionId: string, { store }: Place, marker = readRevertMarker(sessionId)): ReturnedPrompt | null {
+/** Those that are taken back now, or were from this message on. The first waits in the composer, unless several devices took some back. */
+function findReturnedPrompts(sessionId: string, { store }: Place, marker = readRevertMarker(sessionId)): ReturnedPrompt[] {
   const { message, part } = store.getState()
   const messages = message[sessionId] ?? []
   const start = marker ? findMessageIndex(messages, marker) : -1
-  const prompt = start < 0 ? undefined : messages.slice(start).find(({ role }) => role === 'user')
-  return prompt ? { ...readTypedPrompt(prompt, part[prompt.id]), messages: listPromptMessages(messages, prompt.id) } : null
-}
-
-function withdraw(prompt: ReturnedPrompt | null, sessionId: string, { directory }: Place, isElsewhere?: boolean): void {
-  if (prompt) promptReturns?.withdraw(prompt, findChatOf(sessionId, directory), isElsewhere)
+  const prompts = start < 0 ? [] : messages.slice(start).filter(({ role }) => role === 'user')
+  return prompts.map((prompt) => ({ ...readTypedPrompt(prompt, part[prompt.id]), messages: listPromptMessages(messages, prompt.id) }))
 }
 
 async function findMessage(sessionId: string, messageID: string, { directory, store }: Place): Promise<void> {
@@ -268,21 +261,23 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
       console.warn(`[session-actions] Failed to clear revert in descendant ${session.id}:`, error)
     }
   }
-  const prompt = findReturnedPrompt(sessionId, place)
+  const prompts = findReturnedPrompts(sessionId, place)
   await clear(sessionId, place)
-  withdraw(prompt, sessionId, place)
+  promptReturns?.withdraw(prompts, findChatOf(sessionId, place.directory))
 }
 
 /** A revert that began at this message has ended, or begins later: another device has done that, perhaps while this one slept. */
 export async function withdrawRestored(sessionId: string, messageID: string): Promise<void> {
   const place = placeOf(sessionId)
-  const prompt = findReturnedPrompt(sessionId, place, messageID)
+  const prompts = findReturnedPrompts(sessionId, place, messageID)
   // Where the next message has made the revert final, the composer has the only copy.
-  if (!prompt || !(await opencodeClient.hasSessionMessage(sessionId, messageID, place.directory))) return
+  if (!prompts.length || !(await opencodeClient.hasSessionMessage(sessionId, messageID, place.directory))) return
   place.runtime.assertCurrent()
   const messages = place.store.getState().message[sessionId] ?? []
   const marker = readRevertMarker(sessionId)
-  if (!marker || findMessageIndex(messages, marker) > findMessageIndex(messages, messageID)) withdraw(prompt, sessionId, place, true)
+  const end = marker ? findMessageIndex(messages, marker) : messages.length
+  const restored = prompts.filter((prompt) => findMessageIndex(messages, prompt.messages.at(-1)!.id) < end)
+  promptReturns?.withdraw(restored, findChatOf(sessionId, place.directory))
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */
