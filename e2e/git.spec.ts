@@ -733,3 +733,24 @@ test('a project that holds several repositories shows one of them, and remembers
   await page.getByRole('menuitem', { name: 'Open file' }).click()
   await expect(page.getByRole('tab', { name: 'web.txt' })).toBeVisible()
 })
+
+test('a folder around a bare repository shows the changes of its worktrees', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const root = join(workspace.home, 'harbour')
+  await git(workspace.home, 'clone', '--bare', workspace.project, join(root, '.bare'))
+  await writeFile(join(root, '.git'), 'gitdir: ./.bare\n')
+  for (const name of ['dock', 'pier']) {
+    await git(root, 'worktree', 'add', '-b', name, join(root, name))
+    await writeFile(join(root, name, `${name}.txt`), 'new\n')
+  }
+  const id = projectIdForPath(root)
+  await workspace.saveSettings({ projects: [{ id, path: root }], activeProjectId: id })
+  await openGit(page, { ...workspace, agent: connectAgent(workspace.address, root) })
+  await expect(box(page, 'Stage dock.txt')).toBeVisible()
+  await page.getByRole('button', { name: 'Repository: dock' }).click()
+  await page.getByRole('menuitemradio', { name: 'pier' }).click()
+  await box(page, 'Stage pier.txt').click()
+  await expect.poll(() => gitStatus(join(root, 'pier'))).toBe('A  pier.txt')
+  await togglePanel(page, 'Changes')
+  await expect(page.getByRole('button', { name: 'Repository: pier' })).toBeVisible()
+})

@@ -38,6 +38,12 @@ export async function requireCheckout(folder: string): Promise<Checkout> {
   return checkout
 }
 
+export function holdsNoFiles(): HttpFailure {
+  return new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.', {
+    code: 'bare-repository',
+  })
+}
+
 /** The names that a caller's folder has for its checkout: links on the way to it stay what they are. */
 export async function nameFromFolder({ root }: Checkout, folder: string): Promise<{ root: string; pathInRoot: string }> {
   const pathInRoot = relative(root, await realpath(folder))
