@@ -191,8 +191,13 @@ const damagedIndex =
 export const missingObjects =
   'This clone has left older files with its remote. To get them all, run "git fetch --refetch --no-filter" here in a terminal.'
 
+const missingLfs =
+  'This repository keeps large files with Git LFS, and the server doesn’t find that. Install it on the server’s machine, or start the server with its folder in the PATH.'
+
 /** The last lines, or as many as fit where they are shown, without those of progress and without credentials. */
 export function describeMessages(messages: string, mostLines = 12): string {
+  // What git says after that is about another end that hung up.
+  if (/git-lfs: (command )?not found$/m.test(messages)) return missingLfs
   // Hooks write for a terminal.
   return stripVTControlCharacters(messages)
     .split('\n')
