@@ -743,8 +743,9 @@ test('a folder around a bare repository shows the changes of its worktrees', asy
     await git(root, 'worktree', 'add', '-b', name, join(root, name))
     await writeFile(join(root, name, `${name}.txt`), 'new\n')
   }
-  const id = projectIdForPath(root)
-  await workspace.saveSettings({ projects: [{ id, path: root }], activeProjectId: id })
+  const projects = [root, join(root, 'dock')].map((path) => ({ id: projectIdForPath(path), path }))
+  await workspace.saveSettings({ projects, activeProjectId: projects[0]!.id })
+  await workspace.agent.createSession({ title: 'At the dock', directory: join(root, 'dock') })
   await openGit(page, { ...workspace, agent: connectAgent(workspace.address, root) })
   await expect(box(page, 'Stage dock.txt')).toBeVisible()
   await page.getByRole('button', { name: 'Repository: dock' }).click()
@@ -753,4 +754,9 @@ test('a folder around a bare repository shows the changes of its worktrees', asy
   await expect.poll(() => gitStatus(join(root, 'pier'))).toBe('A  pier.txt')
   await togglePanel(page, 'Changes')
   await expect(page.getByRole('button', { name: 'Repository: pier' })).toBeVisible()
+  // Where git keeps its data nobody works.
+  await page.locator('[data-session-row]').getByRole('button', { name: 'At the dock', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to worktree' }).click()
+  await expect(page.getByRole('menuitem', { name: 'pier' })).toBeVisible()
+  await expect(page.getByRole('menuitem', { name: '.bare' })).toHaveCount(0)
 })
