@@ -733,3 +733,30 @@ test('a project that holds several repositories shows one of them, and remembers
   await page.getByRole('menuitem', { name: 'Open file' }).click()
   await expect(page.getByRole('tab', { name: 'web.txt' })).toBeVisible()
 })
+
+test('a folder around a bare repository shows the changes of its worktrees', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const root = join(workspace.home, 'harbour')
+  await git(workspace.home, 'clone', '--bare', workspace.project, join(root, '.bare'))
+  await writeFile(join(root, '.git'), 'gitdir: ./.bare\n')
+  for (const name of ['dock', 'pier']) {
+    await git(root, 'worktree', 'add', '-b', name, join(root, name))
+    await writeFile(join(root, name, `${name}.txt`), 'new\n')
+  }
+  const projects = [root, join(root, 'dock')].map((path) => ({ id: projectIdForPath(path), path }))
+  await workspace.saveSettings({ projects, activeProjectId: projects[0]!.id })
+  await workspace.agent.createSession({ title: 'At the dock', directory: join(root, 'dock') })
+  await openGit(page, { ...workspace, agent: connectAgent(workspace.address, root) })
+  await expect(box(page, 'Stage dock.txt')).toBeVisible()
+  await page.getByRole('button', { name: 'Repository: dock' }).click()
+  await page.getByRole('menuitemradio', { name: 'pier' }).click()
+  await box(page, 'Stage pier.txt').click()
+  await expect.poll(() => gitStatus(join(root, 'pier'))).toBe('A  pier.txt')
+  await togglePanel(page, 'Changes')
+  await expect(page.getByRole('button', { name: 'Repository: pier' })).toBeVisible()
+  // Where git keeps its data nobody works.
+  await page.locator('[data-session-row]').getByRole('button', { name: 'At the dock', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to worktree' }).click()
+  await expect(page.getByRole('menuitem', { name: 'pier' })).toBeVisible()
+  await expect(page.getByRole('menuitem', { name: '.bare' })).toHaveCount(0)
+})

@@ -988,6 +988,11 @@ test('a submodule tells its commits', async ({ page, workspace }) => {
   await openChanges(page, workspace)
   const [from, to] = [await git(inner, 'rev-parse', 'HEAD'), await git(join(project, 'inner'), 'rev-parse', 'HEAD')]
   await expect(fileOf(page, 'inner')).toContainText(`This submodule went from commit ${from.slice(0, 7)} to ${to.slice(0, 7)}.`)
+  await togglePanel(page, 'Git')
+  await expect(panelOf(page).getByRole('button', { name: 'Stage all' })).toBeVisible()
+  // They are taken back where the submodule is a project.
+  await expect(panelOf(page).getByRole('button', { name: /^Discard/ })).toHaveCount(0)
+  await togglePanel(page, 'Changes')
   await git(project, 'commit', '--all', '--message=Next')
   await writeFile(join(project, 'inner/new.txt'), 'new\n')
   await expect(fileOf(page, 'inner')).toContainText('It has its own changes and commits')

@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { findCheckout } from '../git/checkout'
 import { serveTestRoom, type TestRoom } from './test-room'
 
 let room: TestRoom
@@ -67,6 +68,21 @@ describe('folders', () => {
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual([':(top)', '.gitignore', 'kept.log', 'tracked.log'])
     expect(unusableNames).toBeUndefined()
     expect((await list({ path: `${room.project}/repo` })).entries).toHaveLength(7)
+  })
+
+  it('shows the files of a project that the repository of the home folder ignores, and is none of that', async () => {
+    vi.stubEnv('HOME', room.disk)
+    vi.stubEnv('USERPROFILE', room.disk)
+    room.put({ '.gitignore': '*\n', 'project/letter.txt': 'Dear Ada\n', 'outside/editor/keys.lua': '' })
+    const editor = join(room.outside, 'editor')
+    room.git(room.disk, 'init', '-q')
+    expect(await findCheckout(editor)).toBeNull()
+    room.git(room.disk, 'add', '--force', 'outside/editor/keys.lua')
+    expect([await findCheckout(room.project), (await findCheckout(editor))?.root]).toEqual([null, room.disk])
+    const { entries } = await list({ path: room.project, respectGitignore: 'true' })
+    expect(entries.map((entry: { name: string }) => entry.name)).toEqual(['letter.txt'])
+    const found = await room.get('/api/fs/find-in-files', { query: 'Dear' }, { headers: { 'x-opencode-directory': room.project } })
+    expect(await found.json()).toMatchObject({ matches: [{ relativePath: 'letter.txt' }] })
   })
 
   it('tells why a folder cannot be listed', async () => {

@@ -1,7 +1,10 @@
 import { access, constants, realpath, stat } from 'node:fs/promises'
-import { dirname, join, relative, resolve } from 'node:path'
+import { homedir } from 'node:os'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { HttpFailure } from '../http/failure'
+import { follow } from '../processes/run-program'
 import { readRegularFile } from '../storage/regular-file'
+import { startQuestion } from './run/start-git'
 
 export type Checkout = {
   /** The top of the working tree. */
@@ -12,14 +15,14 @@ export type Checkout = {
   sharedData: string
 }
 
-/** Looks for it as git does, but without starting git. Null: the folder lies in no working tree. */
+/** Looks for it as git does, but mostly without starting git. Null: the folder lies in no working tree. */
 export async function findCheckout(folder: string): Promise<Checkout | null> {
   const place = await realpath(folder).catch((error: NodeJS.ErrnoException) => {
     throw error.code === 'EACCES' ? noAccess() : folderGone()
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
-    if (data) return { root, ...data }
+    if (data && (root === place || (await isMeantFor(place, { root, ...data })))) return { root, ...data }
     if (root !== dirname(root)) continue
     // Nobody can see what lies in there, or it was removed meanwhile.
     await access(place, constants.X_OK).catch(({ code }: NodeJS.ErrnoException) =>
@@ -29,6 +32,38 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   }
 }
 
+/** By the folders in the home folder, whether its repository has files of them. */
+const knownInHome = new Map<string, { stamp: string; answer: Promise<boolean> }>()
+
+/**
+ * A repository in the home folder has the settings of its user, or was begun there by mistake. To a project in another folder it is a
+ * stranger: it would list all that somebody has as changes of that, or ignore its files.
+ */
+async function isMeantFor(place: string, { root, ownData }: Checkout): Promise<boolean> {
+  if (root !== (await realpath(homedir()).catch(() => null))) return true
+  const index = await stat(join(ownData, 'index')).catch(() => null)
+  if (!index) return false
+  const [name = ''] = relative(root, place).split(sep)
+  const folder = join(root, name)
+  const stamp = `${index.ino} ${index.ctimeMs}`
+  const known = knownInHome.get(folder)
+  if (known?.stamp === stamp) return known.answer
+  const ask = async () => {
+    const { isFine, output } = await follow(startQuestion(root, ['ls-files', '-z', '--', name]), root, { enough: 1 })
+    // Why git can't say it is told by whatever is asked next.
+    return !isFine || output !== ''
+  }
+  const answer = ask()
+  knownInHome.set(folder, { stamp, answer })
+  answer.catch(() => knownInHome.delete(folder))
+  return answer
+}
+
+/** Variables for a git that starts in the folder itself: it would find what its home folder has all the same. */
+export function boundsOf(checkout: Checkout | null): Record<string, string> {
+  return checkout ? {} : { GIT_CEILING_DIRECTORIES: homedir() }
+}
+
 const folderGone = () => new HttpFailure(404, 'This folder does not exist.', { code: 'folder-gone' })
 const noAccess = () => new HttpFailure(403, 'The operating system refused access to this folder.', { code: 'file-os-permission' })
 
@@ -36,6 +71,12 @@ export async function requireCheckout(folder: string): Promise<Checkout> {
   const checkout = await findCheckout(folder)
   if (!checkout) throw new HttpFailure(400, 'This folder is not a git repository.', { code: 'NOT_A_REPOSITORY' })
   return checkout
+}
+
+export function holdsNoFiles(): HttpFailure {
+  return new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.', {
+    code: 'bare-repository',
+  })
 }
 
 /** The names that a caller's folder has for its checkout: links on the way to it stay what they are. */

@@ -105,6 +105,14 @@ test.each([0, 200])('an index of which a power cut left %i empty bytes is told w
   expect(await read('status')).toMatchObject({ error: expect.stringContaining('run "git reset" in a terminal') })
 })
 
+test('where Git LFS is missing, a changed large file says so', async () => {
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(room.disk, 'git.config'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  room.put({ 'git.config': '[filter "lfs"]\n  process = gone/git-lfs filter-process\n  required = true\n' })
+  room.put({ 'project/.gitattributes': 'a.txt filter=lfs\n', 'project/a.txt': 'one\nten\n' })
+  expect(await read('status')).toEqual({ error: expect.stringMatching(/^This repository keeps large files with Git LFS.*PATH\.$/) })
+})
+
 test('one folder that fails does not fail the others', async () => {
   room.put({ 'data/chats/note.txt': '' })
   const directories = [`${room.project}/`, join(room.disk, 'data/chats'), room.outside]

@@ -26,7 +26,14 @@ export async function findBase(root: string, name: string): Promise<string> {
   return (await findCommit(root, name)) ?? (await askGit(root, ['hash-object', '-t', 'tree', '--stdin'])).trim()
 }
 
-export type ListedWorktree = { path: string; branch: string; headState: 'branch' | 'detached' | 'unborn'; isMissing: boolean }
+export type ListedWorktree = {
+  path: string
+  branch: string
+  headState: 'branch' | 'detached' | 'unborn'
+  isMissing: boolean
+  /** No worktree, but the folder in which a bare repository keeps its data. */
+  isBare: boolean
+}
 
 /** Where git keeps the data of a submodule, also that of a worktree. */
 export const submoduleData = /[/\\]\.git[/\\](worktrees[/\\][^/\\]+[/\\])?modules[/\\]/
@@ -39,7 +46,7 @@ export async function listWorktrees(root: string): Promise<ListedWorktree[]> {
     if (!path) return []
     const branch = /^branch refs\/heads\/(.+)$/m.exec(entry)?.[1] ?? ''
     const headState = !branch ? 'detached' : /^HEAD 0+$/m.test(entry) ? 'unborn' : 'branch'
-    return { path: resolve(path), branch, headState, isMissing: /^prunable/m.test(entry) } as const
+    return { path: resolve(path), branch, headState, isMissing: /^prunable/m.test(entry), isBare: /^bare$/m.test(entry) } as const
   })
   const [main, ...others] = worktrees
   if (!main || !submoduleData.test(main.path)) return worktrees

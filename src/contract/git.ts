@@ -164,7 +164,10 @@ export const worktreeEntrySchema = z.object({
   isMain: z.literal(true).optional(),
   /** The checkout that the asked folder lies in. */
   isOwn: z.literal(true).optional(),
-  /** The place of the asked folder in this checkout; the nearest above where that lacks it. An older server doesn't tell. */
+  /**
+   * The place of the asked folder in this checkout; the nearest above where that lacks it. Empty for a bare repository, which has no
+   * files. An older server doesn't tell.
+   */
   folder: z.string().optional(),
   /** It was made for the asked folder. Others can have the same place in it. */
   isForFolder: z.literal(true).optional(),

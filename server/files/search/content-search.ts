@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { type ContentSearchAnswer, fileLimits } from '../../../src/contract/files'
 import { capitalize } from '../../../src/lib/capitalize'
 import { spelled } from '../../../src/lib/fold-text'
+import { boundsOf, findCheckout } from '../../git/checkout'
 import { startGit } from '../../git/run/start-git'
 import { answerJson } from '../../http/answer-json'
 import { errorCode, fileCall, refusal } from '../file-failures'
@@ -51,10 +52,11 @@ export async function searchContents(
   // Lines are searched one by one: none holds a line break.
   if (search.query === '' || /[\n\0]/.test(search.query)) return { matches: [] }
   const answer: ContentSearchAnswer = { matches: [] }
+  const bounds = boundsOf(await findCheckout(search.folder).catch(() => null))
   const deadline = AbortSignal.timeout(time)
   const child = startGit(search.folder, 'read', grepArguments(search), {
     settings: grepColors,
-    variables: { GIT_LITERAL_PATHSPECS: '0' },
+    variables: { ...bounds, GIT_LITERAL_PATHSPECS: '0' },
     signal: AbortSignal.any([signal, deadline]),
   })
 

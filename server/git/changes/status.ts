@@ -8,7 +8,7 @@ import { compareNames } from '../../../src/lib/compare-names'
 import { lstatOfMany } from '../../files/entry-state'
 import { isDraft } from '../../files/replace-file'
 import { readRegularFile } from '../../storage/regular-file'
-import type { Checkout } from '../checkout'
+import { holdsNoFiles, type Checkout } from '../checkout'
 import { askGit, missingObjects } from '../run/run-git'
 
 export async function readStatus(checkout: Checkout): Promise<GitStatus> {
@@ -17,6 +17,8 @@ export async function readStatus(checkout: Checkout): Promise<GitStatus> {
   const reading = ask().catch((error: Error) => {
     // This clone has left older files with its remote. Only to find out which were renamed git needs their lines.
     if (error.message.includes(missingObjects)) return ask('--no-renames')
+    // Around a bare repository, whose files are all in its worktrees.
+    if (error.message.includes('must be run in a work tree')) throw holdsNoFiles()
     throw error
   })
   const [output, stamps] = await Promise.all([reading, stampAgain(checkout.root)])

@@ -19,6 +19,7 @@ import { readBody } from '../../http/body'
 import { requestDirectory } from '../../http/directory'
 import { HttpFailure } from '../../http/failure'
 import type { Services } from '../../services'
+import { holdsNoFiles } from '../checkout'
 import { changeCalls, readCount, requireQuery, type CheckoutFinders } from '../git-calls'
 import { refuseToBringBack } from '../network/transfer'
 import { remember } from '../remember'
@@ -36,11 +37,7 @@ export function enterHistoryCalls(http: Hono, finders: CheckoutFinders, services
 
   http.post('/api/git/init', async ({ req }) => {
     const folder = await findToChange(services.workspace, readPath(requestDirectory(req.raw)))
-    if (['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)))) {
-      throw new HttpFailure(409, 'This is a bare repository: it has commits, but no files to work on. Clone it, and open the clone.', {
-        code: 'bare-repository',
-      })
-    }
+    if (['HEAD', 'objects', 'refs'].every((name) => existsSync(join(folder, name)))) throw holdsNoFiles()
     const hasWish = (await tryChange(folder, ['config', '--get', 'init.defaultBranch'])).isFine
     await runChange(folder, ['init', ...(hasWish ? [] : ['--initial-branch=main'])])
     return answerJson({ success: true })

@@ -5,7 +5,7 @@ import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import { follow, withOutputFiles, type RunOptions, type RunResult } from '../../processes/run-program'
 import { untilAborted } from '../../processes/until-aborted'
-import { findCheckout, type Checkout } from '../checkout'
+import { boundsOf, findCheckout, type Checkout } from '../checkout'
 import { withoutFilters } from './file-programs'
 import { startGit, startLastingGit, startQuestion } from './start-git'
 
@@ -49,8 +49,9 @@ export async function tryAskGit(folder: string, args: string[], options: AskOpti
     const limit = options.signal ? null : limitReading(folder)
     const signal = options.signal ?? limit!.signal
     const ask = async () => {
-      const settings = isPlain ? {} : await withoutFilters(options.checkout ?? (await findCheckout(folder)), signal)
-      const details = { settings, variables, input: options.input }
+      const checkout = isPlain ? null : (options.checkout ?? (await findCheckout(folder)))
+      const settings = await withoutFilters(checkout, signal)
+      const details = { settings, variables: isPlain ? variables : { ...boundsOf(checkout), ...variables }, input: options.input }
       // Thousands of changed files take longer through another process than the start does.
       const git = command === 'status' ? startGit(folder, 'read', args, details) : startQuestion(folder, args, details)
       return follow(git, folder, { ...options, signal })
@@ -191,8 +192,13 @@ const damagedIndex =
 export const missingObjects =
   'This clone has left older files with its remote. To get them all, run "git fetch --refetch --no-filter" here in a terminal.'
 
+const missingLfs =
+  'This repository keeps large files with Git LFS, and the server doesn’t find that. Install it on the server’s machine, or start the server with its folder in the PATH.'
+
 /** The last lines, or as many as fit where they are shown, without those of progress and without credentials. */
 export function describeMessages(messages: string, mostLines = 12): string {
+  // What git says after that is about another end that hung up.
+  if (/git-lfs: (command )?not found$/m.test(messages)) return missingLfs
   // Hooks write for a terminal.
   return stripVTControlCharacters(messages)
     .split('\n')

@@ -116,7 +116,7 @@ export class Worktrees implements WorktreeKeeper {
           worktreeSource,
           isMain: position === 0 || undefined,
           isOwn: worktree.path === checkout.root || undefined,
-          folder: writePath(folder),
+          folder: worktree.isBare ? '' : writePath(folder),
           isForFolder: bootstrap?.project === join(checkout.root, pathInRoot) || undefined,
           isBeingSetUp,
           startCommit,

@@ -16,7 +16,7 @@ import { askBesideSessions } from '../ask-beside-sessions'
 import { nameFile, readRepositoryPlace } from '../state/repository-place'
 import { showMovedFiles, untilRefreshed } from '../state/git-state'
 import { useGitStore } from '../state/git-store'
-import { inBulk } from './changes-rows'
+import { revertedInBulk } from './changes-rows'
 import { moveIndexPaths, settleIndexMoves } from './index-queue'
 
 /** Where a changed file lies, as the project has it. */
@@ -82,7 +82,7 @@ export async function resolveAsItIs(directory: string, path: string): Promise<vo
 
 /** Takes back what isn't staged, once the user knows what is lost. `folder` names where they are, when it is a folder's. */
 export async function revertFiles(directory: string, files: readonly ChangedFile[], folder?: string): Promise<void> {
-  const chosen = new Set(inBulk(files.filter(({ nested }) => !nested)))
+  const chosen = new Set(revertedInBulk(files))
   if (chosen.size === 0) return
   const paths = [...chosen]
   const describe = async (hasChanged: boolean) => {

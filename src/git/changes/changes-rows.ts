@@ -51,9 +51,14 @@ export function filesToCommit(
   return { files: files.filter(({ nested }) => nested !== 'repository'), areStaged: false }
 }
 
-/** The files that can be staged and reverted with many others: neither another repository nor a conflict, which is solved by hand. */
+/** The files that can be staged with many others: neither another repository nor a conflict, which is solved by hand. */
 export function inBulk(files: readonly ChangedFile[]): string[] {
   return files.flatMap(({ path, index, nested }) => (nested === 'repository' || index === 'U' ? [] : path))
+}
+
+/** The changes of a submodule are taken back where it is a project. */
+export function revertedInBulk(files: readonly ChangedFile[]): string[] {
+  return inBulk(files.filter(({ nested }) => !nested))
 }
 
 export type ChangesRow =

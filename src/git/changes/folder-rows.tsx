@@ -7,7 +7,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Icon } from '../../ui/icons/icon'
 import { useGitStore } from '../state/git-store'
 import { revertFiles } from './change-files'
-import { inBulk, type ChangesGroup, type ChangesGroupId, type ChangesRow } from './changes-rows'
+import { inBulk, revertedInBulk, type ChangesGroup, type ChangesGroupId, type ChangesRow } from './changes-rows'
 import { moveIndexPaths } from './index-queue'
 
 type SharedProps = { directory: string; isActive: boolean; rowKey: string; onToggle: (key: string) => void }
@@ -110,7 +110,7 @@ type BulkActionsProps = {
 function BulkActions({ directory, group, files, folder, isInTabOrder = true, stageLabel, unstageLabel, revertLabel }: BulkActionsProps) {
   const paths = inBulk(files)
   // Before the first commit that would be all there is in the folder.
-  const canRevert = useGitStore(({ directories }) => directories.get(normalizePath(directory))?.status?.commit !== null)
+  const hasCommit = useGitStore(({ directories }) => directories.get(normalizePath(directory))?.status?.commit !== null)
   if (group === 'conflicts' || paths.length === 0) return null
   const look = { className: 'size-6', tabIndex: isInTabOrder ? 0 : -1 }
   if (group === 'staged') {
@@ -118,7 +118,7 @@ function BulkActions({ directory, group, files, folder, isInTabOrder = true, sta
   }
   return (
     <>
-      {canRevert && (
+      {hasCommit && revertedInBulk(files).length > 0 && (
         <IconButton {...look} icon="arrow-go-back" label={revertLabel} onClick={() => void revertFiles(directory, files, folder)} />
       )}
       <IconButton {...look} icon="add" label={stageLabel} onClick={() => moveIndexPaths(directory, paths, 'stage')} />

@@ -137,14 +137,14 @@ async function readStatus(directory: string): Promise<void> {
   const reading = beginReading(directory)
   try {
     const status = await getGitStatus(directory)
-    storeStatus(directory, reading, { isGitRepo: true, branch: status.current, status, statusError: undefined })
+    storeStatus(directory, reading, { isGitRepo: true, branch: status.current, status, isBare: undefined, statusError: undefined })
   } catch (error) {
     const code = error instanceof ServerCallError ? error.code : undefined
     const gone = { branch: undefined, status: undefined }
     if (code === 'NOT_A_REPOSITORY') storeStatus(directory, reading, { ...gone, isGitRepo: false, statusError: undefined })
     // There is nothing left to commit.
     else if (code === 'space_not_found') storeStatus(directory, reading, { ...gone, statusError: explainFailure(error) })
-    else reading.store({ statusError: explainFailure(error) })
+    else reading.store({ ...(code === 'bare-repository' && { isBare: true }), statusError: explainFailure(error) })
   }
 }
 

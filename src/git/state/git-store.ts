@@ -7,6 +7,8 @@ import { isSameContent } from '../../sync/same-content'
 /** What is known of a folder's repository. Fields are missing until somebody has looked. `git-state.ts` keeps them up to date. */
 export type GitDirectoryState = {
   isGitRepo?: boolean
+  /** The repository has no files here, only in its worktrees. */
+  isBare?: boolean
   /** "HEAD" when none is checked out. */
   branch?: string
   /** As the user left it: what was just staged shows as staged while git is still at it. */

@@ -47,9 +47,17 @@ export function chooseNestedRepository(root: string, repository: string): void {
   writeText(storageKey, JSON.stringify([[runtimeKey, root, repository], ...others].slice(0, mostChoices)))
 }
 
+/** Undefined until somebody has looked. What has all its files in worktrees shows one of those, as a plain folder does. */
+export function useHasOwnRepository(directory: string): boolean | undefined {
+  return useGitStore(({ directories }) => {
+    const { isGitRepo, isBare } = directories.get(directory) ?? {}
+    return isGitRepo && !isBare
+  })
+}
+
 /** The repository that the git panel shows for a folder (a normalised path): its own, else one inside it. */
 export function useShownRepository(directory: string): string {
-  const hasNone = useGitStore(({ directories }) => directories.get(directory)?.isGitRepo === false)
+  const hasNone = useHasOwnRepository(directory) === false
   const nested = useNestedRepositoriesStore(({ found, chosen }) => {
     const [repositories, choice] = [found.get(directory), chosen.get(directory)]
     return repositories && !repositories.includes(choice ?? '') ? repositories[0] : choice

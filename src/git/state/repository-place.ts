@@ -2,8 +2,7 @@ import { useEffect, useState } from 'react'
 import { isPathWithin, normalizePath, relativePath, resolvePath } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { readRepository } from '../../sessions/worktrees/read-repository'
-import { useGitStore } from './git-store'
-import { findNestedRepositories, useNestedRepositoriesStore, useShownRepository } from './nested-repositories'
+import { findNestedRepositories, useHasOwnRepository, useNestedRepositoriesStore, useShownRepository } from './nested-repositories'
 import { refreshGitState } from './read-branch'
 
 // A project's folder need not be a repository. It can be a part of one, lead there over a link, or hold several. Here its views find
@@ -27,7 +26,7 @@ export function useProjectRepository(path: string, isVisible: boolean): ProjectR
   const chatsRoot = useChatsRoot()
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOutside = !directory || isPathWithin(directory, chatsRoot)
-  const isRepository = useGitStore((state) => state.directories.get(directory)?.isGitRepo)
+  const isRepository = useHasOwnRepository(directory)
   const isSearched = useNestedRepositoriesStore(({ found }) => found.has(directory))
   const repository = useShownRepository(directory)
   const [hasFailed, setFailed] = useState(false)

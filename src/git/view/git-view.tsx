@@ -50,7 +50,7 @@ function Repository({ directory, visible }: GitViewProps) {
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOfChat = isPathWithin(directory, chatsRoot)
   const isBeingMade = useWorktreeBootstrapStore(({ entries }) => findBootstrap(entries, directory)?.status === 'pending')
-  const { isGitRepo, status, statusError, changedLines, isUpToDate, isSilent, askAgain } = useRepository(
+  const { isGitRepo, isBare, status, statusError, changedLines, isUpToDate, isSilent, askAgain } = useRepository(
     directory,
     visible && !isBeingMade && !isOfChat,
   )
@@ -93,7 +93,7 @@ function Repository({ directory, visible }: GitViewProps) {
         {t('gitView.empty.worktreeSetupDescription')}
       </Placeholder>
     )
-  if (isGitRepo === false) {
+  if (isGitRepo === false || isBare) {
     return (
       <RepositoryDiscovery directory={directory} visible={visible}>
         {(repository) => <GitView directory={repository} visible={visible} />}

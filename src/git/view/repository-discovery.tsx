@@ -30,6 +30,7 @@ import {
   useNestedRepositoriesStore,
   useShownRepository,
 } from '../state/nested-repositories'
+import { UnreadableRepository } from './unreadable-repository'
 
 type RepositoryDiscoveryProps = {
   directory: string
@@ -111,8 +112,10 @@ export function RepositorySelect({ directory: path }: { directory: string }) {
 
 function RepositoryDiscoveryEmptyState({ directory }: { directory: string }) {
   const { t } = useI18n()
+  const { isBare, statusError } = useGitStore(({ directories }) => directories.get(directory)) ?? {}
   // All that somebody has would become one repository.
   const isTooWide = useDirectoryStore(({ homeDirectory }) => isPathWithin(homeDirectory, directory))
+  if (isBare && statusError) return <UnreadableRepository directory={directory} failure={statusError} />
   return (
     <Placeholder
       icon="git-branch"
