@@ -336,6 +336,8 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(panel.getByRole('region', { name: 'lamp.ts' })).toContainText('battery on')
   await panel.getByRole('region', { name: 'lamp.ts' }).locator('[data-line][tabindex="0"]').focus()
   await page.keyboard.type('Ask for the sun')
+  // Whoever reviews it knows that nobody but the agent reads this.
+  await expect(panel.getByRole('region', { name: 'lamp.ts' }).getByRole('button', { name: 'Add to your message' })).toBeVisible()
   await page.keyboard.press('Enter')
   await expect(chat.card.getByRole('button', { name: 'Pull request comments 3' })).toBeVisible()
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()
