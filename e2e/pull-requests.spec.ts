@@ -196,6 +196,10 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
   await openChat(page, read)
   await reviewPull(page)
+  // Another agent would review what lies here, not what is shown.
+  await expect(panelOf(page).getByRole('button', { name: 'Have these changes explained' })).toBeVisible()
+  const review = panelOf(page).getByRole('button', { name: 'Have this work reviewed' })
+  await expect(review).toBeHidden()
   // Questions about it change nothing.
   await agent.prompt(read, 'Why a battery?')
   await agent.idle(read)
@@ -205,6 +209,7 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   await page.getByText('Edits', { exact: true }).click()
   await togglePanel(page, 'Changes')
   await expectScope(page, 'Not staged')
+  await expect(review).toBeVisible()
 
   await reviewPull(page)
   await agent.show(other, 'edit')
