@@ -211,7 +211,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
           folder,
           repository,
           source: comparison ? comparison.source : sources[scope],
-          isElsewhere: pulls?.isElsewhere ?? false,
+          isElsewhere: folder !== directory || (pulls?.isElsewhere ?? false),
         }}
         controls={setControls}
       />

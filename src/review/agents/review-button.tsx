@@ -8,7 +8,7 @@ import { useAutoReviewStore } from './auto-review-store'
 
 const loadDialog = () => import('./review-dialog').then((module) => module.ReviewFlowDialog)
 
-/** Has a second agent review what the chat on screen has done. Beside a pull request from elsewhere it would seem to be about that one. */
+/** Has a second agent review what the chat on screen has done. Beside other changes it would seem to be about those. */
 export function ReviewButton({ folder, isElsewhere, hasRoom }: ToolbarButtonProps) {
   const { t } = useI18n()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
