@@ -161,6 +161,21 @@ test('one prompt goes to several models, each in a worktree of its own, and one 
   expect((await git(project, 'worktree', 'list')).trim().split('\n')).toHaveLength(2)
 })
 
+test('whoever keeps one of the attempts in the same folder hears that the changes of the others stay', async ({ page }) => {
+  const chat = await openChat(page)
+  const bar = await chooseModels(page, chat, ['Plain'])
+  await bar.getByRole('button', { name: /^Settings of the attempts/ }).click()
+  await page.getByRole('button', { name: 'In the same folder' }).click()
+  await page.getByRole('button', { name: 'Done' }).click()
+  await chat.field.fill('What is flour?')
+  await page.getByRole('button', { name: 'Start 2 attempts' }).click()
+  await expect(page.getByText('2 attempts · All in the same folder')).toBeVisible({ timeout: 40_000 })
+  await cardOf(page, 'Instant').getByRole('button', { name: 'Keep' }).click()
+  const question = page.getByRole('dialog', { name: 'Keep “Instant”?' })
+  await expect(question).toContainText('What it has changed in the files stays')
+  await expect(question).not.toContainText('worktree')
+})
+
 test('attempts that fail or are called off leave nothing behind, and everything in the composer is as it was', async ({
   page,
   workspace: { project },

@@ -111,6 +111,17 @@ test('keyboard focus shows a tooltip and Escape hides it', async ({ page, openGa
   await expect(tooltip).toBeHidden()
 })
 
+test('a hint makes way for the mouse that goes on to the button below it', async ({ page, openGallery }) => {
+  await openGallery({ page: 'tooltips' })
+  const hint = page.getByText('Shown at the left')
+  await page.getByRole('button', { name: 'left' }).hover()
+  await expect(hint).toBeVisible()
+  const below = (await page.getByRole('button', { name: 'bottom' }).boundingBox())!
+  await page.mouse.move(below.x + below.width / 2, below.y + below.height / 2, { steps: 10 })
+  await expect(page.getByText('Shown at the bottom')).toBeVisible()
+  await expect(hint).toBeHidden()
+})
+
 test.describe('on touch', () => {
   test.use({ hasTouch: true })
 

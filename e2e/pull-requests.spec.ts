@@ -196,6 +196,10 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   const [read, other] = [await agent.createSession({ title: 'Reads' }), await agent.createSession({ title: 'Edits' })]
   await openChat(page, read)
   await reviewPull(page)
+  // Another agent would review what lies here, not what is shown.
+  await expect(panelOf(page).getByRole('button', { name: 'Have these changes explained' })).toBeVisible()
+  const review = panelOf(page).getByRole('button', { name: 'Have this work reviewed' })
+  await expect(review).toBeHidden()
   // Questions about it change nothing.
   await agent.prompt(read, 'Why a battery?')
   await agent.idle(read)
@@ -205,6 +209,7 @@ test('whoever has looked at a pull request finds the agent’s changes after its
   await page.getByText('Edits', { exact: true }).click()
   await togglePanel(page, 'Changes')
   await expectScope(page, 'Not staged')
+  await expect(review).toBeVisible()
 
   await reviewPull(page)
   await agent.show(other, 'edit')
@@ -336,6 +341,8 @@ test('what reviewers say goes to the agent with the answers to it, and checks th
   await expect(panel.getByRole('region', { name: 'lamp.ts' })).toContainText('battery on')
   await panel.getByRole('region', { name: 'lamp.ts' }).locator('[data-line][tabindex="0"]').focus()
   await page.keyboard.type('Ask for the sun')
+  // Whoever reviews it knows that nobody but the agent reads this.
+  await expect(panel.getByRole('region', { name: 'lamp.ts' }).getByRole('button', { name: 'Add to your message' })).toBeVisible()
   await page.keyboard.press('Enter')
   await expect(chat.card.getByRole('button', { name: 'Pull request comments 3' })).toBeVisible()
   await panel.getByRole('button', { name: 'Have these changes explained' }).click()

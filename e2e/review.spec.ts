@@ -796,6 +796,8 @@ test('changes of another project than that of the chat, and the tour through the
   const folder = panelOf(page).getByText('In lighthouse', { exact: true }).filter({ visible: true })
   await expect(panelOf(page).getByRole('button', { name: 'Shown changes' })).toBeVisible()
   await expect(folder).toBeHidden()
+  const review = panelOf(page).getByRole('button', { name: 'Have this work reviewed' })
+  await expect(review).toBeVisible()
   await page.locator('[data-left-sidebar]').getByRole('button', { name: 'Lamp' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
   await panelOf(page)
@@ -804,6 +806,8 @@ test('changes of another project than that of the chat, and the tour through the
     .click()
   await expect(fileOf(page, 'morvalen-demo/recipes/settings.json')).toBeVisible()
   await expect(folder).toBeVisible()
+  // The chat in the main column has done none of it.
+  await expect(review).toBeHidden()
   await panelOf(page).getByRole('button', { name: 'Tour' }).click()
   await expect(panelOf(page).getByText('A tour through this change')).toBeVisible()
   await expect(folder).toBeVisible()

@@ -158,6 +158,28 @@ test('a task whose session was deleted says so, and its page is left by Escape t
   await expect(emptyPage).toBeHidden()
 })
 
+test('a task that writes to a session leaves it its model, and says so', async ({ page, workspace: { agent, saveSettings } }) => {
+  await saveSettings({ defaultModel: 'demonstration/instant' })
+  const sessionID = await agent.createSession({ title: 'Harbour', model: 'steady' })
+  await openWindow(page)
+  await page.getByRole('button', { name: 'Scheduled tasks' }).click()
+  await page.getByRole('button', { name: 'New task' }).click()
+  const editor = page.getByRole('dialog', { name: 'New task' })
+  await editor.getByRole('textbox', { name: 'Name' }).fill('Night watch')
+  await editor.getByRole('textbox', { name: 'Prompt' }).fill('list files')
+  await expect(editor.getByRole('switch', { name: 'Model and agent as for new sessions' })).toBeChecked()
+  await editor.getByRole('combobox', { name: 'Session' }).click()
+  await page.getByRole('option', { name: 'Harbour' }).click()
+  await expect(editor.getByRole('switch', { name: 'Model and agent as in this session' })).toBeChecked()
+  await editor.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Run now' }).click()
+  const readModels = async () => {
+    const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
+    return data.flatMap((message) => (message.type === 'assistant' ? message.model.id : []))
+  }
+  await expect.poll(readModels).toContain('steady')
+})
+
 test('a prompt that comes with the repository is allowed only behind its last line', async ({ page, workspace: { project } }) => {
   await mkdir(join(project, '.agents/loops'), { recursive: true })
   const prompt = 'Tidy up the nets.\n'.repeat(80)

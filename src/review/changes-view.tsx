@@ -206,7 +206,13 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
         onScopeChange={setScope}
         picker={comparison?.picker}
         provider={host.state === 'ready' ? host.context.provider : undefined}
-        place={{ directory, folder, repository, source: comparison ? comparison.source : sources[scope] }}
+        place={{
+          directory,
+          folder,
+          repository,
+          source: comparison ? comparison.source : sources[scope],
+          isElsewhere: folder !== directory || (pulls?.isElsewhere ?? false),
+        }}
         controls={setControls}
       />
       {/* Comments on files here are not on those of a pull request. */}

@@ -13,6 +13,8 @@ export type ToolbarPlace = {
   repository: string
   /** Null for those of the last turn, which git knows nothing of. */
   source: WalkthroughSource | null
+  /** They are those of another folder than the chat’s, or of a pull request that is not checked out there. */
+  isElsewhere: boolean
 }
 
 /** `hasRoom`: for their names beside the signs. */

@@ -80,13 +80,15 @@ function listUnfinished(run: MultiRunGroup, keptId: string): MultiRunMember[] {
 export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Promise<void> {
   const hasVariants = run.variants.length > 1
   const name = labelOfMember(kept, hasVariants)
+  const others = [...run.lanes, ...run.fusions].filter(({ sessionId }) => sessionId !== kept.sessionId)
+  const hasWorktrees = others.some(({ membership }) => membership.hasOwnWorktree)
   const describe = () => {
     const unfinished = listUnfinished(run, kept.sessionId).map((member) => labelOfMember(member, hasVariants))
     const names = new Intl.ListFormat(getCurrentLocale()).format(unfinished)
     return {
       title: translateNow('multirun.overview.keep.title', { name }),
       message: [
-        translateNow('multirun.overview.keep.message', { count: run.memberIds.length - 1 }),
+        translateNow(hasWorktrees ? 'multirun.overview.keep.message' : 'multirun.overview.keep.sharedMessage', { count: others.length }),
         ...(names ? [translateNow('multirun.overview.keep.unfinished', { count: unfinished.length, names })] : []),
       ].join('\n\n'),
       action: translateNow('multirun.overview.keep.confirm'),

@@ -183,7 +183,7 @@ function TaskForm({ project, task, formId, isChanged, onSaved, onChange, onClose
         </div>
         <TargetField project={project} target={target} onChange={setTarget} />
         <SwitchRow
-          label={t('sessions.scheduledTasks.editor.useDefaults')}
+          label={t(target ? 'sessions.scheduledTasks.editor.useTargets' : 'sessions.scheduledTasks.editor.useDefaults')}
           isOn={useDefaults === true}
           onSwitch={(isOn) => changeExecution({ useDefaults: isOn || undefined })}
         />

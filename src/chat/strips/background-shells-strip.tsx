@@ -85,7 +85,7 @@ function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopp
   const { t } = useI18n()
   return (
     <UnaskedRow icon="terminal">
-      <Tooltip>
+      <Tooltip disableHoverablePopup={false}>
         <TooltipTrigger asChild>
           <span dir="ltr" className="truncate font-mono text-meta">
             {command}

@@ -60,6 +60,8 @@ export const multirun = {
   'multirun.overview.keep.title': 'Keep “{name}”?',
   'multirun.overview.keep.message':
     '{count, plural, one {The other attempt is archived, and the worktree that was made for it is removed.} other {The # other attempts are archived, and the worktrees that were made for them are removed.}}',
+  'multirun.overview.keep.sharedMessage':
+    '{count, plural, one {The other attempt is archived. What it has changed in the files stays.} other {The # other attempts are archived. What they have changed in the files stays.}}',
   'multirun.overview.keep.confirm': 'Keep this one',
   'multirun.overview.keep.underWay': 'Cleaning up after the comparison',
   'multirun.overview.keep.done': 'Kept “{name}”',

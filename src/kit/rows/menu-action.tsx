@@ -13,7 +13,6 @@ export function MenuItemHint({ hint, children }: { hint: string | undefined; chi
   return (
     <Tooltip
       disabled={!hint}
-      disableHoverablePopup
       delayDuration={hintDelay}
       onOpenChange={(isOpen, details) => isOpen && details.reason === 'trigger-focus' && details.cancel()}
     >

@@ -8,13 +8,13 @@ import { useAutoReviewStore } from './auto-review-store'
 
 const loadDialog = () => import('./review-dialog').then((module) => module.ReviewFlowDialog)
 
-/** Has a second agent review what the chat on screen has done. */
-export function ReviewButton({ folder, hasRoom }: ToolbarButtonProps) {
+/** Has a second agent review what the chat on screen has done. Beside other changes it would seem to be about those. */
+export function ReviewButton({ folder, isElsewhere, hasRoom }: ToolbarButtonProps) {
   const { t } = useI18n()
   const sessionId = useSessionUiStore((state) => state.currentSessionId)
   const isRunning = useAutoReviewStore(({ runsByOriginalSessionID: runs }) => runs[sessionId ?? '']?.status === 'running')
   const [isOpen, setOpen] = useState<boolean | null>(null)
-  if (!sessionId || !folder) return null
+  if (!sessionId || !folder || (isElsewhere && !isOpen)) return null
   return (
     <>
       <NamedToolButton

@@ -17,6 +17,7 @@ import { formatShortcutBinding } from '../../shell/shortcuts/labels'
 import { Button } from '../../ui/button'
 import { keepFocusInside } from '../../ui/field-box'
 import { bringIntoView } from './bring-into-view'
+import { useShownPull } from './changes-of-pull'
 import { formatCommentRange } from './comment-range'
 import { focusField } from './inline-comment-controller'
 import { useKeptFocus } from './use-kept-focus'
@@ -37,6 +38,8 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
   const text = useOpenCommentsStore(({ texts }) => texts[id] ?? '')
   const { identity } = useChatContentPlace()
   const imagePaste = usePastedImageAttachments(id)
+  // On a pull request, “Comment” would promise that its author reads it.
+  const action = useShownPull() ? 'gitView.pr.actions.sendToAgent' : 'inlineComment.actions.comment'
   const isEmpty = !text.trim()
   const range = formatCommentRange(comment, t)
 
@@ -133,7 +136,7 @@ export function InlineCommentInput({ comment, onSave, onCancel }: InlineCommentI
           {t('inlineComment.actions.cancel')}
         </Button>
         <Button size="xs" disabled={isEmpty} onClick={save}>
-          {t(savedText === undefined ? 'inlineComment.actions.comment' : 'inlineComment.actions.save')}
+          {t(savedText === undefined ? action : 'inlineComment.actions.save')}
         </Button>
       </div>
     </div>

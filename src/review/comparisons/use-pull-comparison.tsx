@@ -6,7 +6,7 @@ import { factsOfChange } from '../../lib/change-facts'
 import { listPatchedFiles } from '../../lib/patched-files'
 import { pullLabel } from '../../shell/branch-pulls'
 import { HostObstacle } from '../../source-control/data/host-obstacle'
-import { placeOfItem, type HostPlace } from '../../source-control/data/host-place'
+import { type HostPlace, isSameRepository, placeOfItem } from '../../source-control/data/host-place'
 import { readPullFile, usePullDiff } from '../../source-control/data/references'
 import { addressOfPull } from '../../source-control/items/item-links'
 import { useBranchPlace } from '../../source-control/pulls/use-branch-place'
@@ -45,7 +45,7 @@ export function usePullComparison({
   host,
   repository,
   branch,
-}: Options): (ShownComparison & { pull: ComparedPull | null; missing: ReactNode }) | null {
+}: Options): (ShownComparison & { pull: ComparedPull | null; isElsewhere: boolean; missing: ReactNode }) | null {
   const { t } = useI18n()
   const place = useBranchPlace(folder, isWanted ? branch : null, isWanted)
   const isBranchKnown = place.state === 'ready'
@@ -97,6 +97,7 @@ export function usePullComparison({
   return {
     files,
     pull,
+    isElsewhere: pull !== null && !(own?.number === pull.number && isSameRepository(own, pull.context)),
     point: null,
     source: pull && { kind: 'pull', ...pull },
     picker: context && (

@@ -18,7 +18,7 @@ export type RowFactsProps = { row: SessionRow; state: RowState }
 export function RowFactsCard(props: RowFactsProps) {
   const { direction } = useI18n()
   return (
-    <Tooltip open disableHoverablePopup>
+    <Tooltip open>
       <TooltipTrigger render={<span className="pointer-events-none absolute inset-0" />} />
       <TooltipContent
         side={direction === 'rtl' ? 'left' : 'right'}

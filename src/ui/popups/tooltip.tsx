@@ -43,8 +43,11 @@ const LongPressContext = createContext<LongPressHandlers | null>(null)
 
 type TooltipProps = BaseTooltip.Root.Props & { delayDuration?: number }
 
-/** An explanation shown by hover, keyboard focus or, on touch, a long press. */
-export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration, ...props }: TooltipProps) {
+/**
+ * An explanation shown by hover, keyboard focus or, on touch, a long press. It often lies over the next button, so it gives way to a
+ * mouse on its way there. Only where its text has to be scrolled or read closely does it stay under the mouse.
+ */
+export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration, disableHoverablePopup = true, ...props }: TooltipProps) {
   const [isOpenByItself, setOpenByItself] = useState(defaultOpen)
   const longPress = useLongPress(
     () => setOpenByItself(true),
@@ -59,7 +62,7 @@ export function Tooltip({ open, defaultOpen = false, onOpenChange, delayDuration
   }
   const tooltip = (
     <LongPressContext value={open === undefined ? longPress : null}>
-      <PopupRoot kind="Tooltip" props={{ open: open ?? isOpenByItself, onOpenChange: followOpenChange, ...props }} />
+      <PopupRoot kind="Tooltip" props={{ open: open ?? isOpenByItself, onOpenChange: followOpenChange, disableHoverablePopup, ...props }} />
     </LongPressContext>
   )
   return delayDuration === undefined ? tooltip : <TooltipProvider delay={delayDuration}>{tooltip}</TooltipProvider>

@@ -27,7 +27,7 @@ export function SettingsInfoTooltip({ children, className, contentClassName }: S
   }, [isOpen])
 
   return (
-    <Tooltip open={isOpen} onOpenChange={setOpen}>
+    <Tooltip open={isOpen} disableHoverablePopup={false} onOpenChange={setOpen}>
       <TooltipTrigger
         ref={buttonRef}
         type="button"

@@ -76,6 +76,7 @@ export const scheduledTasks = {
   'sessions.scheduledTasks.editor.validation.cronRequired': 'Write a schedule of five fields, or take an example.',
   'sessions.scheduledTasks.editor.validation.cronInvalid': 'This is no schedule of five fields: minute, hour, day, month, day of the week.',
   'sessions.scheduledTasks.editor.useDefaults': 'Model and agent as for new sessions',
+  'sessions.scheduledTasks.editor.useTargets': 'Model and agent as in this session',
   'sessions.scheduledTasks.editor.target': 'Session',
   'sessions.scheduledTasks.editor.target.new': 'A new one each time',
   'sessions.scheduledTasks.editor.target.failed': 'The sessions that it could write to can’t be read.',

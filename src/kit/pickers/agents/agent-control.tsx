@@ -35,8 +35,7 @@ export function AgentDropdown({ choice }: { choice: ModelChoice }) {
   if (agents.length === 0) return null
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
-      {/* It opens over the message, and gives way to a press there. */}
-      <Tooltip disabled={isOpen} disableHoverablePopup>
+      <Tooltip disabled={isOpen}>
         <TooltipTrigger asChild>
           <DropdownMenuTrigger asChild>
             <AgentButton name={choice.agent} agents={agents} />
