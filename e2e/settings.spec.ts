@@ -51,6 +51,32 @@ test('a setting is found by the words people use, changed, and the same in the n
   await expect(settingsOf(other).getByRole('switch', { name: 'Check spelling' })).toBeFocused()
 })
 
+test('the style of the answers follows other devices, and nothing typed here is saved over theirs', async ({ page, workspace }) => {
+  const writeElsewhere = (text: string) => workspace.saveSettings({ responseStyleCustomInstructions: text })
+  await workspace.saveSettings({ responseStylePreset: 'custom' })
+  await page.goto('/?settings=behavior')
+  const settings = settingsOf(page)
+  const [isStyled, style] = [
+    settings.getByRole('switch', { name: 'Ask for a style' }),
+    settings.getByRole('textbox', { name: 'What the agent is told' }),
+  ]
+  await expect(isStyled).not.toBeChecked()
+  await workspace.saveSettings({ responseStyleEnabled: true })
+  await expect(isStyled).toBeChecked()
+  await writeElsewhere('In prose')
+  await expect(style).toHaveValue('In prose')
+
+  await style.fill('In long prose')
+  const isHeard = page.evaluate(async () => {
+    await new Promise((resolve) => addEventListener('morvalen:settings-synced', resolve, { once: true }))
+  })
+  await writeElsewhere('In verse')
+  await isHeard
+  await isStyled.focus()
+  await settings.getByRole('button', { name: 'Take the other version' }).click()
+  await expect(style).toHaveValue('In verse')
+})
+
 test('each setting that is found is on its page, also while what it is about is off', async ({ page }) => {
   const settings = await openSettings(page)
   const found = settings.getByRole('option')

@@ -17,6 +17,8 @@ let server: RunningServer
 const faults: string[] = []
 let agent: Awaited<ReturnType<typeof startAgent>>
 let client: OpenCodeClient
+/** Nothing has happened in its folder since the server was started. */
+let formerSession: string
 const published: { type: string; properties: object }[] = []
 const eventually = { timeout: 15_000 }
 
@@ -25,6 +27,8 @@ beforeAll(async () => {
   await mkdir(join(folder, 'project'))
   vi.stubEnv('OPENCODE_CONFIG_DIR', join(folder, 'config'))
   agent = await startAgent({ port: 0, dataDirectory: join(folder, 'agent'), secret: null, workingDirectory: folder })
+  await mkdir(join(folder, 'former'))
+  formerSession = (await OpenCode.make({ baseUrl: agent.url }).session.create({ location: { directory: join(folder, 'former') } })).id
   const environment = readEnvironment({ PORT: '0', MORVALEN_DATA_DIR: join(folder, 'data'), OPENCODE_URL: agent.url })
   server = await startServer({ ...environment, workingDirectory: folder }, { info() {}, warn() {} })
   watchCalls(server.services.openCode, faults)
@@ -64,6 +68,15 @@ async function answer(sessionID: string, callID: string, body: object): Promise<
   const path = `/api/morvalen/sessions/${sessionID}/pages/${callID}/answer`
   return (await fetch(server.address + path, { method: 'POST', body: JSON.stringify(body) })).status
 }
+
+it('is known to the model that answers the first prompt after a restart', async () => {
+  const { location } = await client.session.get({ sessionID: formerSession })
+  const readNames = async () => (await client.mcp.list({ location })).data.map(({ name }) => name)
+  expect(await readNames()).toEqual([])
+  const body = JSON.stringify({ directory: location.directory, sessionId: formerSession })
+  await fetch(`${server.address}/api/session-knowledge/sync`, { method: 'POST', body })
+  expect(await readNames()).toEqual(['morvalen'])
+})
 
 it('gives each of two equal pages its own end: the first answer, or a prompt', async () => {
   const [first, second] = await Promise.all([show('ask-page'), show('ask-page')])

@@ -27,13 +27,19 @@ type OfferedServer = { url: string; authorization: string; isDisabled: boolean }
 
 /**
  * Tells OpenCode of a server with tools of ours. It keeps MCP servers by folder and only while it runs, so each folder is told when it
- * is first heard of, and again after a restart, a change of the settings, or when OpenCode has dropped what it held for the folder.
+ * is first heard of, at the latest before its first prompt, and again after a restart, a change of the settings, or when OpenCode has
+ * dropped what it held for the folder.
  */
 export function offerServer({ openCode, folders, settings, workspace, log }: Services, name: string, read: () => OfferedServer) {
-  const told = new Set<string>()
+  const told = new Map<string, Promise<void>>()
 
-  async function offer(directory: string): Promise<void> {
-    told.add(directory)
+  function offer(directory: string): Promise<void> {
+    const offered = send(directory)
+    told.set(directory, offered)
+    return offered
+  }
+
+  async function send(directory: string): Promise<void> {
     const { url, authorization, isDisabled } = read()
     const config = {
       type: 'remote',
@@ -67,12 +73,12 @@ export function offerServer({ openCode, folders, settings, workspace, log }: Ser
     // A prompt would begin before they are there if they were offered only then.
     if (told.delete(directory) && isInUse) void offer(directory)
   })
-  openCode.onEvent(({ location }) => {
-    // An isolated space doesn't reach this server, and must not learn what opens it.
-    if (location && !told.has(location.directory) && !spaceIdOfDirectory(location.directory)) void offer(location.directory)
-  })
+  // An isolated space doesn't reach this server, and must not learn what opens it.
+  const offerOnce = (directory: string) => told.get(directory) ?? (spaceIdOfDirectory(directory) ? undefined : offer(directory))
+  folders.onPrepare(offerOnce)
+  openCode.onEvent(({ location }) => void (location && offerOnce(location.directory)))
   const offerAgain = () => {
-    for (const directory of told) void offer(directory)
+    for (const directory of told.keys()) void offer(directory)
   }
   settings.onChange((keys) => keys.has('agentToolsCodeMode') && offerAgain())
   return { offerAgain }

@@ -27,7 +27,7 @@ beforeAll(async () => {
     {
       notices: { publish: (type) => void notices.push(type) },
       onClose: (stop) => void closers.push(stop),
-      folders: { onDropped: () => {} } as never,
+      folders: { onDropped: () => {}, onPrepare: () => {} } as never,
       browser: { provideBy: (chosen: BrowserProvider) => void (browse = chosen) } as never,
       openCode: {
         waitUntilReady: async () => true,

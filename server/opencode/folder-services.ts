@@ -18,10 +18,18 @@ export type FolderServices = {
   renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
   /** `isInUse`: it is only read again. */
   onDropped(listener: (directory: string, isInUse: boolean) => void): void
+  /** To be awaited before a prompt: what the agent gets later is not known to the model that begins. Never rejects. */
+  prepare(directory: string): Promise<void>
+  /** Enters what adds something to a folder, if it isn't there yet. */
+  onPrepare(add: (directory: string) => Promise<void> | undefined): void
 }
+
+/** In milliseconds. A prompt waits no longer. */
+const longestPreparation = 3_000
 
 export function createFolderServices({ openCode, stream, log }: Options): FolderServices {
   const listeners: ((directory: string, isInUse: boolean) => void)[] = []
+  const additions: Parameters<FolderServices['onPrepare']>[0][] = []
   /** The folders where sessions are still at work, and who wants to know when they are read anew. */
   const waiting = new Map<string, (() => void)[]>()
 
@@ -73,6 +81,11 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
       return idle.length === folders.length
     },
     onDropped: (listener) => void listeners.push(listener),
+    async prepare(directory) {
+      const isLate = new Promise((resolve) => setTimeout(resolve, longestPreparation).unref())
+      await Promise.race([Promise.allSettled(additions.map((add) => add(directory))), isLate])
+    },
+    onPrepare: (add) => void additions.push(add),
   }
 }
 

@@ -41,6 +41,7 @@ it('does without the calls that OpenCode may drop', async () => {
         sessions: { metadata: () => ({}) },
         settings: { read: () => ({}) },
         knowledge: { textsFor: async () => ({ 'morvalen.memory': { text: memory, rest: '' } }) },
+        folders: { prepare: async () => {} },
       } as unknown as Services,
       'ses_1',
     )

@@ -29,6 +29,7 @@ test('brings the agent what the user pinned and how they like their answers, and
     knowledge: { textsFor: async () => texts },
     sessions: { metadata: () => metadata },
     settings: { read: () => settings },
+    folders: { prepare: async () => {} },
   } as unknown as Services)
   const synchronize = async () => {
     request.mockClear()

@@ -52,10 +52,12 @@ function pinsOf(sessions: SessionBook, sessionId: string): KnowledgePins {
 }
 
 /** What the agent is to know in a session beside its conversation, as instruction entries of OpenCode. */
-export async function syncSessionKnowledge({ openCode, sessions, settings, knowledge }: Services, sessionId: string): Promise<void> {
+export async function syncSessionKnowledge(services: Services, sessionId: string): Promise<void> {
+  const { openCode, sessions, settings, knowledge, folders } = services
   const { morvalen } = sessions.metadata(sessionId) as { morvalen?: MorvalenMetadata }
   const pins = (morvalen?.context_obligatory_messages ?? []).map(({ id }) => id)
   const { location, revert } = await readOpenCodeData<SessionInfo>(openCode, sessionPath(sessionId), null)
+  const preparing = folders.prepare(location.directory)
   // What was taken back is there until the next prompt, which must not be answered with it in mind.
   const hidden = revert && pins.length > 0 ? await readMessagesSince(openCode, sessionId, revert.messageID, Infinity) : []
   const pinned = pins.filter((id) => id !== revert?.messageID && !hidden.some((message) => message.id === id))
@@ -68,6 +70,7 @@ export async function syncSessionKnowledge({ openCode, sessions, settings, knowl
     'morvalen.pinned-messages': fitTexts(messages),
     'morvalen.response-style': responseStyleText(settings.read()),
   })
+  await preparing
 }
 
 // ---- entries

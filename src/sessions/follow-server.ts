@@ -36,6 +36,7 @@ if (typeof window !== 'undefined') {
 followStream((change) => {
   if (change.type !== 'connected') return
   sendFailedSettings()
+  void loadFoldersFromServer()
   if (change.eventsMissed) void refreshProjects()
 })
 

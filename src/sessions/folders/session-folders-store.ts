@@ -5,7 +5,7 @@ import { getRuntimeKey } from '../../runtime/endpoint'
 import { isVSCodeWebView } from '../../runtime/platform'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { registerSessionForgetting } from '../../sync/forget-session'
-import { cancelFolderSave, flushFolderWrites, keepFolders } from './keep-folders'
+import { flushFolderWrites, writeFoldersSoon } from './keep-folders'
 import { readStoredDeletions, readStoredFolders, type StoredFolders, writeStoredDeletions } from './stored-folders'
 
 export type { SessionFolder } from '../../contract/session-folders'
@@ -39,7 +39,7 @@ const noFolders: readonly SessionFolder[] = []
 export const useSessionFoldersStore = create<SessionFoldersState & SessionFoldersActions>()((set, get) => {
   const change = (next: Partial<StoredFolders>) => {
     set({ ...next, changes: get().changes + 1 })
-    keepFolders(get())
+    writeFoldersSoon(get())
   }
 
   const changeScope = (scopeKey: string, edit: (folders: readonly SessionFolder[]) => readonly SessionFolder[]) => {
@@ -123,7 +123,6 @@ export const useSessionFoldersStore = create<SessionFoldersState & SessionFolder
 
     resetForRuntimeSwitch(runtimeKey) {
       flushFolderWrites()
-      cancelFolderSave()
       set(readFoldersOf(runtimeKey))
     },
   }

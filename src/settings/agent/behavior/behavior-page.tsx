@@ -5,6 +5,7 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { withLineEndsOf } from '../../../lib/keep-line-ends'
 import { captureRuntime } from '../../../runtime/runtime-guard'
+import type { SettingsSyncedNotice } from '../../../runtime/settings/setting-bindings'
 import { updateSettings } from '../../../runtime/settings/settings-record'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
@@ -15,7 +16,7 @@ import { PageProblem } from '../../../kit/settings/page-problem'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
-import { type BehaviorRecord, readBehavior, readInstructionsFile, writeInstructionsFile } from './behavior-record'
+import { type BehaviorRecord, readBehavior, readInstructionsFile, readStyle, writeInstructionsFile } from './behavior-record'
 
 export function BehaviorPage() {
   const { t } = useI18n()
@@ -86,7 +87,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
       onChange(style)
     },
   })
-  useFileChanges(onChange)
+  useOutsideChanges(onChange)
 
   const { values, edit, choose, onBlurCapture } = edits
   const isOwnStyle = values.preset === 'custom'
@@ -151,10 +152,11 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
   )
 }
 
-/** The file may be open in an editor as well: it is read again whenever the user comes back from there. */
-function useFileChanges(onRead: (file: Pick<BehaviorRecord, 'path' | 'fileText'>) => void): void {
+/** The file may be open in an editor as well: it is read again whenever the user comes back from there. The style follows other windows. */
+function useOutsideChanges(onRead: (change: Partial<BehaviorRecord>) => void): void {
   useEffect(() => {
     let isCurrent = true
+    const adoptStyle = (event: Event) => onRead(readStyle((event as CustomEvent<SettingsSyncedNotice>).detail.settings))
     const read = () => {
       if (document.visibilityState !== 'visible') return
       readInstructionsFile().then(
@@ -164,8 +166,10 @@ function useFileChanges(onRead: (file: Pick<BehaviorRecord, 'path' | 'fileText'>
     }
     window.addEventListener('focus', read)
     document.addEventListener('visibilitychange', read)
+    window.addEventListener('morvalen:settings-synced', adoptStyle)
     return () => {
       isCurrent = false
+      window.removeEventListener('morvalen:settings-synced', adoptStyle)
       window.removeEventListener('focus', read)
       document.removeEventListener('visibilitychange', read)
     }

@@ -28,7 +28,7 @@ export async function readBehavior(): Promise<BehaviorRecord> {
   return { ...file, ...readStyle(record) }
 }
 
-function readStyle({ responseStyleEnabled, responseStylePreset, responseStyleCustomInstructions }: SettingsRecord) {
+export function readStyle({ responseStyleEnabled, responseStylePreset, responseStyleCustomInstructions }: SettingsRecord) {
   return {
     isStyled: responseStyleEnabled ?? settings.responseStyleEnabled.initial,
     preset: responseStylePreset ?? settings.responseStylePreset.initial,
