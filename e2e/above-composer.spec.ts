@@ -275,6 +275,8 @@ test('a press on a command that has just ended stops no other one', async ({ pag
   const shells = page.getByRole('group', { name: 'Commands in the background' })
   await shells.getByRole('button', { expanded: false }).click()
   const stops = shells.getByRole('button', { name: /^Stop node/ })
+  // The agent starts one after the other.
+  await expect(stops).toHaveCount(3)
   // As soon as it can be pressed.
   await stops.last().click({ trial: true })
   const stopped: string[] = []

@@ -635,6 +635,32 @@ test('what is closed by keys hands the focus on', async ({ page, context, worksp
   await expect(field).toHaveText('less than zero')
 })
 
+test('while a menu or a list fades out, shortcuts are for the window, and Enter chooses nothing again', async ({ page, workspace }) => {
+  await workspace.agent.createSession({ title: 'Pier' })
+  await openWindow(page, await workspace.agent.createSession({ title: 'Storage' }))
+  // The keys that follow surely come meanwhile.
+  await page.addStyleTag({
+    content: ':is([role="menu"], [data-slot="select-content"])[data-closed] { transition-duration: 1s !important }',
+  })
+  const pin = page.getByRole('menuitem', { name: /pin/i })
+  const openMenu = () => page.locator('[data-session-row]', { hasText: 'Pier' }).click({ button: 'right' })
+  await openMenu()
+  await pin.click()
+  await press(page, 'Enter Control+k l')
+  await expect(page.getByLabel('Search sessions')).toBeFocused()
+  await openMenu()
+  await expect(pin).toHaveText('Unpin')
+  await press(page, 'Escape')
+
+  await press(page, 'Control+n')
+  await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
+  await press(page, 'Control+k g')
+  await page.getByRole('option', { name: 'main' }).press('Enter')
+  await press(page, 'Control+p')
+  await page.keyboard.type('Pier')
+  await expect(dialog(page, 'Command palette').getByRole('combobox')).toHaveValue('Pier')
+})
+
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {
   const { agent } = workspace
   const session = await agent.createSession()

@@ -312,14 +312,11 @@ test('what is typed ahead goes on in the dialog that its Enter opens', async ({ 
   await page.keyboard.press('Control+n')
   // Once it was open, it takes the focus at once.
   await page.getByRole('combobox', { name: 'Branch' }).click()
-  const option = page.getByRole('option', { name: 'New worktree from a branch' })
-  await option.click()
+  await page.getByRole('option', { name: 'New worktree from a branch' }).click()
   const field = page.getByRole('textbox', { name: 'Branch name' })
   await expect(field).toBeFocused()
   await page.keyboard.press('Escape')
   await expect(field).toBeHidden()
-  // The list fades out, and has the focus until then.
-  await expect(option).toBeHidden()
 
   await page.keyboard.press('Control+p')
   await page.keyboard.type('new worktree')

@@ -194,10 +194,13 @@ test('forms wait their turn, a web search is allowed by one press, and a message
   await expect(answered.last()).toHaveText('Or nothing at all')
 })
 
-test('in a low window with a long queue, no button lies over the answers to choose from', async ({ page, workspace: { agent } }) => {
+test('in a low window with a long queue a question shows its title, and no button lies over the answers to choose from', async ({
+  page,
+  workspace: { agent },
+}) => {
   await page.setViewportSize({ width: 720, height: 450 })
   const { chat, session: sessionID } = await openBusyChat(page, agent)
-  for (const text of ['one', 'two', 'three', 'four']) {
+  for (const text of ['one', 'two', 'three', 'four', 'five']) {
     await chat.send(text)
     await expect(chat.queue).toContainText(text)
   }
@@ -206,6 +209,7 @@ test('in a low window with a long queue, no button lies over the answers to choo
   const dock = page.getByRole('dialog', { name: 'Flour' })
   const submit = dock.getByRole('button', { name: 'Submit' })
   await expect(submit).toBeEnabled()
+  await expect(dock.getByRole('button', { expanded: true })).toBeInViewport({ ratio: 1 })
   const answers = (await dock.getByRole('group', { name: 'Flour', exact: true }).boundingBox())!
   expect((await submit.boundingBox())!.y).toBeGreaterThanOrEqual(answers.y + answers.height)
   await dock.getByText('Spelt').click()

@@ -3,7 +3,7 @@ import { pause } from '../lib/pause'
 import { operatingSystem } from '../runtime/platform'
 import { isImeComposing } from './ime-composing'
 import { passNamelessKey } from './nameless-keys'
-import { isFocusOnItsWay, openLayers } from './open-layers'
+import { findClosedLayer, isFocusOnItsWay, openLayers } from './open-layers'
 import { createPasteEvent } from './paste-event'
 import { isTextEntryTarget } from './text-entry'
 
@@ -120,9 +120,21 @@ function keepWhatIsWritten(): void {
   if (openings.size === 0 && !isPlaying && isFocusOnItsWay()) void playKeys()
 }
 
+/** Menus and lists fade out with the focus. They would still take the keys that they know, such as Control and P, for themselves. */
+function leaveClosedLayer(event: KeyboardEvent): boolean {
+  const isShortcut = hasModifier(event) && !modifierKeys.has(event.key) && !event.getModifierState('AltGraph')
+  const layer = event.isTrusted && (isShortcut || event.key === 'Enter') ? findClosedLayer() : null
+  if (!layer) return false
+  event.stopImmediatePropagation()
+  // What has just been chosen is not chosen again. Shortcuts are for what lies around it, or for the browser.
+  const isLeft = isShortcut && event.key !== 'Enter' && layer.parentElement!.dispatchEvent(new KeyboardEvent('keydown', event))
+  if (!isLeft) event.preventDefault()
+  return true
+}
+
 function keep(event: KeyboardEvent): void {
   if (isWriting(event)) keepWhatIsWritten()
-  if (openings.size === 0 && !isPlaying) return passNamelessKey(event)
+  if (openings.size === 0 && !isPlaying) return void (leaveClosedLayer(event) || passNamelessKey(event))
   if (!event.isTrusted || modifierKeys.has(event.key)) return
   if (!isWaiting()) return forget()
   if (isForWhatIsThere(event)) return void callOffKeysAhead()

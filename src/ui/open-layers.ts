@@ -3,6 +3,11 @@ export const openLayers = '[role="dialog"], [role="alertdialog"], [role="menu"],
 
 const closedLayers = `:is(${openLayers}, [data-slot="select-content"])[data-closed]`
 
+/** What has closed, and still has the focus while it fades out. */
+export function findClosedLayer(): Element | null {
+  return document.activeElement?.closest(closedLayers) ?? null
+}
+
 /**
  * Whether what has closed has yet to give the focus back, which it does once it has faded out. Until then menus and lists keep it,
  * and dialogs leave it to the page.
@@ -10,5 +15,5 @@ const closedLayers = `:is(${openLayers}, [data-slot="select-content"])[data-clos
 export function isFocusOnItsWay(): boolean {
   const { activeElement, body } = document
   if (activeElement === body) return document.querySelector('[data-slot="dialog-content"][data-closed]') !== null
-  return activeElement?.closest(closedLayers) != null
+  return findClosedLayer() !== null
 }
