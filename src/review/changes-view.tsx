@@ -211,7 +211,7 @@ function Changes({ folder, repository, hasRepository, directory, tab, visible }:
           folder,
           repository,
           source: comparison ? comparison.source : sources[scope],
-          isElsewhere: folder !== directory || (pulls?.isElsewhere ?? false),
+          isElsewhere: folder !== directory || scope === 'commit' || (pulls?.isElsewhere ?? false),
         }}
         controls={setControls}
       />

@@ -13,7 +13,7 @@ export type ToolbarPlace = {
   repository: string
   /** Null for those of the last turn, which git knows nothing of. */
   source: WalkthroughSource | null
-  /** They are those of another folder than the chat’s, or of a pull request that is not checked out there. */
+  /** The chat’s work is something else: they are in another folder, a single commit, or a pull request that is not checked out there. */
   isElsewhere: boolean
 }
 

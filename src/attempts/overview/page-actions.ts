@@ -81,14 +81,15 @@ export async function keepInPage(run: MultiRunGroup, kept: MultiRunMember): Prom
   const hasVariants = run.variants.length > 1
   const name = labelOfMember(kept, hasVariants)
   const others = [...run.lanes, ...run.fusions].filter(({ sessionId }) => sessionId !== kept.sessionId)
-  const hasWorktrees = others.some(({ membership }) => membership.hasOwnWorktree)
+  const withWorktree = others.filter(({ membership }) => membership.hasOwnWorktree).length
+  const message = withWorktree === others.length ? 'message' : withWorktree ? 'partlySharedMessage' : 'sharedMessage'
   const describe = () => {
     const unfinished = listUnfinished(run, kept.sessionId).map((member) => labelOfMember(member, hasVariants))
     const names = new Intl.ListFormat(getCurrentLocale()).format(unfinished)
     return {
       title: translateNow('multirun.overview.keep.title', { name }),
       message: [
-        translateNow(hasWorktrees ? 'multirun.overview.keep.message' : 'multirun.overview.keep.sharedMessage', { count: others.length }),
+        translateNow(`multirun.overview.keep.${message}`, { count: others.length }),
         ...(names ? [translateNow('multirun.overview.keep.unfinished', { count: unfinished.length, names })] : []),
       ].join('\n\n'),
       action: translateNow('multirun.overview.keep.confirm'),

@@ -62,6 +62,8 @@ export const multirun = {
     '{count, plural, one {The other attempt is archived, and the worktree that was made for it is removed.} other {The # other attempts are archived, and the worktrees that were made for them are removed.}}',
   'multirun.overview.keep.sharedMessage':
     '{count, plural, one {The other attempt is archived. What it has changed in the files stays.} other {The # other attempts are archived. What they have changed in the files stays.}}',
+  'multirun.overview.keep.partlySharedMessage':
+    'The {count} other attempts are archived, and the worktrees that were made for them are removed. What was changed in other folders stays.',
   'multirun.overview.keep.confirm': 'Keep this one',
   'multirun.overview.keep.underWay': 'Cleaning up after the comparison',
   'multirun.overview.keep.done': 'Kept “{name}”',
