@@ -1,4 +1,5 @@
 import { expectNoBarriers } from './barriers'
+import { openChat } from './composer'
 import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
 
@@ -55,4 +56,24 @@ test('two agents pass their answers on, with two windows open and a reload in be
   await page.getByRole('button', { name: 'Pass on to the reviewer' }).last().click()
   await expect(page.getByText('Passed on')).toBeVisible()
   expect(await readPrompts(workspace, reviewer)).toHaveLength(3)
+})
+
+test('a review that is asked for while an agent works towards a goal begins once that has ended', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  // Whether a message has arrived is asked before it is sent.
+  expectedErrors.push(/404 .*\/api\/session\//)
+  const { agent } = workspace
+  const sessionID = await agent.createSession({ title: 'Bread' })
+  const chat = await openChat(page, sessionID)
+  await chat.card.getByRole('button', { name: 'Work on until it is done' }).click()
+  await chat.send('Bake until it is brown')
+  await expect(page.getByRole('group', { name: 'Goal', exact: true })).toContainText('Being checked')
+  await togglePanel(page, 'Changes')
+  await page.getByRole('button', { name: 'Have this work reviewed' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Start the review' }).click()
+  await expect.poll(() => readPrompts(workspace, sessionID), { timeout: 45_000 }).toContain('Write a handoff for a reviewer.')
+  expect((await agent.client.session.get({ sessionID })).metadata).toMatchObject({ morvalen: { goal: { status: 'blocked' } } })
 })

@@ -89,6 +89,7 @@ async function openWindow() {
           : null
       }),
     isAtWork: (id) => call(() => opencode.sessions.get(id)?.isWorking ?? false),
+    hasGoalAhead: () => call(() => false),
     readSince: (id, messageId) =>
       call(() => {
         const messages = opencode.sessions.get(id)?.messages ?? []

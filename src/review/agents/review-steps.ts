@@ -29,6 +29,8 @@ export type ReviewWorld = {
   readSession(sessionId: string): Promise<SessionRecord | null>
   /** The session, or one that works for it. */
   isAtWork(sessionId: string): Promise<boolean>
+  /** Whether the work that is to be reviewed goes on by itself after this turn. */
+  hasGoalAhead(run: AutoReviewRun): Promise<boolean>
   /** The message with this id and all that follow it: none while it waits for its turn. Null: the session doesn't have it. */
   readSince(sessionId: string, messageId: string): Promise<MessageWithParts[] | null>
   /** Makes the reviewing session where there is none yet. */
@@ -51,7 +53,7 @@ const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run
 export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<StepResult> {
   if (run.phase === 'waiting_to_start') {
     // Before the reviewer begins, the work has to be done.
-    if (await world.isAtWork(run.originalSessionID)) {
+    if ((await world.isAtWork(run.originalSessionID)) || (await world.hasGoalAhead(run))) {
       if (!run.awaitsWork) world.change(run, { awaitsWork: true })
       return 'wait'
     }

@@ -61,7 +61,7 @@ export const strips = {
   'chat.autoReview.sessionTitle': 'Review: {title}',
   'chat.autoReview.reviewSessionLabel': 'Reviewer',
   'chat.autoReview.round': 'round {round} of {count}',
-  'chat.autoReview.status.waitingToStart': 'Begins after this turn',
+  'chat.autoReview.status.waitingForWork': 'Begins when the agent has finished',
   'chat.autoReview.status.waitingForHandoff': 'The agent describes its work',
   'chat.autoReview.status.waitingForReviewer': 'Reviewer at work',
   'chat.autoReview.status.waitingForImplementer': 'Agent at work on it',
