@@ -13,6 +13,7 @@ const ends: Record<ReviewEnd, TranslationKey> = {
   'taken-over': 'chat.autoReview.end.takenOver',
   interrupted: 'chat.autoReview.end.interrupted',
   gone: 'chat.autoReview.end.gone',
+  moved: 'chat.autoReview.end.moved',
   server: 'chat.autoReview.end.server',
 }
 

@@ -1,5 +1,6 @@
 import { deriveMessageId } from '../../lib/message-id'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import type { AutoReviewRun, ReviewEnd } from './auto-review-store'
 import { hasEndMark, withoutEndMark } from './end-mark'
 
@@ -46,6 +47,10 @@ export type ReviewWorld = {
 
 /** "again": something has changed, so there may be more to do at once. */
 export type StepResult = 'wait' | 'again'
+
+/** One of them works on files that the other doesn't read once it has moved to another folder. */
+const isInPlace = ({ directory }: AutoReviewRun, session: SessionRecord | null): session is SessionRecord =>
+  session !== null && resolveSessionDirectory(session) === directory
 
 const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run.originalSessionID : run.reviewSessionID)
 
@@ -116,7 +121,7 @@ type Failure = { reason: ReviewEnd } | { error: string }
 async function readAnswer(run: AutoReviewRun, world: ReviewWorld, side: Side): Promise<Answer | Failure | 'none'> {
   const sessionId = sessionOf(run, side)
   const session = await world.readSession(sessionId)
-  if (!session) return { reason: 'gone' }
+  if (!isInPlace(run, session)) return { reason: session ? 'moved' : 'gone' }
   const asked = run.lastPrompts[side]
   // What is taken back may be restored, or deleted by the next prompt.
   if (!asked || session.revert || (await world.isAtWork(sessionId))) return 'none'
@@ -158,8 +163,8 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
   const hasArrived = (await world.readSince(sessionId, ids.message)) !== null
   if (!hasArrived) {
     const session = await world.readSession(sessionId)
-    if (!session) {
-      world.change(run, { status: 'stopped', reason: 'gone' })
+    if (!isInPlace(run, session)) {
+      world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
       return 'again'
     }
     if (session.revert || (await world.isAtWork(sessionId))) return 'wait'

@@ -80,6 +80,7 @@ export const strips = {
   'chat.autoReview.end.takenOver': 'The review has ended: one of the two agents got another message in between',
   'chat.autoReview.end.interrupted': 'The review has ended: one of the two agents was stopped',
   'chat.autoReview.end.gone': 'The review has ended: one of the two sessions is gone',
+  'chat.autoReview.end.moved': 'The review has ended: one of the two sessions works in another folder now',
   'chat.autoReview.end.server': 'The review has ended: the window went to another server',
   'chat.autoReview.end.failed': 'The review has ended: one of the two agents failed',
   'chat.autoReview.end.noRoom': 'the browser’s storage is full, so nothing could be noted any more',
