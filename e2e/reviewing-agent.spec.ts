@@ -1,3 +1,4 @@
+import { openElsewhere } from './access'
 import { expectNoBarriers } from './barriers'
 import { openChat } from './composer'
 import { togglePanel } from './panels-and-settings'
@@ -76,4 +77,26 @@ test('a review that is asked for while an agent works towards a goal begins once
   await page.getByRole('dialog').getByRole('button', { name: 'Start the review' }).click()
   await expect.poll(() => readPrompts(workspace, sessionID), { timeout: 45_000 }).toContain('Write a handoff for a reviewer.')
   expect((await agent.client.session.get({ sessionID })).metadata).toMatchObject({ morvalen: { goal: { status: 'blocked' } } })
+})
+
+test('a message from another device waits for the review, and says so', async ({ page, browser, workspace, expectedErrors }) => {
+  // Whether a message has arrived is asked before it is sent.
+  expectedErrors.push(/404 .*\/api\/session\//)
+  const { address, agent } = workspace
+  const session = await agent.createSession({ title: 'Recipes', model: 'steady' })
+  await agent.show(session, 'edit')
+  await agent.idle(session)
+  await openWindow(page, session)
+  await togglePanel(page, 'Changes')
+  await page.getByRole('button', { name: 'Have this work reviewed' }).click()
+  await page.getByRole('dialog').getByRole('switch', { name: 'Pass answers on automatically' }).click()
+  const phone = await openElsewhere(browser, address)
+  const chat = await openChat(phone, session)
+  await page.getByRole('dialog').getByRole('button', { name: 'Start the review' }).click()
+  await expect(page.getByText('Reviewer at work')).toBeVisible()
+  await chat.send('Add a changelog')
+  await expect(chat.card).toContainText('Sent once the review is over')
+  await expect(page.getByText('Reviewed: nothing is left to mend')).toBeVisible({ timeout: 60_000 })
+  await expect.poll(() => readPrompts(workspace, session)).toContain('Add a changelog')
+  await phone.context().close()
 })

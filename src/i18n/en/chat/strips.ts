@@ -16,6 +16,7 @@ export const strips = {
   'chat.queuedMessage.hint.linedUp': 'Sent after the message before it',
   'chat.queuedMessage.hint.reverted': 'Waits until you restore the messages or send a new one',
   'chat.queuedMessage.hint.archived': 'Waits until the session is restored',
+  'chat.queuedMessage.hint.review': 'Sent once the review is over',
   'chat.queuedMessage.hint.space': 'Sent once the isolated space runs again',
   'chat.queuedMessage.hint.turn': 'Waits until you send it or write something new',
   'chat.queuedMessage.hint.command': 'Failed. Waits until you send it or write something new',
