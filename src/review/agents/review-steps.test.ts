@@ -254,6 +254,14 @@ test.each<[string, (window: TestWindow) => void, Partial<AutoReviewRun>]>([
     { status: 'stopped', reason: 'moved', iteration: 0 },
   ],
   [
+    'the work is taken back, and another prompt has its place',
+    () => {
+      opencode.sessions.get('original')!.messages = []
+      opencode.add('original', 'user', 'another way')
+    },
+    { status: 'stopped', reason: 'taken-over', iteration: 0 },
+  ],
+  [
     'somebody else writes to the one that is awaited',
     () => opencode.add('review', 'user', 'and the tests?'),
     { status: 'stopped', reason: 'taken-over' },

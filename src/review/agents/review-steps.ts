@@ -79,8 +79,15 @@ export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<
   }
   const { text } = answer
   if (run.phase === 'waiting_for_handoff') return pass(run, world, { kind: 'first-review', handoff: text }, answer)
-  if (run.phase === 'waiting_for_reviewer')
+  if (run.phase === 'waiting_for_reviewer') {
+    const reviewed = run.lastPrompts.original
+    if (reviewed && !(await world.readSince(run.originalSessionID, reviewed))) {
+      // The user has taken the work back, and written something else in its place.
+      world.change(run, { status: 'stopped', reason: 'taken-over' })
+      return 'again'
+    }
     return pass(run, world, { kind: 'review', text: withoutEndMark(text) }, answer, hasEndMark(text))
+  }
   if (run.iteration >= run.maxIterations) {
     world.change(run, { status: 'stopped', reason: 'limit' })
     return 'again'
