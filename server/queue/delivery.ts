@@ -1,5 +1,7 @@
-import type { SessionInfo } from '@opencode/client'
+import { existsSync } from 'node:fs'
+import type { LocationRef, SessionInfo } from '@opencode/client'
 import { serverTexts } from '../../src/contract/server-texts'
+import { toFileUrl } from '../../src/lib/paths'
 import { wasCutOff } from '../opencode/sessions/cut-off'
 import { readMessagesSince } from '../opencode/sessions/read-turns'
 import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
@@ -89,19 +91,27 @@ export class Delivery {
       this.#considerAll()
     } else if (revertEnds.includes(type)) this.#considerSoon(sessionId)
     else if (type === 'server.connected') this.#meetAgain()
-    else if (type === 'session.moved') void this.#setResting(sessionId, true)
+    else if (type === 'session.moved') void this.#moveAlong(sessionId, (data.location as LocationRef).directory)
     else if (type === 'session.deleted') void this.#forget(sessionId).then(() => this.#considerAll())
   }
 
-  /**
-   * What was written for an answer that was cut off by the archive, or for another folder, must not run unasked: it waits until the
-   * user has let the session work again.
-   */
+  /** What was written for an answer that was cut off by the archive waits until the user has let the session work again. */
   async #setResting(sessionId: string, isResting: boolean): Promise<void> {
     if (this.book.queueOf(sessionId).items.length === 0) return
     const update = (queue: StoredQueue) => ((queue.isResting ?? false) === isResting ? queue : { ...queue, isResting })
     await this.book.change(sessionId, update, { isFact: true })
     if (!isResting) this.consider(sessionId)
+  }
+
+  /** It waits until the user has let the session work in the new folder, and names the files of that one, where they are there, too. */
+  async #moveAlong(sessionId: string, directory: string): Promise<void> {
+    if (this.book.queueOf(sessionId).items.length === 0) return
+    const update = (queue: StoredQueue): StoredQueue => {
+      const follow = (file: StoredItem['attachments'][number]) => ({ ...file, url: findInFolder(file.url, queue.directory, directory) })
+      const items = queue.items.map((item) => ({ ...item, attachments: item.attachments.map(follow) }))
+      return { ...queue, directory, items, isResting: true }
+    }
+    await this.book.change(sessionId, update, { isFact: true })
   }
 
   /** The item that is being delivered may be the one whose run has just ended. */
@@ -297,4 +307,10 @@ export class Delivery {
     if (this.book.queueOf(sessionId).items.length === 0) return
     await this.book.change(sessionId, (queue) => withoutItems(queue, () => true), { isFact: true })
   }
+}
+
+function findInFolder(url: string, former: string, directory: string): string {
+  const [from, to] = [former, directory].map((folder) => `${toFileUrl(folder)}/`) as [string, string]
+  const moved = url.startsWith(from) ? to + url.slice(from.length) : url
+  return moved !== url && existsSync(new URL(moved)) ? moved : url
 }

@@ -1,11 +1,12 @@
 import { OpenCode, type OpenCodeClient, type SessionInfo } from '@opencode/client'
 import { Hono } from 'hono'
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NewQueueItem, QueueChange, QueueItem, QueueSnapshot } from '../../src/contract/message-queue'
+import { toFileUrl } from '../../src/lib/paths'
 import { pause } from '../../src/lib/pause'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
@@ -230,6 +231,23 @@ test('a take that comes after its sender has given up takes nothing', async () =
   expect(await (await server.call('POST', '/requests/late/settle')).json()).toEqual({ itemIds: [] })
   expect(await (await server.call('POST', '/take', { requestId: 'late' })).json()).toMatchObject({ items: [] })
   expect(await server.texts()).toEqual(['stays'])
+})
+
+test('a message names the files of the folder to which its session moves, as far as they are there', async () => {
+  const next = join(folder, 'next folder')
+  await mkdir(join(next, 'src'), { recursive: true })
+  await writeFile(join(next, 'src/a b.ts'), '')
+  const server = await openServer()
+  await server.call('PUT', '/hold', { held: true })
+  const attach = (path: string) => {
+    return { id: 'a', filename: 'a.ts', mimeType: 'text/plain', size: 1, url: toFileUrl(path), source: 'server' as const }
+  }
+  const attachments = ['src/a b.ts', 'src/new.ts', '../outside.ts'].map((path) => attach(join(folder, path)))
+  await server.add('Mend them', { attachments })
+  await client.session.move({ sessionID, directory: next })
+  await eventually(async () =>
+    expect((await server.items())[0]!.attachments).toEqual([attach(join(next, 'src/a b.ts')), ...attachments.slice(1)]),
+  )
 })
 
 test('a hold and a working subagent keep the queue back, and a deleted session takes it along', async () => {

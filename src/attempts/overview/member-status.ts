@@ -1,8 +1,7 @@
 import type { Activity } from '../../chat/work-status/subagents'
 import { findRunState, type RunState } from '../../chat/work-status/subagents'
 import type { SessionRecord } from '../../runtime/opencode/records'
-import { readSessionGoal } from '../../sessions/metadata/session-goal'
-import { useUIStore } from '../../shell/ui-store'
+import { hasGoalAhead } from '../../sessions/metadata/session-goal'
 import type { IconName } from '../../ui/icons/icon'
 
 /** In the order in which they are counted for the user. */
@@ -36,9 +35,7 @@ const statusOfRun: Record<Exclude<RunState, 'done' | 'unknown'>, RunMemberStatus
 /** `family`: the session, then all that work for it. `hasReply`: false once it is known that there is none. */
 export function findMemberStatus(family: readonly SessionRecord[], activity: Activity, hasReply = true): RunMemberStatus {
   const state = findRunState(family, activity)
-  // Between two turns the server looks whether the goal is reached.
-  const hasGoal = useUIStore.getState().sessionGoalEnabled && readSessionGoal(family[0])?.status === 'active'
-  if (hasGoal && (state === 'done' || state === 'failed')) return 'working'
+  if ((state === 'done' || state === 'failed') && hasGoalAhead(family[0])) return 'working'
   if (state !== 'done' && state !== 'unknown') return statusOfRun[state]
   if (family.some(({ id }) => activity.activeSessionIds.has(id))) return 'working'
   if (state === 'unknown' && !family[0]?.time.idle) return 'notStarted'

@@ -21,6 +21,7 @@ import { SortableList, SortHandle } from '../../ui/sorting/sortable-list'
 import { Spinner } from '../../ui/spinner'
 import { isTextEntryTarget } from '../../ui/text-entry'
 import { toast } from '../../ui/toast'
+import { useDebouncedValue } from '../../ui/use-debounced-value'
 import { useSecondTick } from '../../ui/use-ticker'
 import { hasContent } from '../composer/content/composer-content'
 import { changeComposerText, getComposerText, restoreComposerText, writtenText } from '../composer/content/composer-texts'
@@ -46,6 +47,8 @@ type QueuedMessageStripProps = {
 export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: QueuedMessageStripProps) {
   const { t } = useI18n()
   const { messages, sendingIds, held, waitsFor } = useSessionQueue(target)
+  // Only a review holds them back for longer than a moment. It shows nowhere else on a device that doesn't carry it on.
+  const isInReview = useDebouncedValue(held, 1_000) && held
   const isArchived = useGlobalSessions(({ entityById }) => entityById.get(target.sessionId)?.time.archived !== undefined)
   const isWorking = useSessionBusy(target.sessionId)
   const isAsked = useHasRequests(target.sessionId, target.directory)
@@ -163,10 +166,10 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
   // After a stop, too, the next one goes out by itself.
   const atWork = isAsked ? 'asking' : 'working'
   const next = isStill ? 'space' : isWorking ? atWork : rows[0]!.onTakeBack ? 'linedUp' : hasSubagentAtWork ? 'subagent' : 'next'
-  const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? next)
+  const moment = isArchived ? 'archived' : isReverted ? 'reverted' : (waitsFor ?? (isInReview ? 'review' : next))
   // What names none goes to that of the session.
   const agent = messages[0]!.sendConfig.agent ?? readSessionChoice(target.sessionId)?.agent ?? ''
-  const hint = !held && (isSending ? t('chat.statusRow.sending') : t(`chat.queuedMessage.hint.${moment}`, { agent }))
+  const hint = (!held || isInReview) && (isSending ? t('chat.statusRow.sending') : t(`chat.queuedMessage.hint.${moment}`, { agent }))
   return (
     <div role="group" aria-label={title} className="@container">
       {rows.length === 1 ? (

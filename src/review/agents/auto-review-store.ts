@@ -42,8 +42,8 @@ export type AutoReviewRun = {
 /** "waiting_to_start": until the first session has ended its turn. */
 export type ReviewPhase = 'waiting_to_start' | 'waiting_for_handoff' | 'waiting_for_reviewer' | 'waiting_for_implementer'
 
-/** "taken-over": somebody else has written to one of them. "interrupted": somebody has stopped its turn. */
-export type ReviewEnd = 'limit' | 'taken-over' | 'interrupted' | 'gone' | 'server'
+/** "taken-over": somebody else has written to one of them. "interrupted": somebody has stopped its turn. "moved": to other files. */
+export type ReviewEnd = 'limit' | 'taken-over' | 'interrupted' | 'gone' | 'moved' | 'server'
 
 type Runs = Readonly<Record<string, AutoReviewRun>>
 

@@ -2,7 +2,7 @@ import type { Translate, TranslationKey } from '../../i18n/translate'
 import type { AutoReviewRun, ReviewEnd, ReviewPhase } from './auto-review-store'
 
 const phases: Record<ReviewPhase, TranslationKey> = {
-  waiting_to_start: 'chat.autoReview.status.waitingToStart',
+  waiting_to_start: 'chat.autoReview.status.waitingForWork',
   waiting_for_handoff: 'chat.autoReview.status.waitingForHandoff',
   waiting_for_reviewer: 'chat.autoReview.status.waitingForReviewer',
   waiting_for_implementer: 'chat.autoReview.status.waitingForImplementer',
@@ -13,6 +13,7 @@ const ends: Record<ReviewEnd, TranslationKey> = {
   'taken-over': 'chat.autoReview.end.takenOver',
   interrupted: 'chat.autoReview.end.interrupted',
   gone: 'chat.autoReview.end.gone',
+  moved: 'chat.autoReview.end.moved',
   server: 'chat.autoReview.end.server',
 }
 

@@ -87,6 +87,8 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
     if (run.runtimeKey !== getRuntimeKey()) return
     if (!now) return clearUp(last, world).catch((error) => console.warn('[review-flow] an unused session may be left', error))
     last = now
+    // Begun before it looks: it would wait in vain for what happens meanwhile.
+    const news = awaitNews()
     try {
       if (isLeft && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
       isLeft = false
@@ -102,16 +104,20 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
         return updateRun(now, { status: 'error', error: describeFailure(cause) })
       }
     }
-    await new Promise<void>((resolve) => {
-      const wake = () => {
-        clearTimeout(timer)
-        wakers.delete(wake)
-        resolve()
-      }
-      const timer = setTimeout(wake, longestPause)
-      wakers.add(wake)
-    })
+    await news
   }
+}
+
+function awaitNews(): Promise<void> {
+  return new Promise((resolve) => {
+    const wake = () => {
+      clearTimeout(timer)
+      wakers.delete(wake)
+      resolve()
+    }
+    const timer = setTimeout(wake, longestPause)
+    wakers.add(wake)
+  })
 }
 
 /** What another window does at the same moment may stand in the way, but not for long. A provider or agent that is gone does not come back. */

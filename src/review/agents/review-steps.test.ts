@@ -13,6 +13,7 @@ type Session = {
   outcome: SessionRecord['outcome']
   revert?: { messageID: string }
   idle?: number
+  directory?: string
 }
 
 class FakeOpenCode {
@@ -84,11 +85,12 @@ async function openWindow() {
     readSession: (id) =>
       call(() => {
         const session = opencode.sessions.get(id)
-        return session
-          ? ({ outcome: session.outcome, revert: session.revert, time: { idle: session.idle } } as unknown as SessionRecord)
-          : null
+        if (!session) return null
+        const { outcome, revert, idle, directory = '/p' } = session
+        return { outcome, revert, directory, time: { idle } } as unknown as SessionRecord
       }),
     isAtWork: (id) => call(() => opencode.sessions.get(id)?.isWorking ?? false),
+    hasGoalAhead: () => call(() => false),
     readSince: (id, messageId) =>
       call(() => {
         const messages = opencode.sessions.get(id)?.messages ?? []
@@ -246,6 +248,19 @@ test.each<[string, (window: TestWindow) => void, Partial<AutoReviewRun>]>([
   ],
   ['an agent fails', () => void (opencode.sessions.get('review')!.outcome = 'failed'), { status: 'error' }],
   ['a session is deleted', () => void opencode.sessions.delete('review'), { status: 'stopped', reason: 'gone' }],
+  [
+    'the reviewed session moves to another folder',
+    () => void (opencode.sessions.get('original')!.directory = '/worktree'),
+    { status: 'stopped', reason: 'moved', iteration: 0 },
+  ],
+  [
+    'the work is taken back, and another prompt has its place',
+    () => {
+      opencode.sessions.get('original')!.messages = []
+      opencode.add('original', 'user', 'another way')
+    },
+    { status: 'stopped', reason: 'taken-over', iteration: 0 },
+  ],
   [
     'somebody else writes to the one that is awaited',
     () => opencode.add('review', 'user', 'and the tests?'),

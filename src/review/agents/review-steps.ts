@@ -1,5 +1,6 @@
 import { deriveMessageId } from '../../lib/message-id'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { resolveSessionDirectory } from '../../sync/session-records'
 import type { AutoReviewRun, ReviewEnd } from './auto-review-store'
 import { hasEndMark, withoutEndMark } from './end-mark'
 
@@ -29,6 +30,8 @@ export type ReviewWorld = {
   readSession(sessionId: string): Promise<SessionRecord | null>
   /** The session, or one that works for it. */
   isAtWork(sessionId: string): Promise<boolean>
+  /** Whether the work that is to be reviewed goes on by itself after this turn. */
+  hasGoalAhead(run: AutoReviewRun): Promise<boolean>
   /** The message with this id and all that follow it: none while it waits for its turn. Null: the session doesn't have it. */
   readSince(sessionId: string, messageId: string): Promise<MessageWithParts[] | null>
   /** Makes the reviewing session where there is none yet. */
@@ -45,13 +48,17 @@ export type ReviewWorld = {
 /** "again": something has changed, so there may be more to do at once. */
 export type StepResult = 'wait' | 'again'
 
+/** One of them works on files that the other doesn't read once it has moved to another folder. */
+const isInPlace = ({ directory }: AutoReviewRun, session: SessionRecord | null): session is SessionRecord =>
+  session !== null && resolveSessionDirectory(session) === directory
+
 const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run.originalSessionID : run.reviewSessionID)
 
 /** For a run that goes on. */
 export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<StepResult> {
   if (run.phase === 'waiting_to_start') {
     // Before the reviewer begins, the work has to be done.
-    if (await world.isAtWork(run.originalSessionID)) {
+    if ((await world.isAtWork(run.originalSessionID)) || (await world.hasGoalAhead(run))) {
       if (!run.awaitsWork) world.change(run, { awaitsWork: true })
       return 'wait'
     }
@@ -72,8 +79,15 @@ export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<
   }
   const { text } = answer
   if (run.phase === 'waiting_for_handoff') return pass(run, world, { kind: 'first-review', handoff: text }, answer)
-  if (run.phase === 'waiting_for_reviewer')
+  if (run.phase === 'waiting_for_reviewer') {
+    const reviewed = run.lastPrompts.original
+    if (reviewed && !(await world.readSince(run.originalSessionID, reviewed))) {
+      // The user has taken the work back, and written something else in its place.
+      world.change(run, { status: 'stopped', reason: 'taken-over' })
+      return 'again'
+    }
     return pass(run, world, { kind: 'review', text: withoutEndMark(text) }, answer, hasEndMark(text))
+  }
   if (run.iteration >= run.maxIterations) {
     world.change(run, { status: 'stopped', reason: 'limit' })
     return 'again'
@@ -114,7 +128,7 @@ type Failure = { reason: ReviewEnd } | { error: string }
 async function readAnswer(run: AutoReviewRun, world: ReviewWorld, side: Side): Promise<Answer | Failure | 'none'> {
   const sessionId = sessionOf(run, side)
   const session = await world.readSession(sessionId)
-  if (!session) return { reason: 'gone' }
+  if (!isInPlace(run, session)) return { reason: session ? 'moved' : 'gone' }
   const asked = run.lastPrompts[side]
   // What is taken back may be restored, or deleted by the next prompt.
   if (!asked || session.revert || (await world.isAtWork(sessionId))) return 'none'
@@ -156,8 +170,8 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
   const hasArrived = (await world.readSince(sessionId, ids.message)) !== null
   if (!hasArrived) {
     const session = await world.readSession(sessionId)
-    if (!session) {
-      world.change(run, { status: 'stopped', reason: 'gone' })
+    if (!isInPlace(run, session)) {
+      world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
       return 'again'
     }
     if (session.revert || (await world.isAtWork(sessionId))) return 'wait'

@@ -2,6 +2,7 @@ import { longestObjective } from '../../contract/sessions'
 import type { GoalMetadata } from '../../contract/sessions'
 import { isRecord } from '../../lib/is-record'
 import type { SessionRecord } from '../../runtime/opencode/records'
+import { useUIStore } from '../../shell/ui-store'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 
 const goalStatuses: readonly string[] = ['active', 'paused', 'blocked', 'budgetLimited', 'complete'] satisfies GoalMetadata['status'][]
@@ -52,6 +53,11 @@ export function readSessionGoal(session: Pick<SessionRecord, 'metadata'> | null 
     createdAt: readTime(goal.createdAt),
     updatedAt: readTime(goal.updatedAt),
   }
+}
+
+/** Then it has not finished when it rests: between two turns the server looks whether the goal is reached. */
+export function hasGoalAhead(session: Pick<SessionRecord, 'metadata'> | null | undefined): boolean {
+  return useUIStore.getState().sessionGoalEnabled && readSessionGoal(session)?.status === 'active'
 }
 
 function readText(value: unknown): string {

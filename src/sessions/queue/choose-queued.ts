@@ -1,7 +1,14 @@
 import { useCommandsStore } from '../../config/catalogues/commands-store'
 import { splitSlashInput } from '../../lib/slash-input'
 import { readRevertMarker } from '../sending/revert-marker'
-import { getSendableQueue, isQueueWaitingForUser, type QueuedMessage, type QueueTarget } from './message-queue-store'
+import {
+  getSendableQueue,
+  isQueueWaitingForUser,
+  type QueuedMessage,
+  queueOf,
+  type QueueTarget,
+  useMessageQueueStore,
+} from './message-queue-store'
 
 type Wish = {
   /** The user has picked this one. */
@@ -23,6 +30,11 @@ export function chooseQueued(target: QueueTarget | null, { messageId, isAccompan
   if (command < 0) return sendable
   // All that stands behind a command would become its argument.
   return isAccompanied ? [] : sendable.slice(0, Math.max(1, command))
+}
+
+/** What is written now has to wait, too, as for a review. But the review waits for what takes the place of messages that are taken back. */
+export function isQueueHeld(target: QueueTarget | null): boolean {
+  return target !== null && queueOf(useMessageQueueStore.getState(), target).held && !readRevertMarker(target.sessionId)
 }
 
 /** A queue that waits for its user goes on behind what they write. What was edited still overtakes nothing. */

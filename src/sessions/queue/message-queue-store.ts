@@ -47,7 +47,7 @@ registerSettingBinding('followUpBehavior', {
 
 const emptyQueue: SessionQueue = { messages: [], sendingIds: [], held: false }
 
-function queueOf({ queues }: MessageQueueState, target: QueueTarget | null): SessionQueue {
+export function queueOf({ queues }: MessageQueueState, target: QueueTarget | null): SessionQueue {
   return (target?.runtimeKey === getRuntimeKey() && queues[target.sessionId]) || emptyQueue
 }
 
@@ -66,10 +66,6 @@ export function getSendableQueue(target: QueueTarget | null): QueuedMessage[] {
 
 export function sendableOf({ messages, sendingIds }: SessionQueue): QueuedMessage[] {
   return messages.filter(({ id, scheduledTask }) => !scheduledTask && !sendingIds.includes(id))
-}
-
-export function isQueueHeld(target: QueueTarget | null): boolean {
-  return queueOf(useMessageQueueStore.getState(), target).held
 }
 
 /** Nothing in it goes out by itself, as after an answer that has failed. */

@@ -1,5 +1,6 @@
 import { isHardwareKey } from '../../../runtime/platform'
-import { isQueueHeld, useMessageQueueStore } from '../../../sessions/queue/message-queue-store'
+import { isQueueHeld } from '../../../sessions/queue/choose-queued'
+import { useMessageQueueStore } from '../../../sessions/queue/message-queue-store'
 import { getShortcutBinding } from '../../../shell/shortcuts/actions'
 import { matchesShortcut } from '../../../shell/shortcuts/matching'
 import { useUIStore } from '../../../shell/ui-store'
