@@ -215,9 +215,12 @@ test('commits that only a submodule of a worktree has are told before they go wi
   inLibrary('commit', '--message=Library')
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', library, 'lib')
   git('commit', '--message=Use the library')
+  // As many have it for all their repositories.
+  git('config', 'submodule.recurse', 'true')
   const {
     body: { path },
   } = await create({ branchName: 'topic' })
+  expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
   const count = async () => (await read<WorktreeState>('worktrees/state', path)).submoduleCommits
   expect(await count()).toBe(0)
   room.git(path, '-c', 'protocol.file.allow=always', 'submodule', 'update', '--init')
