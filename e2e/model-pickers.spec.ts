@@ -38,8 +38,13 @@ test('model, thinking and agent are chosen by keyboard among hundreds, and stay 
   await page.keyboard.press('Shift+Enter')
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.press('Backspace')
+  const dragged = page.evaluate(
+    () => new Promise((tell) => addEventListener('dragstart', ({ dataTransfer }) => tell(dataTransfer!.types.length), { once: true })),
+  )
   await drag(options.nth(3), options.nth(2))
   await expect(options.nth(2)).toContainText('Bulk 598')
+  // Safari on tablets drags nothing else.
+  expect(await dragged, 'kinds of data that the row brings').toBeGreaterThan(0)
   await page.keyboard.type('thor')
   await page.keyboard.press('Tab')
   await page.keyboard.press('ArrowRight')

@@ -214,6 +214,19 @@ test('a worktree goes on working when the folder of its repository was renamed',
   expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
 })
 
+test('a worktree without its submodules is made and switched also where git is to go on into them', async () => {
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', addRemote(), 'lib')
+  git('commit', '--message=Use the library')
+  // As many have it for all their repositories.
+  git('config', 'submodule.recurse', 'true')
+  const { path } = (await create({ branchName: 'topic' })).body
+  expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
+  for (const target of [{ hash: git('rev-parse', 'HEAD~') }, { branch: 'topic' }]) {
+    expect((await room.call('POST', '/api/git/checkout', { directory: path }, target)).status).toBe(200)
+  }
+  expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
+})
+
 test('commits that only a submodule of a worktree has are told before they go with it', async () => {
   const library = join(room.outside, 'library')
   room.put({ 'outside/library/lib.txt': 'lib\n' })

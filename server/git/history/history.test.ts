@@ -16,6 +16,7 @@ import type {
 import { pause } from '../../../src/lib/pause'
 import type { TestRoom } from '../../files/test-room'
 import { fillOnce, serveGitRoom } from '../test-repositories'
+import { countOwnCommits } from '../worktrees/worktree-state'
 
 let room: TestRoom
 
@@ -66,6 +67,14 @@ test('pages of the history join into what git lists, and a change between two of
   git('tag', 'v2')
   const late = await get<HistoryPage>('history', { all: 'true', skip: '2', version: first.version })
   expect([late.commits, late.version === first.version]).toEqual([[], false])
+})
+
+// On a Mac that is also "head", a usual name for a folder.
+test('a file called HEAD hides neither the history nor the commits that would go with a branch', async () => {
+  git('switch', 'topic')
+  const hash = commit('Name', { HEAD: 'one\n' })
+  expect((await get<HistoryPage>('history')).commits[0]).toMatchObject({ hash, subject: 'Name' })
+  expect(await countOwnCommits(room.project)).toBe(3)
 })
 
 test('messages are read as they were written, whatever letters the user’s terminal has', async () => {

@@ -5,7 +5,7 @@ import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
 import { longestMessages, type RunOptions, type RunResult } from '../../processes/run-program'
-import type { Checkout } from '../checkout'
+import { findCheckout, type Checkout } from '../checkout'
 import { describeMessages, refusal, tryGit } from './run-git'
 
 const inTurn = oneAtATimeByKey()
@@ -37,6 +37,16 @@ export function stopChange({ ownData }: Checkout): void {
   underWay.get(ownData)?.abort()
 }
 
+/**
+ * Many have git go on into submodules everywhere. In a worktree that has none of them yet it fails halfway through a switch or a reset, and
+ * leaves folders there which it can't read from then on.
+ */
+async function findSettings(root: string): Promise<Record<string, string>> {
+  const checkout = await findCheckout(root).catch(() => null)
+  const isMain = !checkout || checkout.ownData === checkout.sharedData
+  return isMain || existsSync(join(checkout.ownData, 'modules')) ? {} : { 'submodule.recurse': 'false' }
+}
+
 /** An agent, an editor or a terminal holds the index for a moment only. */
 const patience = 2_000
 
@@ -46,10 +56,11 @@ const patience = 2_000
  */
 export async function tryChange(root: string, wanted: string[], options: RunOptions = {}): Promise<RunResult> {
   const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
+  const settings = await findSettings(root)
   let args = wanted
   let isStored = false
   for (const begin = Date.now(); ;) {
-    const result = await tryGit(root, args, { ...options, variables, outlivesServer: true })
+    const result = await tryGit(root, args, { ...options, variables, settings, outlivesServer: true })
     // Git takes this merge for begun. Whoever finished it would undo what the other side has done.
     if (args[0] === 'merge' && !result.isFine && unwritable.test(result.messages)) await tryGit(root, ['merge', '--quit'], { variables })
     if (result.isFine || !isLocked(args, result) || Date.now() - begin > patience) return result

@@ -72,6 +72,9 @@ const ownVariables = {
 /** These commands show contents, for which a repository may name programs. */
 const showsContents = /^(diff|diff-files|diff-index|diff-tree|log|show|whatchanged)$/
 
+/** These take names of commits, then files behind "--". Without it git refuses a name that a file has, too, such as "HEAD". */
+const takesCommits = /^(diff|diff-index|diff-tree|log|rev-list|show)$/
+
 type StartOptions = {
   /** Further settings by their names, which may hold any letter. */
   settings?: Readonly<Record<string, string>>
@@ -116,6 +119,7 @@ function describeCommand(folder: string, purpose: GitPurpose, args: readonly str
   const [command = '', ...rest] = args
   const isShown = purpose === 'read' && showsContents.test(command)
   const harmless = isShown ? ['--no-ext-diff', '--no-textconv'] : []
+  const end = takesCommits.test(command) && !rest.includes('--') ? ['--'] : []
   const more = Object.entries(options.settings ?? {}).map(([name, value], index) => [name, `SETTING_${index}`, value] as const)
   const outer = Object.entries(outerVariables()).filter(([name]) => !name.startsWith('GIT_') || keptVariables[purpose].test(name))
   const env = {
@@ -133,7 +137,7 @@ function describeCommand(folder: string, purpose: GitPurpose, args: readonly str
     ...more.map(([name, variable]) => `--config-env=${name}=${variable}`),
   ]
   return {
-    args: [...given, command, ...harmless, ...rest],
+    args: [...given, command, ...harmless, ...rest, ...end],
     options: { ...ownGroup(folder), env, signal: options.signal, killSignal: 'SIGKILL' as const },
   }
 }

@@ -249,7 +249,8 @@ export class Worktrees implements WorktreeKeeper {
   async #checkOut(path: string, hasSetup: boolean, signal: AbortSignal): Promise<boolean> {
     // What waits for the user's word must not run before it.
     const isWithheld = this.book.find(path)?.withheld !== undefined
-    const options = isWithheld ? [...withoutHooks, '-c', 'submodule.recurse=false'] : []
+    // Nobody has got the submodules of a new worktree yet, and git would fail for all who have it go on into them.
+    const options = ['-c', 'submodule.recurse=false', ...(isWithheld ? withoutHooks : [])]
     const settings = isWithheld ? await readOptionalFilters(path) : {}
     const { isFine: hasPassed, messages } = await tryGit(path, [...options, 'checkout', '--force'], { signal, settings })
     const isFine = hasPassed || (await isCheckedOut(path, signal))

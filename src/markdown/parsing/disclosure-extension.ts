@@ -39,9 +39,15 @@ export function findLineStart(source: string, pattern: RegExp): number | undefin
   return found ? found.index + 1 : undefined
 }
 
+/**
+ * What counts on the way to the end of a disclosure. In an indented code line, in a quote or behind a backslash a tag is only text. All
+ * are found in one go: whoever looked back from each tag would need minutes for a file that has hundreds of them in one line.
+ */
+const marksOfBody = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,})[^\n]*|^(?: {4}| {0,3}[\t>])[^\n]*|\\[\s\S]|(`+)|<(\/?)details(?=[\s>])[^>]*>/gim
+
 /** Where the body of a disclosure ends and where its closing tag does; one that never closes takes the rest of the text. */
 function findDisclosureEnd(source: string, bodyStart: number): { bodyEnd: number; end: number } {
-  const marks = /^ {0,3}(`{3,}(?![^\n]*`)|~{3,})[^\n]*|(`+)|<(\/?)details(?=[\s>])[^>]*>/gim
+  const marks = new RegExp(marksOfBody)
   marks.lastIndex = bodyStart
   let depth = 1
   for (let mark = marks.exec(source); mark; mark = marks.exec(source)) {
@@ -51,15 +57,12 @@ function findDisclosureEnd(source: string, bodyStart: number): { bodyEnd: number
       close.lastIndex = marks.lastIndex
       if (!close.exec(source)) break
       marks.lastIndex = close.lastIndex
-      continue
-    }
-    if (ticks) {
+    } else if (ticks) {
       marks.lastIndex = findClosingTicks(source, marks.lastIndex, ticks.length) ?? marks.lastIndex
-      continue
+    } else if (slash !== undefined) {
+      depth += slash ? -1 : 1
+      if (depth === 0) return { bodyEnd: mark.index, end: mark.index + text.length }
     }
-    if (isTextOnly(source, mark.index)) continue
-    depth += slash ? -1 : 1
-    if (depth === 0) return { bodyEnd: mark.index, end: mark.index + text.length }
   }
   return { bodyEnd: source.length, end: source.length }
 }
@@ -71,11 +74,4 @@ function findClosingTicks(source: string, from: number, count: number): number |
     if (run[0].length === count) return runs.lastIndex
   }
   return null
-}
-
-/** In an indented code line, in a quote or behind a backslash a tag is only text. */
-function isTextOnly(source: string, index: number): boolean {
-  const before = source.slice(source.lastIndexOf('\n', index - 1) + 1, index)
-  const backslashes = /\\*$/.exec(before)?.[0].length ?? 0
-  return /^(?: {4}| {0,3}\t| {0,3}>)/.test(before) || backslashes % 2 === 1
 }

@@ -160,6 +160,13 @@ test.each([
   expect([body.includes('in'), rest.includes('out'), body.includes('out')]).toEqual([true, leavesOut, !leavesOut])
 })
 
+test('hundreds of disclosures within each other in one line do not hold the window up', () => {
+  const started = performance.now()
+  const html = createMarkdownParser().parse('<details><summary>S</summary>'.repeat(1_000), { async: false })
+  expect(html.match(/<details /g)).toHaveLength(1_000)
+  expect(performance.now() - started).toBeLessThan(3_000)
+})
+
 test('reads mentions back, and nothing else', () => {
   const mention = { iconId: 'file-md', filename: "it's (2)!.md" }
   expect(attachmentMentionHref(mention)).not.toMatch(/[()'!]/)

@@ -174,7 +174,11 @@ export function ModelList({
                 style={{ height, top: start }}
                 onMouseMove={() => setActiveKey(row.key)}
                 onClick={() => choose(row)}
-                onDragStart={() => setDragged(row)}
+                onDragStart={({ dataTransfer }) => {
+                  // Safari on tablets and on Linux drags nothing that brings no data.
+                  dataTransfer.setData('application/x-morvalen-model-row', row.key)
+                  setDragged(row)
+                }}
                 onDragEnd={() => setDragged(null)}
                 onDragOver={(event) => {
                   if (!takesDrop) return
