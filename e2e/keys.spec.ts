@@ -650,7 +650,13 @@ test('while a menu or a list fades out, shortcuts are for the window, and Enter 
   await expect(page.getByLabel('Search sessions')).toBeFocused()
   await openMenu()
   await expect(pin).toHaveText('Unpin')
+  await page.getByRole('menuitem', { name: 'Move to worktree' }).click()
+  await page.getByRole('menuitem', { name: 'New worktree' }).click()
+  const palette = dialog(page, 'Command palette')
+  await press(page, 'Control+p')
+  await expect(palette).toBeVisible()
   await press(page, 'Escape')
+  await expect(palette).toBeHidden()
 
   await press(page, 'Control+n')
   await expect(page.getByRole('combobox', { name: 'Branch' })).toContainText('main')
@@ -658,7 +664,7 @@ test('while a menu or a list fades out, shortcuts are for the window, and Enter 
   await page.getByRole('option', { name: 'main' }).press('Enter')
   await press(page, 'Control+p')
   await page.keyboard.type('Pier')
-  await expect(dialog(page, 'Command palette').getByRole('combobox')).toHaveValue('Pier')
+  await expect(palette.getByRole('combobox')).toHaveValue('Pier')
 })
 
 test('what an agent opens leaves whoever writes where they are, and is offered', async ({ page, workspace }) => {

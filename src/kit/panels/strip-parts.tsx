@@ -82,8 +82,12 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
         {action}
       </StripRow>
       {isOpen && (
-        // In a low window it leaves room for what the agent asks above the composer.
-        <div id={id} tabIndex={0} className="max-h-[clamp(2rem,100vh-23rem,10rem)] overflow-x-hidden overflow-y-auto -outline-offset-2">
+        <div
+          id={id}
+          tabIndex={0}
+          // In a low window it leaves room for what the agent asks above the composer.
+          className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2 [@media(max-height:48rem)]:below-panel:max-h-20"
+        >
           {children}
         </div>
       )}
