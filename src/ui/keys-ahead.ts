@@ -127,7 +127,8 @@ function leaveClosedLayer(event: KeyboardEvent): boolean {
   if (!layer) return false
   event.stopImmediatePropagation()
   // What has just been chosen is not chosen again. Shortcuts are for what lies around it, or for the browser.
-  const around = layer.parentElement!.closest(openLayers) ?? document.body
+  // From a submenu it would go to the menu that fades out with it.
+  const around = layer.matches('[data-slot="dropdown-menu-sub-content"]') ? document.body : layer.parentElement!
   const isLeft = isShortcut && event.key !== 'Enter' && around.dispatchEvent(new KeyboardEvent('keydown', event))
   if (!isLeft) event.preventDefault()
   return true

@@ -86,7 +86,7 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
           id={id}
           tabIndex={0}
           // In a low window it leaves room for what the agent asks above the composer.
-          className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2 [@media(max-height:48rem)]:below-panel:max-h-20"
+          className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2 [@media(max-height:33rem)]:max-h-20"
         >
           {children}
         </div>
