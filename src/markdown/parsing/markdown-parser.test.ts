@@ -103,11 +103,24 @@ test.each<[ImageMode, string, string]>([
   expect(createMarkdownParser(imageMode).parse(markdown, { async: false }).trim()).toBe(html)
 })
 
-test('a formula in a table keeps its bars, and prices stay in their cells', () => {
-  const rows = ['$P(A|B)$ | given', '\\(|x|\\) | $\\|x\\|$', '$5 | $6', '$A|$B', '`a` | $5$']
-  const html = createMarkdownParser().parse(`| A | B |\n| - | - |\n| ${rows.join(' |\n| ')} |`, { async: false })
-  const cells = [...html.matchAll(/<td>(.*)<\/td>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
-  expect(cells).toEqual(['$P(A|B)$', 'given', '\\(|x|\\)', '$|x|$', '$5', '$6', '$A', '$B', 'a', '$5$'])
+test.each([
+  ['$P(A|B)$ | given', ['$P(A|B)$', 'given']],
+  ['\\(|x|\\) | $\\|x\\|$', ['\\(|x|\\)', '$|x|$']],
+  ['State | $|0\\rangle$', ['State', '$|0\\rangle$']],
+  ['$5 | $6', ['$5', '$6']],
+  ['$5 | US$', ['$5', 'US$']],
+  ['5$/month | 50$/year', ['5$/month', '50$/year']],
+  ['$A|$B', ['$A', '$B']],
+  ['`a` | $5$', ['a', '$5$']],
+  ['`^foo$` | `^bar$`', ['^foo$', '^bar$']],
+  ['^a$|^b$', ['^a$', '^b$']],
+  ['`$.a` | `$.b`', ['$.a', '$.b']],
+  ['`$(pwd)` | `"$1"`', ['$(pwd)', '&quot;$1&quot;']],
+])('a formula keeps its bars in every row of a table, and all else its cells: %s', (row, expected) => {
+  const html = createMarkdownParser().parse(`| ${row} |\n| - | - |\n| ${row} |\n\nEnd`, { async: false })
+  const cells = [...html.matchAll(/<t[hd]>(.*)<\/t[hd]>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
+  expect(cells).toEqual([...expected, ...expected])
+  expect(html).toMatch(/<\/table>\n<p>End<\/p>\n$/)
 })
 
 test.each([

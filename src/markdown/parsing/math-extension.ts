@@ -25,6 +25,17 @@ const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
 const displayBracketsInText = /^\\\[(?:(?!\\\]|\\[a-z]{2}|\n\s*\n)[\s\S])*\\[a-z]{2}(?:(?!\\\]|\n\s*\n)[\s\S])*\\\]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
+/** Within brackets, behind a command or at the beginning. Others divide two cells with a dollar sign in each: "$5 | US$", "^a$|^b$". */
+const barInFormula = /(?<!(?![(|])[!-~])(?=\\\(|\$(?:\||[^|$]*[({[\\]))/
+const formulaInRow = `${barInFormula.source}(?:${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)})`
+const codeOrFormula = new RegExp(`\`[^\`]+\`|${formulaInRow}`, 'gi')
+
+/** For the rows of a table, where each "|" that is not escaped divides cells. */
+export function escapeFormulaBars(rows: string): string {
+  const escapeBars = (found: string) => (found.startsWith('`') ? found : found.replace(/\\?\|/g, '\\|'))
+  return rows.replace(/.+/g, (row) => row.replace(codeOrFormula, escapeBars))
+}
+
 export const mathBlockExtension: TokenizerAndRendererExtension = {
   name: 'mathBlock',
   level: 'block',
