@@ -97,6 +97,11 @@ test.each<[ImageMode, string, string]>([
     '<p>100$/month or 200$/year, 5$-10$, (5$) or (10$), 2<span data-md-math="inline">$x$</span></p>',
   ],
   ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
+  [
+    'label',
+    'So \\[E = mc^2\\] holds, \\[first_name\\] \\[--name=value\\]',
+    '<p>So <span data-md-math="display">\\[E = mc^2\\]</span> holds, [first_name] [--name=value]</p>',
+  ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
