@@ -59,7 +59,8 @@ export function LeftFiles(): null {
  * more. Whoever goes back there also has it saved again.
  */
 export function followLeftFile(file: OpenFile, { directory, path }: FilePlace): void {
-  if (!getFileDraft(path)) return
+  // Nor may a later page save what another window is typing there by then.
+  if (!getFileDraft(path)) return noteLeft(path, [])
   noteLeft(path, [{ directory, path }])
   const runtime = captureRuntime()
   const notice = `not-saved:${path}`
