@@ -776,6 +776,29 @@ test('a left file that could not be saved is saved by the next page, also beside
   await expect(notice).toBeHidden()
 })
 
+test('text that could not be saved beside the chat is saved by the next page, where its file is open again', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  let isAway = true
+  await page.route('**/api/fs/write*', (route) => (isAway ? route.abort() : route.continue()))
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await untilKept(page, 'zero one')
+  const refused = page.waitForEvent('requestfailed')
+  await chatOf(page).field.click()
+  await refused
+  page.once('domcontentloaded', () => (isAway = false))
+  await page.reload()
+  await expect(editorOf(page, 'boats.ts')).toContainText('zero one')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+})
+
 test('a window that once left a file unsaved doesn’t save what another one is typing there', async ({
   page,
   context,
