@@ -26,8 +26,8 @@ const displayBracketsInText = /^\\\[((?:(?!\\\]|\n\s*\n)[\s\S])+)\\\]/
 const signOfFormula = /\\[a-z]{2}|\^|(?:\b[a-z\d]|\)) ?[=_]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
-/** Within brackets, behind a command or at the beginning. Others divide two cells with a dollar sign in each: "$5 | US$", "^a$|^b$". */
-const barInFormula = /(?<!(?![(|])[!-~])(?=\\\(|\$(?:\||[^|$]*[({[\\]))/
+/** Within brackets, behind a command or at the beginning. Others divide two cells with a dollar sign in each: "$5 (net) | US$", "^a$|^b$". */
+const barInFormula = /(?<!(?![(|])[!-~])(?=\\\(|\$(?:\||[^|$]*(?:\\|[({[][^|$(){}[\]]*\|)))/
 const formulaInRow = `${barInFormula.source}(?:${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)})`
 const codeOrFormula = new RegExp(`\`[^\`]+\`|${formulaInRow}`, 'gi')
 
