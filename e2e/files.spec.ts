@@ -776,6 +776,68 @@ test('a left file that could not be saved is saved by the next page, also beside
   await expect(notice).toBeHidden()
 })
 
+test('text that could not be saved beside the chat is saved by the next page, where its file is open again', async ({
+  page,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  await openFiles(page, workspace)
+  await row(page, 'boats.ts').dblclick()
+  let isAway = true
+  await page.route('**/api/fs/write*', (route) => (isAway ? route.abort() : route.continue()))
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await untilKept(page, 'zero one')
+  const refused = page.waitForEvent('requestfailed')
+  await chatOf(page).field.click()
+  await refused
+  page.once('domcontentloaded', () => (isAway = false))
+  await page.reload()
+  await expect(editorOf(page, 'boats.ts')).toContainText('zero one')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+})
+
+test('a window that once left a file unsaved doesn’t save what another one is typing there', async ({
+  page,
+  context,
+  workspace,
+  expectedErrors,
+}) => {
+  expectedErrors.push(/ERR_/)
+  const file = join(workspace.project, 'boats.ts')
+  await writeFile(file, 'one\n')
+  const session = await openFiles(page, workspace)
+  await togglePanel(page, 'Changes')
+  await togglePanel(page, 'Files')
+  await row(page, 'boats.ts').dblclick()
+  await page.route('**/api/fs/write*', (route) => route.abort())
+  await typeAtStart(page, 'boats.ts', 'zero ')
+  await untilKept(page, 'zero one')
+  await togglePanel(page, 'Changes')
+  await expect(page.getByText('“boats.ts” could not be saved')).toBeVisible()
+  const { href } = new URL(page.url())
+  await page.goto('about:blank')
+  await page.unroute('**/api/fs/write*')
+
+  const other = await context.newPage()
+  await openWindow(other, session)
+  await other.getByRole('tab', { name: 'boats.ts' }).click()
+  await editorOf(other, 'boats.ts').press('ControlOrMeta+s')
+  await expect.poll(() => readFile(file, 'utf8')).toBe('zero one\n')
+  // Where no panel is beside the chat.
+  await page.setViewportSize({ width: 390, height: 800 })
+  await page.goto(href)
+  await expect.poll(() => page.evaluate(() => sessionStorage.getItem('morvalen.leftFiles'))).toBeNull()
+  await typeAtStart(other, 'boats.ts', 'ha')
+  await untilKept(other, 'hazero one')
+  await page.reload()
+  await chatOf(page).ready()
+  await page.waitForTimeout(1000)
+  expect(await readFile(file, 'utf8')).toBe('zero one\n')
+})
+
 test('a link leads to its heading, in another document and in the same', async ({ page, workspace }) => {
   const chapters = ['At sea', 'Oars & sails'].map((name) => `## ${name}\n\n${'Row on.\n\n'.repeat(60)}`).join('')
   await writeFile(join(workspace.project, 'guide.md'), '# Guide\n\n[How to row](trip.md#oars--sails)\n')

@@ -362,6 +362,34 @@ test('however narrow the text is, no line ends between a formula and the letters
   expect(await findBroken()).toEqual([])
 })
 
+test('lists of short formulas without blanks fill their lines, and none begins with a comma', async ({ shown, show }) => {
+  await show('已知$AB=10$，$BC=5$，$\\angle A=30^\\circ$，$AC=8$、$AD=12$。\n\n有$a=1$,$b=2$,$c=3$,$d=4$,$e=5$,$f=6$。')
+  await expect(shown.locator('.katex')).toHaveCount(11)
+  const faults = await shown.evaluate((element: HTMLElement) => {
+    const found = new Set<string>()
+    for (let width = 120; width < 400; width += 4) {
+      element.style.width = `${width}px`
+      const { left, right } = element.getBoundingClientRect()
+      for (const formula of element.querySelectorAll('.katex')) {
+        if (formula.getBoundingClientRect().right > right) found.add(`${width}: too long`)
+      }
+      for (const paragraph of element.querySelectorAll('p')) {
+        const texts = document.createTreeWalker(paragraph, NodeFilter.SHOW_TEXT, (node) => (node.parentElement!.closest('.katex') ? 2 : 1))
+        const letters = document.createRange()
+        const [first, top] = [paragraph.querySelector('.katex')!, paragraph.getBoundingClientRect().top]
+        if (first.getBoundingClientRect().top > top + 20) found.add(`${width}: first line is nearly empty`)
+        while (texts.nextNode()) {
+          letters.selectNodeContents(texts.currentNode)
+          if (/^[,，、。]/.test(letters.toString()) && letters.getBoundingClientRect().left < left + 2)
+            found.add(`${width}: begins with a comma`)
+        }
+      }
+    }
+    return [...found]
+  })
+  expect(faults).toEqual([])
+})
+
 test('broken diagrams and formulas show as they were written', async ({ shown, show, complaints }) => {
   await show(
     '```mermaid\ngraph TD\nA --> B\n```\n\n```mermaid\nno diagram at all\n```\n\nA formula: $\\frac{1}{$, and $x^2$.\n\n```ts\nnever closed',

@@ -16,12 +16,12 @@ const longestTogether = 20_000
 
 const marked = /<span data-md-math="(inline|display)">([^<]*)<\/span>/g
 
-/**
- * Short ones with what they touch, as in "5 $\mu$m" and "H$_2$O": browsers break lines beside each formula, as beside a picture. Scripts
- * without blanks between their words break there by themselves.
- */
-const touching =
-  /[^\s<>;\p{Lo}]?<span data-md-math="inline">[^<]{1,24}<\/span>(?:[^\s<>&\p{Lo}]{0,12}<span data-md-math="inline">[^<]{1,24}<\/span>){0,6}[^\s<&\p{Lo}]?/gu
+/** Behind these a line may end: lists have no blanks in Chinese, "$a=1$，$b=2$". */
+const lineEnds = String.raw`\p{Lo},、。，；：！？）`
+const beside = String.raw`[^\s<>&;${lineEnds}]`
+const short = '<span data-md-math="inline">[^<]{1,24}</span>'
+/** Short ones with what they touch, as in "5 $\mu$m" and "H$_2$O": browsers break lines beside each formula, as beside a picture. */
+const touching = new RegExp(String.raw`(?<=([${lineEnds}])|)${beside}?${short}(?:${beside}{0,12}${short}){0,6}[^\s<&\p{Lo}]?`, 'gu')
 
 export function hasFormulas(html: string): boolean {
   return html.includes('data-md-math=')
@@ -49,7 +49,9 @@ export function typesetFormulas(html: string): string {
   if (!typesetter || !hasFormulas(html)) return html
   const typesetOne = typesetter
   let length = 0
-  const kept = html.replace(touching, (together) => `<span class="whitespace-nowrap">${together}</span>`)
+  const kept = html.replace(touching, (together, lineEnd) => {
+    return `${lineEnd ? '<wbr>' : ''}<span class="whitespace-nowrap">${together}</span>`
+  })
   return kept.replace(marked, (written: string, place: string, escaped: string) => {
     length += escaped.length
     if (escaped.length > longestFormula || length > longestTogether) return written

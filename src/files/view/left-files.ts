@@ -34,10 +34,12 @@ function noteLeft(path: string, added: readonly FilePlace[]): void {
   else removeText(storageKey, 'sessionStorage')
 }
 
-/** Somebody sees it again. */
-export function takeUpLeftFile(path: string): void {
+/** Somebody sees it again. Answers whether its text was still to be saved. */
+export function takeUpLeftFile(path: string): boolean {
+  const isLeft = readLeft().some((place) => place.path === path)
   leftFiles.get(path)?.()
   noteLeft(path, [])
+  return isLeft
 }
 
 /** Goes on with those that an earlier page has left. Draws nothing. */
@@ -59,7 +61,9 @@ export function LeftFiles(): null {
  * more. Whoever goes back there also has it saved again.
  */
 export function followLeftFile(file: OpenFile, { directory, path }: FilePlace): void {
-  if (!getFileDraft(path)) return
+  leftFiles.get(path)?.()
+  // Nor may a later page save what another window is typing there by then.
+  if (!getFileDraft(path)) return noteLeft(path, [])
   noteLeft(path, [{ directory, path }])
   const runtime = captureRuntime()
   const notice = `not-saved:${path}`

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isStillSpace } from '../../sessions/spaces/session-spaces'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
+import { storedFileDrafts } from '../../kit/files/draft-records'
 import type { EditorWork } from '../../kit/files/file-editors'
 import type { OpenFile } from '../../kit/files/open-file'
 import { type FilePlace, followLeftFile, takeUpLeftFile } from './left-files'
@@ -14,7 +15,6 @@ export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible
   useEffect(() => file.open(), [file])
   useEffect(() => {
     if (!visible) return
-    takeUpLeftFile(path)
     let timer: ReturnType<typeof setTimeout> | undefined
     let isStopped = false
     const check = async () => {
@@ -25,8 +25,17 @@ export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible
       clearTimeout(timer)
       if (!isStopped) timer = setTimeout(() => void check(), rest)
     }
-    const followPage = () => (document.hidden ? saveUnasked() : void check())
-    void check()
+    const leave = () => {
+      saveUnasked()
+      followLeftFile(file, { directory, path })
+    }
+    const comeBack = () => {
+      // Perhaps to another page than the one that could not save it.
+      if (takeUpLeftFile(path)) void storedFileDrafts.then(saveUnasked)
+      void check()
+    }
+    const followPage = () => (document.hidden ? leave() : comeBack())
+    comeBack()
     document.addEventListener('visibilitychange', followPage)
     // An agent has just changed something.
     const stopHints = onGitRefreshHint(() => void check())
@@ -35,8 +44,7 @@ export function useFollowedDisk(file: OpenFile, work: EditorWork | null, visible
       clearTimeout(timer)
       stopHints()
       document.removeEventListener('visibilitychange', followPage)
-      saveUnasked()
-      followLeftFile(file, { directory, path })
+      leave()
     }
   }, [file, visible, directory, path])
 }

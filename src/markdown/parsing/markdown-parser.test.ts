@@ -97,17 +97,37 @@ test.each<[ImageMode, string, string]>([
     '<p>100$/month or 200$/year, 5$-10$, (5$) or (10$), 2<span data-md-math="inline">$x$</span></p>',
   ],
   ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
+  [
+    'label',
+    'So \\[E = mc^2\\] holds, \\[first_name\\] \\[--name=value\\]',
+    '<p>So <span data-md-math="display">\\[E = mc^2\\]</span> holds, [first_name] [--name=value]</p>',
+  ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
   expect(createMarkdownParser(imageMode).parse(markdown, { async: false }).trim()).toBe(html)
 })
 
-test('a formula in a table keeps its bars, and prices stay in their cells', () => {
-  const rows = ['$P(A|B)$ | given', '\\(|x|\\) | $\\|x\\|$', '$5 | $6', '$A|$B', '`a` | $5$']
-  const html = createMarkdownParser().parse(`| A | B |\n| - | - |\n| ${rows.join(' |\n| ')} |`, { async: false })
-  const cells = [...html.matchAll(/<td>(.*)<\/td>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
-  expect(cells).toEqual(['$P(A|B)$', 'given', '\\(|x|\\)', '$|x|$', '$5', '$6', '$A', '$B', 'a', '$5$'])
+test.each([
+  ['$P(A|B)$ | given', ['$P(A|B)$', 'given']],
+  ['\\(|x|\\) | $\\|x\\|$', ['\\(|x|\\)', '$|x|$']],
+  ['State | $|0\\rangle$', ['State', '$|0\\rangle$']],
+  ['$5 | $6', ['$5', '$6']],
+  ['$5 | US$', ['$5', 'US$']],
+  ['$5 (net) | US$', ['$5 (net)', 'US$']],
+  ['$\\{x | x > 0\\}$ | $\\frac{a}{b}|_0$', ['$\\{x | x &gt; 0\\}$', '$\\frac{a}{b}|_0$']],
+  ['5$/month | 50$/year', ['5$/month', '50$/year']],
+  ['$A|$B', ['$A', '$B']],
+  ['`a` | $5$', ['a', '$5$']],
+  ['`^foo$` | `^bar$`', ['^foo$', '^bar$']],
+  ['^a$|^b$', ['^a$', '^b$']],
+  ['`$.a` | `$.b`', ['$.a', '$.b']],
+  ['`$(pwd)` | `"$1"`', ['$(pwd)', '&quot;$1&quot;']],
+])('a formula keeps its bars in every row of a table, and all else its cells: %s', (row, expected) => {
+  const html = createMarkdownParser().parse(`| ${row} |\n| - | - |\n| ${row} |\n\nEnd`, { async: false })
+  const cells = [...html.matchAll(/<t[hd]>(.*)<\/t[hd]>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
+  expect(cells).toEqual([...expected, ...expected])
+  expect(html).toMatch(/<\/table>\n<p>End<\/p>\n$/)
 })
 
 test.each([

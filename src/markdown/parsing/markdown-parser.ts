@@ -2,7 +2,7 @@ import { Marked, type RendererObject, Tokenizer } from 'marked'
 import { disclosureExtension } from './disclosure-extension'
 import { escapeHtml, escapeWrittenText } from './escape-html'
 import { attribute, renderExternalLink, renderImageLabel, renderVideo } from '../images/image-label'
-import { mathBlockExtension, mathInlineExtension } from './math-extension'
+import { escapeFormulaBars, mathBlockExtension, mathInlineExtension } from './math-extension'
 import { isExternalSource, isPlayableVideo } from '../images/media-sources'
 import { agentDocsHref, parseAgentMentionHref, parseAttachmentMentionHref, parseSkillMentionHref } from '../links/mention-links'
 
@@ -35,7 +35,8 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
 /** "10~20", "0℃~-4℃", "(1)~(3)", "**May**~**June**" and "~$5–~$7" are ranges, where nothing struck through begins or ends. */
 const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])|(?<=[\p{Pd}/:=→])~(?=[^\s~])/gu
 
-const formulaInRow = /\$(?!\s)(?:\d[^$|\n]*|[^$\d\n][^$\n]*)(?<!\s)\$(?![\w({$])|\\\(.+?\\\)/g
+/** A table and what follows it, up to a blank line. */
+const tableStart = /^.*\n {0,3}[|:-][|: -]*(?!.)(?:\n.+)*\n*/
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -55,11 +56,11 @@ class BoundedTokenizer extends Tokenizer {
     return this.#search(/^~+(?![\s~])/.test(text), text, () => super.del(text, masked, before))
   }
 
-  /** A "|" in a formula divides no cells: "$P(A|B)$". */
   override table(text: string) {
-    const found = super.table(text)
-    const raw = found?.raw.replace(formulaInRow, (formula) => formula.replace(/\\?\|/g, '\\|'))
-    return !found || raw === found.raw ? found : { ...(super.table(raw!) ?? found), raw: found.raw }
+    const rows = tableStart.exec(text)?.[0]
+    const found = rows && super.table(escapeFormulaBars(rows))
+    // The same lines, as they are written.
+    return found ? { ...found, raw: linesOf(rows).slice(0, linesOf(found.raw).length).join('') } : undefined
   }
 
   #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {
@@ -77,6 +78,8 @@ class BoundedTokenizer extends Tokenizer {
     return this.#searched.get(this.lexer) ?? 0
   }
 }
+
+const linesOf = (text: string) => text.split(/(?<=\n)/)
 
 /** Leaves "__init__.py", "2*3*4", "C:\_old\*.csv", "&nbsp;", "[error]: timeout" and the lines of pasted code as they are. */
 class TypedTokenizer extends BoundedTokenizer {

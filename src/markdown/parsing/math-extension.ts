@@ -21,9 +21,21 @@ const dollarOfPrice = /^\$[^a-z\\^_{(|]/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
 const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
-/** Without a command these are brackets: "see \[1\]". */
-const displayBracketsInText = /^\\\[(?:(?!\\\]|\\[a-z]{2}|\n\s*\n)[\s\S])*\\[a-z]{2}(?:(?!\\\]|\n\s*\n)[\s\S])*\\\]/i
+const displayBracketsInText = /^\\\[((?:(?!\\\]|\n\s*\n)[\s\S])+)\\\]/
+/** Without a command, a power, an index or an equation these are brackets: "see \[1\]", "\[--name=value\]". */
+const signOfFormula = /\\[a-z]{2}|\^|(?:\b[a-z\d]|\)) ?[=_]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
+
+/** Within brackets, behind a command or at the beginning. Others divide two cells with a dollar sign in each: "$5 (net) | US$", "^a$|^b$". */
+const barInFormula = /(?<!(?![(|])[!-~])(?=\\\(|\$(?:\||[^|$]*(?:\\|[({[][^|$(){}[\]]*\|)))/
+const formulaInRow = `${barInFormula.source}(?:${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)})`
+const codeOrFormula = new RegExp(`\`[^\`]+\`|${formulaInRow}`, 'gi')
+
+/** For the rows of a table, where each "|" that is not escaped divides cells. */
+export function escapeFormulaBars(rows: string): string {
+  const escapeBars = (found: string) => (found.startsWith('`') ? found : found.replace(/\\?\|/g, '\\|'))
+  return rows.replace(/.+/g, (row) => row.replace(codeOrFormula, escapeBars))
+}
 
 export const mathBlockExtension: TokenizerAndRendererExtension = {
   name: 'mathBlock',
@@ -42,7 +54,8 @@ export const mathInlineExtension: TokenizerAndRendererExtension = {
   level: 'inline',
   start: (source) => /\$|\\[([]/.exec(source)?.index,
   tokenizer(source, before) {
-    const display = displayInText.exec(source) ?? displayBracketsInText.exec(source)
+    const brackets = displayBracketsInText.exec(source)
+    const display = displayInText.exec(source) ?? (signOfFormula.test(brackets?.[1] ?? '') ? brackets : null)
     if (!display && dollarOfPrice.test(source) && /\d$/.test(before.at(-1)?.raw ?? '')) return undefined
     const found = display ?? inlineDollars.exec(source) ?? dollarsBesideWord.exec(source) ?? inlineBrackets.exec(source)
     return found ? { type: 'mathInline', raw: found[0], text: found[0], display: display !== null } : undefined

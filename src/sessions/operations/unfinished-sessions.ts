@@ -6,7 +6,7 @@ import { pendingSideId } from '../btw-panel-store'
 import { type DraftIdentity, draftKey, identityOfDraftKey, isDraftWritten, loadPersistedDrafts } from '../drafts/composer-drafts'
 import { findChatOf } from '../drafts/content-place'
 import { useContextDraftsStore } from '../drafts/context-drafts-store'
-import { getOpenCommentText, useOpenCommentsStore } from '../drafts/open-comments-store'
+import { getOpenCommentText, openCommentsKey, useOpenCommentsStore } from '../drafts/open-comments-store'
 import { isSessionPinned, usePinnedSessionsStore } from '../lists/pinned-sessions-store'
 import { isSessionInWork } from '../metadata/session-work'
 import { refreshQueues } from '../queue/message-queue-copy'
@@ -27,9 +27,20 @@ export async function readUnfinished(): Promise<boolean> {
   return areQueuesKnown
 }
 
+/** The keys of drafts and comments, which are the same for a session. Also what another window has written there. */
+function listWrittenKeys(draftsWithFiles: readonly string[]): string[] {
+  const keys = [loadPersistedDrafts().drafts, useContextDraftsStore.getState().drafts].flatMap(Object.keys)
+  const commented = Object.entries(useOpenCommentsStore.getState().comments).flatMap(([key, comments]) => {
+    return comments.some(({ id }) => getOpenCommentText(id).trim()) ? key : []
+  })
+  return [...keys, ...commented, ...draftsWithFiles]
+}
+
 /** Whether something for the folder's next session is half written. */
 export function isNextSessionWritten(identity: DraftIdentity | null): boolean {
-  return identity !== null && (isDraftWritten(identity) || useDraftsWithFiles.getState().keys.includes(draftKey(identity)))
+  if (!identity) return false
+  const keys = [draftKey(identity), openCommentsKey({ ...identity, sessionKey: 'draft' })]
+  return isDraftWritten(identity) || listWrittenKeys(useDraftsWithFiles.getState().keys).some((key) => keys.includes(key))
 }
 
 /** Answers what tells of a session whether it stays. */
@@ -38,12 +49,8 @@ export function findUnfinished(
   draftsWithFiles = useDraftsWithFiles.getState().keys,
 ): (session: SessionRecord) => boolean {
   const { queues } = useMessageQueueStore.getState()
-  // A draft lies where its session was when that was last on screen. For a session the keys of comments are the same.
-  const keys = [loadPersistedDrafts().drafts, useContextDraftsStore.getState().drafts].flatMap(Object.keys)
-  const commented = Object.entries(useOpenCommentsStore.getState().comments).flatMap(([key, comments]) => {
-    return comments.some(({ id }) => getOpenCommentText(id).trim()) ? key : []
-  })
-  const written = new Set([...keys, ...commented, ...draftsWithFiles].map((key) => identityOfDraftKey(key).sessionId))
+  // A draft lies where its session was when that was last on screen.
+  const written = new Set(listWrittenKeys(draftsWithFiles).map((key) => identityOfDraftKey(key).sessionId))
   return (session) => {
     const { id, directory } = session
     if (isSessionPinned(pins, directory, id) || isSessionInWork(session) || queues[id]?.messages.length) return true
