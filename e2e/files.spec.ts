@@ -938,7 +938,9 @@ const diagramPage = `<script>
   addEventListener('message', ({ data }) => {
     const { action } = JSON.parse(data)
     if (action === 'load') tell({ event: 'load' })
-    if (action === 'template') tell({ event: 'autosave', xml: '<mxfile>pier</mxfile>' })
+    if (action !== 'template') return
+    tell({ event: 'autosave', xml: '<mxfile>pier</mxfile>' })
+    document.body.append('A pier')
   })
   tell({ event: 'init' })
 </script>`
@@ -951,6 +953,7 @@ test('a diagram opens where it is drawn, from the first time on', async ({ page,
   await page.keyboard.press('Enter')
   const draw = page.getByRole('button', { name: 'Open with embed.diagrams.net' })
   await draw.click()
+  await expect(page.frameLocator('iframe').getByText('A pier')).toBeVisible()
   await row(page, 'README.md').click()
   await expect.poll(() => readFile(join(workspace.project, 'flow.drawio'), 'utf8')).toBe('<mxfile>pier</mxfile>')
   await page.reload()

@@ -7,6 +7,7 @@ import { getFileDraft } from '../../kit/files/file-drafts'
 import { createOpenFile, type OpenFile } from '../../kit/files/open-file'
 import { pathBaseName } from '../../lib/paths'
 import { readJson, removeText, writeText } from '../../runtime/browser-storage'
+import { getRuntimeKey } from '../../runtime/endpoint'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
@@ -25,12 +26,16 @@ const leftFiles = new Map<string, () => void>()
 
 /** For the next page of this tab: a phone puts the page away before the server is back. */
 const storageKey = 'morvalen.leftFiles'
-const places = z.array(z.object({ directory: z.string(), path: z.string() }))
-const readLeft = (): FilePlace[] => places.safeParse(readJson(storageKey, 'sessionStorage')).data ?? []
+const places = z.array(z.object({ runtimeKey: z.string(), directory: z.string(), path: z.string() }))
+const readAllLeft = () => places.safeParse(readJson(storageKey, 'sessionStorage')).data ?? []
+const readLeft = () => readAllLeft().filter(({ runtimeKey }) => runtimeKey === getRuntimeKey())
 
-function noteLeft(path: string, added: readonly FilePlace[]): void {
-  const others = readLeft().filter((place) => place.path !== path)
-  if (others.length + added.length > 0) writeText(storageKey, JSON.stringify([...others, ...added]), 'sessionStorage')
+/** `directory`: null once it is saved or given up. */
+function noteLeft(path: string, directory: string | null): void {
+  const runtimeKey = getRuntimeKey()
+  const left = readAllLeft().filter((place) => place.path !== path || place.runtimeKey !== runtimeKey)
+  if (directory !== null) left.push({ runtimeKey, directory, path })
+  if (left.length > 0) writeText(storageKey, JSON.stringify(left), 'sessionStorage')
   else removeText(storageKey, 'sessionStorage')
 }
 
@@ -38,7 +43,7 @@ function noteLeft(path: string, added: readonly FilePlace[]): void {
 export function takeUpLeftFile(path: string): boolean {
   const isLeft = readLeft().some((place) => place.path === path)
   leftFiles.get(path)?.()
-  noteLeft(path, [])
+  noteLeft(path, null)
   return isLeft
 }
 
@@ -63,8 +68,8 @@ export function LeftFiles(): null {
 export function followLeftFile(file: OpenFile, { directory, path }: FilePlace): void {
   leftFiles.get(path)?.()
   // Nor may a later page save what another window is typing there by then.
-  if (!getFileDraft(path)) return noteLeft(path, [])
-  noteLeft(path, [{ directory, path }])
+  if (!getFileDraft(path)) return noteLeft(path, null)
+  noteLeft(path, directory)
   const runtime = captureRuntime()
   const notice = `not-saved:${path}`
   let secondTry: ReturnType<typeof setTimeout> | undefined
@@ -93,7 +98,7 @@ export function followLeftFile(file: OpenFile, { directory, path }: FilePlace): 
     stopFollowingDrafts()
     stopWaiting()
     leftFiles.delete(path)
-    noteLeft(path, [])
+    noteLeft(path, null)
     toast.dismiss(notice)
   }
   leftFiles.set(path, end)

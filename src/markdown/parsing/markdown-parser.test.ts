@@ -99,8 +99,8 @@ test.each<[ImageMode, string, string]>([
   ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
   [
     'label',
-    'So \\[E = mc^2\\] holds, \\[first_name\\] \\[--name=value\\]',
-    '<p>So <span data-md-math="display">\\[E = mc^2\\]</span> holds, [first_name] [--name=value]</p>',
+    'So \\[E = mc^2\\] holds, \\[first_name\\] \\[--name=value\\] \\[^1\\] \\[([^\\]]+)\\]',
+    '<p>So <span data-md-math="display">\\[E = mc^2\\]</span> holds, [first_name] [--name=value] [^1] [([^]]+)]</p>',
   ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
@@ -110,6 +110,8 @@ test.each<[ImageMode, string, string]>([
 
 test.each([
   ['$P(A|B)$ | given', ['$P(A|B)$', 'given']],
+  ['$y = |x|$ | **$a|b$**', ['$y = |x|$', '$a|b$']],
+  ['$E[f(X)|Y]$ | $f(x)|_{x=0}$', ['$E[f(X)|Y]$', '$f(x)|_{x=0}$']],
   ['\\(|x|\\) | $\\|x\\|$', ['\\(|x|\\)', '$|x|$']],
   ['State | $|0\\rangle$', ['State', '$|0\\rangle$']],
   ['$5 | $6', ['$5', '$6']],
@@ -124,7 +126,7 @@ test.each([
   ['`$.a` | `$.b`', ['$.a', '$.b']],
   ['`$(pwd)` | `"$1"`', ['$(pwd)', '&quot;$1&quot;']],
 ])('a formula keeps its bars in every row of a table, and all else its cells: %s', (row, expected) => {
-  const html = createMarkdownParser().parse(`| ${row} |\n| - | - |\n| ${row} |\n\nEnd`, { async: false })
+  const html = createMarkdownParser().parse(`| ${row} |\n| - |\t- |\n| ${row} |\n\nEnd`, { async: false })
   const cells = [...html.matchAll(/<t[hd]>(.*)<\/t[hd]>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
   expect(cells).toEqual([...expected, ...expected])
   expect(html).toMatch(/<\/table>\n<p>End<\/p>\n$/)

@@ -36,7 +36,7 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
 const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])|(?<=[\p{Pd}/:=→])~(?=[^\s~])/gu
 
 /** A table and what follows it, up to a blank line. */
-const tableStart = /^.*\n {0,3}[|:-][|: -]*(?!.)(?:\n.+)*\n*/
+const tableStart = /^.*\n {0,3}[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -57,10 +57,13 @@ class BoundedTokenizer extends Tokenizer {
   }
 
   override table(text: string) {
-    const rows = tableStart.exec(text)?.[0]
-    const found = rows && super.table(escapeFormulaBars(rows))
+    const rows = tableStart.exec(text)?.[0] ?? ''
+    const escaped = escapeFormulaBars(rows)
+    const found = super.table(escaped === rows ? text : escaped)
+    if (!found || escaped === rows) return found
     // The same lines, as they are written.
-    return found ? { ...found, raw: linesOf(rows).slice(0, linesOf(found.raw).length).join('') } : undefined
+    const raw = linesOf(rows).slice(0, linesOf(found.raw).length).join('')
+    return { ...found, raw: found.raw.endsWith('\n') ? raw : raw.replace(/\n$/, '') }
   }
 
   #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {

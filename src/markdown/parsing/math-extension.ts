@@ -23,18 +23,21 @@ const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
 const displayBracketsInText = /^\\\[((?:(?!\\\]|\n\s*\n)[\s\S])+)\\\]/
 /** Without a command, a power, an index or an equation these are brackets: "see \[1\]", "\[--name=value\]". */
-const signOfFormula = /\\[a-z]{2}|\^|(?:\b[a-z\d]|\)) ?[=_]/i
+const signOfFormula = /\\[a-z]{2}|[\w)}] ?\^|(?:\b[a-z\d]|\)) ?[=_]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
-/** Within brackets, behind a command or at the beginning. Others divide two cells with a dollar sign in each: "$5 (net) | US$", "^a$|^b$". */
-const barInFormula = /(?<!(?![(|])[!-~])(?=\\\(|\$(?:\||[^|$]*(?:\\|[({[][^|$(){}[\]]*\|)))/
-const formulaInRow = `${barInFormula.source}(?:${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)})`
-const codeOrFormula = new RegExp(`\`[^\`]+\`|${formulaInRow}`, 'gi')
+const codeOrFormula = new RegExp(`\`[^\`]+\`|${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)}`, 'gi')
+const countCells = (row: string) => row.trim().replace(/^\||(?<!\\)\|$/g, '').split(/(?<!\\)\|/).length
 
-/** For the rows of a table, where each "|" that is not escaped divides cells. */
-export function escapeFormulaBars(rows: string): string {
+/** Each "|" that is not escaped divides cells. Where that makes more of them than the table has columns, some stand in formulas. */
+export function escapeFormulaBars(table: string): string {
+  const columns = countCells(table.split('\n', 2)[1] ?? '')
   const escapeBars = (found: string) => (found.startsWith('`') ? found : found.replace(/\\?\|/g, '\\|'))
-  return rows.replace(/.+/g, (row) => row.replace(codeOrFormula, escapeBars))
+  return table.replace(/.+/g, (row) => {
+    if (countCells(row) <= columns) return row
+    const escaped = row.replace(codeOrFormula, escapeBars)
+    return countCells(escaped) === columns ? escaped : row
+  })
 }
 
 export const mathBlockExtension: TokenizerAndRendererExtension = {
