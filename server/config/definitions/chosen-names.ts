@@ -8,6 +8,8 @@ import { normalizePath } from '../../../src/lib/paths'
 import { classifyAtMentions, findPrefixMentions } from '../../../src/lib/prompt/mentions'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { changeProjects, readProjects } from '../../projects/known-projects'
+import { openOwnSetups } from '../../projects/own-setups'
+import { changeSharedConfig, readSharedConfig } from '../../projects/shared-config'
 import { findProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
 import { type ConfigPlace, findTarget } from '../places'
@@ -163,12 +165,27 @@ export async function forgetChosenAgent(services: Services, name: string, scope:
 type CalledKind = DraftStarter['type']
 
 async function renameStarters(services: Services, kind: CalledKind, change: Required<Change>, scope: ConfigScope): Promise<void> {
-  const { settings } = services
+  const { settings, notices } = services
   const { name, newName } = change
   const listStarters = () => readSetting(settings.read(), 'draftStarters') ?? []
   const isNamed = (starter: DraftStarter) => starter.type === kind && starter.name === name
-  if (!listStarters().some(isNamed) || !(await isConcernedForAll(services, change, scope))) return
-  await settings.change({ draftStarters: listStarters().map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter)) })
+  const rename = (starters: readonly DraftStarter[]) =>
+    starters.map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter))
+  if (listStarters().some(isNamed) && (await isConcernedForAll(services, change, scope))) {
+    await settings.change({ draftStarters: rename(listStarters()) })
+  }
+  const setups = await openOwnSetups(services)
+  for (const project of readProjects(settings).map(({ path }) => normalizePath(path))) {
+    const listOwn = () => setups.value[project]?.draftStarters ?? []
+    // What the user alone has renamed is still called so by those who share the repository.
+    const shared = scope === 'project' ? (await readSharedConfig(project)).draftStarters : []
+    if (![...listOwn(), ...shared].some(isNamed) || !(await isConcerned(change, project))) continue
+    if (listOwn().some(isNamed)) {
+      await setups.change((all) => ({ ...all, [project]: { ...all[project]!, draftStarters: rename(listOwn()) } }))
+    }
+    if (shared.some(isNamed)) await changeSharedConfig(project, { draftStarters: rename(shared) })
+    notices.publish('morvalen:project-setup-changed', {})
+  }
 }
 
 /** The same for a command, or for a skill, which is called the same way and by "$" besides. */
