@@ -448,14 +448,46 @@ test('prompts that two devices have taken back leave both composers when they ar
   const session = await planAndBuild(agent)
   const chat = await openChat(page, session)
   const elsewhere = await openChat(await browser.newPage({ baseURL: address }), session)
-  await pressOnMessage(chat.prompts.last(), 'Revert to this message')
-  await expect(chat.field).toHaveText('First build it')
-  await expect(elsewhere.card).toContainText('Took back')
-  await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
-  await expect(elsewhere.field).toHaveText('First plan it')
-  await expect(chat.prompts).toHaveCount(0)
-  await elsewhere.card.getByRole('button', { name: 'Restore' }).click()
-  for (const each of [chat, elsewhere]) await each.expectEmpty()
+  for (const isReloaded of [false, true]) {
+    await pressOnMessage(chat.prompts.last(), 'Revert to this message')
+    await expect(chat.field).toHaveText('First build it')
+    await expect(elsewhere.card).toContainText('Took back')
+    await pressOnMessage(elsewhere.prompts.first(), 'Revert to this message')
+    await expect(elsewhere.field).toHaveText('First plan it')
+    await expect(chat.prompts).toHaveCount(0)
+    if (isReloaded) await page.reload()
+    await expect(chat.card).toContainText('Took back 2')
+    await expect(chat.field).toHaveText('First build it')
+    await elsewhere.card.getByRole('button', { name: 'Restore' }).click()
+    for (const each of [chat, elsewhere]) await each.expectEmpty()
+  }
+})
+
+test('a prompt stays in its composer when another device has restored only what came before it', async ({
+  page,
+  browser,
+  workspace: { agent, address },
+}) => {
+  const session = await planAndBuild(agent)
+  const chat = await openChat(page, session)
+  const otherPage = await browser.newPage({ baseURL: address })
+  const elsewhere = await openChat(otherPage, session)
+  await pressOnMessage(elsewhere.prompts.last(), 'Revert to this message')
+  await expect(elsewhere.field).toHaveText('First build it')
+  await expect(chat.card).toContainText('Took back')
+  await pressOnMessage(chat.prompts.first(), 'Revert to this message')
+  await expect(elsewhere.prompts).toHaveCount(0)
+  // Over a slow line the next message is there before the other device knows what has become of its prompt.
+  let answer = () => {}
+  const isSent = new Promise<void>((resolve) => (answer = resolve))
+  await otherPage.route(/\/message\/msg_/, (route) => isSent.then(() => route.continue()))
+  await chat.send('/redo ')
+  await expect(chat.prompts).toHaveCount(1)
+  await chat.send('Sell it')
+  await expect(elsewhere.prompts).toHaveText([/First plan it/, /Sell it/])
+  answer()
+  await page.waitForTimeout(300)
+  await expect(elsewhere.field).toHaveText('First build it')
 })
 
 test('a queued message that is edited is for the agent that it was written for', async ({ page, workspace: { agent } }) => {

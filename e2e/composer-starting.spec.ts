@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { chatOf, nameNewFile, openChat, readPrompts, readPromptTexts, shownSession } from './composer'
 import { compose } from './input-method'
 import { panelOf, togglePanel } from './panels-and-settings'
@@ -309,4 +310,23 @@ test('starters are arranged, and one begins a session in a worktree that is set 
   expect(directory).not.toBe(project)
   expect(await git(project, 'worktree', 'list')).toContain(directory)
   await expect.poll(() => readFile(join(directory, 'prepared.txt'), 'utf8').catch(() => '')).toContain('done')
+})
+
+test('the starters of a project stay where they are when their commands get new names', async ({ page, workspace }) => {
+  const { project, address } = workspace
+  const headers = { 'content-type': 'application/json', 'x-opencode-directory': encodeURIComponent(project) }
+  const call = async (method: string, path: string, body: object) => {
+    expect((await fetch(`${address}/api/${path}`, { method, headers, body: JSON.stringify(body) })).status).toBe(200)
+  }
+  await mkdir(join(project, '.opencode', 'commands'), { recursive: true })
+  for (const name of ['bake', 'lint']) await writeFile(join(project, '.opencode', 'commands', `${name}.md`), 'Do it.')
+  const setup = `projects/${projectIdForPath(project)}/config`
+  await call('PUT', `${setup}/shared`, { draftStarters: [{ type: 'command', name: 'bake' }] })
+  await call('PUT', setup, { projectPath: project, draftStarters: [{ type: 'command', name: 'lint' }] })
+  await openChat(page)
+  const starters = page.getByRole('list', { name: 'Starters' })
+  await expect(starters).toContainText(/Bake\s*Lint/)
+  await call('PATCH', 'config/commands/bake', { renameTo: 'roast' })
+  await call('PATCH', 'config/commands/lint', { renameTo: 'dust' })
+  await expect(starters).toContainText(/Roast\s*Dust/)
 })

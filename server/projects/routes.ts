@@ -1,13 +1,5 @@
 import type { Context } from 'hono'
-import { join } from 'node:path'
-import { z } from 'zod'
-import {
-  personalConfigChange,
-  personalConfigSchema,
-  sharedConfigChange,
-  trustRequest,
-  type ProjectSetup,
-} from '../../src/contract/project-setup'
+import { personalConfigChange, sharedConfigChange, trustRequest, type ProjectSetup } from '../../src/contract/project-setup'
 import { projectsChangesRequest } from '../../src/contract/projects'
 import { normalizePath } from '../../src/lib/paths'
 import { inTurn } from '../config/editing/text-file'
@@ -15,16 +7,12 @@ import { answerJson } from '../http/answer-json'
 import { readBody } from '../http/body'
 import { HttpFailure } from '../http/failure'
 import type { Room } from '../services'
-import { JsonFile } from '../storage/json-file'
 import { takeFirstProjects } from './first-projects'
 import { changeProjects, waitForProject } from './known-projects'
+import { openOwnSetups, type OwnSetup } from './own-setups'
 import { changeSharedConfig, commandsOf, hashOfCommands, readSharedConfig } from './shared-config'
 
-const ownSchema = personalConfigSchema.extend({ setupWorktreeWait: z.boolean(), trustedHash: z.string().nullable() })
-/** What the user has set for one project. */
-type Own = z.output<typeof ownSchema>
-
-const untouched: Own = {
+const untouched: OwnSetup = {
   projectActions: [],
   hiddenSharedActionIds: [],
   setupWorktree: [],
@@ -48,17 +36,17 @@ export const projectListRoom: Room = ({ http }, services) => {
 }
 
 /** What projects prepare for new sessions and worktrees, and whether the user trusts what came with the repository. */
-export const projectSetupRoom: Room = ({ http }, { environment, settings, notices, log }) => {
+export const projectSetupRoom: Room = ({ http }, services) => {
+  const { settings, notices, log } = services
   const path = '/api/projects/:projectId/config'
-  const opening = JsonFile.open(join(environment.dataDirectory, 'project-setup.json'), {}, z.record(z.string(), ownSchema).parse)
-  opening.catch((error) => log.warn('projects', 'The setup of the projects could not be read', error))
+  openOwnSetups(services).catch((error) => log.warn('projects', 'The setup of the projects could not be read', error))
 
   const projectOf = async (context: Context) => normalizePath((await waitForProject(settings, context.req.param('projectId') ?? '')).path)
-  const readOwn = async (project: string) => (await opening).value[project] ?? untouched
+  const readOwn = async (project: string) => (await openOwnSetups(services)).value[project] ?? untouched
   const answerSetup = async (project: string) => answerJson(combine(await readSharedConfig(project), await readOwn(project)))
 
-  async function changeOwn(project: string, change: Partial<Own>): Promise<void> {
-    await (await opening).change((all) => ({ ...all, [project]: { ...(all[project] ?? untouched), ...change } }))
+  async function changeOwn(project: string, change: Partial<OwnSetup>): Promise<void> {
+    await (await openOwnSetups(services)).change((all) => ({ ...all, [project]: { ...(all[project] ?? untouched), ...change } }))
   }
 
   http.get(path, async (context) => answerSetup(await projectOf(context)))
@@ -100,7 +88,7 @@ export const projectSetupRoom: Room = ({ http }, { environment, settings, notice
   })
 }
 
-function combine(shared: ProjectSetup['shared'], { setupWorktreeWait, trustedHash, ...personal }: Own): ProjectSetup {
+function combine(shared: ProjectSetup['shared'], { setupWorktreeWait, trustedHash, ...personal }: OwnSetup): ProjectSetup {
   const hash = hashOfCommands(shared)
   const both = <Item>(theirs: Item[], mine: Item[]) => [
     ...theirs.map((item) => ({ ...item, source: 'shared' as const })),

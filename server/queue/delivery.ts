@@ -197,6 +197,7 @@ export class Delivery {
     if (session.revert || services.sessions.isArchived(session)) return
     await this.dropArrived(sessionId)
     if (book.isUnconfirmed(sessionId)) return this.#giveUpTask(sessionId, book.queueOf(sessionId).items[0]!)
+    await services.folders.whenRenewed()
     if ((await services.activity.stateOf(sessionId)) !== 'resting') return
     if (!this.#followed.has(sessionId) && this.#restsAfterFailure(sessionId)) {
       const isCutOff = session.outcome === 'failed' || (await wasCutOff(() => readMessagesSince(services.openCode, sessionId, '', 1)))

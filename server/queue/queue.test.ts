@@ -10,9 +10,11 @@ import { toFileUrl } from '../../src/lib/paths'
 import { pause } from '../../src/lib/pause'
 import { startAgent } from '../agent/start-agent'
 import type { HttpFailure } from '../http/failure'
+import { createFolderServices } from '../opencode/folder-services'
 import { OpenCodeDownError } from '../opencode/link/down-error'
 import { createOpenCodeLink } from '../opencode/link/link'
 import type { OpenCodeLink } from '../opencode/link/open-code-link'
+import type { MessageStream } from '../opencode/stream/message-stream'
 import type { Environment } from '../environment'
 import type { AllServices } from '../services'
 import { SessionActivityView } from '../sessions/session-activity'
@@ -65,12 +67,14 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   let archivedAt: number | null = null
   let tellRestored = (_sessionId: string) => {}
   const queues = await QueueBook.open(join(folder, 'server'), { publish: (_type, change) => published.push(change as QueueChange) })
+  const folders = createFolderServices({ openCode, stream: { publish() {} } as unknown as MessageStream, log })
   const http = new Hono().onError((error) => (error as HttpFailure).toResponse())
   queueRoom({ http, socket: () => {} }, {
     openCode,
     log,
     activity: new SessionActivityView(openCode, { list: () => [] }, log),
     queues,
+    folders,
     notifier: { keepQuietWhile() {} },
     routing: { setRouted() {}, noteAgent() {}, returnAgent() {} },
     sessions: {
@@ -93,6 +97,7 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
   return {
     log,
     queues,
+    folders,
     published,
     call,
     snapshot,
@@ -490,6 +495,20 @@ test('a command that waited is carried out as one', async () => {
     metadata: { command: { name: 'review', arguments: 'the tests' } },
   })
   expect(prompt).toMatchObject({ text: '/nothing of that name' })
+})
+
+test('what waits goes out only when OpenCode has read its folder anew, with what changes by that', async () => {
+  const finish = await keepBusy()
+  const server = await openServer(async (path, passOn) => {
+    if (path === '/api/debug/location') await pause(500)
+    return passOn()
+  })
+  await server.add('/lint')
+  const rename = () =>
+    server.queues.change(sessionID, (queue) => ({ ...queue, items: queue.items.map((item) => ({ ...item, text: '/dust' })) }))
+  expect(await server.folders.renew(folder, { onLater: rename })).toBe(false)
+  await finish()
+  await eventually(async () => expect(await prompts()).toEqual(['/dust']))
 })
 
 test('a command runs once, also when its answer or the server gets lost', async () => {

@@ -21,6 +21,8 @@ export async function claimFolder(
   readServerId: () => Promise<string>,
 ): Promise<{ release: () => Promise<void> }> {
   const place = join(dataDirectory, 'running')
+  // Older versions know only this note.
+  const note = join(dataDirectory, 'running.txt')
   // No two are alike, so whoever removes that of a dead server never hits its successor's.
   const entry = `${randomUUID()} ${encodeURIComponent(address)}`
   const refuseBeside = async (other: string) => {
@@ -33,6 +35,10 @@ export async function claimFolder(
   }
   const gone = new Set<string>()
   for (let tries = 1; ; tries += 1) {
+    const noted = await readFile(note, 'utf8').catch(() => '')
+    // Not when the place is ours: a server that is being started there would wait for us, as we for it.
+    if (!gone.has(noted)) await refuseBeside(noted)
+    gone.add(noted)
     const failure = await enter(place, entry)
     if (!failure) break
     const others = await readdir(place).catch(() => [])
@@ -46,15 +52,11 @@ export async function claimFolder(
     }
   }
 
-  // Older versions know only this note. The place is ours, so no other server changes it.
-  const note = join(dataDirectory, 'running.txt')
   const leave = async () => {
     await rm(join(place, entry), { force: true })
     await rmdir(place).catch(() => {})
   }
   try {
-    const noted = await readFile(note, 'utf8').catch(() => '')
-    if (!gone.has(noted)) await refuseBeside(noted)
     await writeFileSafely(note, address)
   } catch (error) {
     await leave()

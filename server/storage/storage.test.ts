@@ -87,8 +87,11 @@ test('of many servers that start at the same moment one gets the folder, also af
     }),
   )
   const start = (address: string) => claimFolder(folder, address, async () => 'ours')
-  const gone = 'http://127.0.0.1:9'
-  const crashes = [() => start(gone), () => writeFile(join(folder, 'running.txt'), gone)]
+  // One of them may have the address of the crashed server.
+  const crashes = ['http://127.0.0.1:9', servers[4]!].flatMap((gone) => [
+    () => start(gone),
+    () => writeFile(join(folder, 'running.txt'), gone),
+  ])
   // Each crash many times over: who is first differs.
   for (let round = 0; round < 60; round += 1) {
     if (round) await crashes[round % crashes.length]!()

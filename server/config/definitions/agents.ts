@@ -170,8 +170,8 @@ export const agentsRoom: Room = ({ http }, services) => {
       if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       await renameAgentMentions(target.places, name, newName)
-      await renameChosenAgent(services, name, newName, first.scope)
-      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+      const follow = await renameChosenAgent(services, name, newName, first.scope)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder, follow }
     })
   }
 

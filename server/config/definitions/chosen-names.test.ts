@@ -2,7 +2,10 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { projectIdForPath } from '../../../src/contract/projects'
 import { TaskStore } from '../../automation/schedules/task-store'
+import { openOwnSetups } from '../../projects/own-setups'
 import { QueueBook } from '../../queue/queue-book'
+import { createFolderServices } from '../../opencode/folder-services'
+import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
 import { openSettingsFile } from '../../settings/settings-file'
 import { openTestRoom, type TestRoom } from '../test-room'
 
@@ -80,6 +83,57 @@ test('new sessions and scheduled tasks follow a new name, but not where the old 
   expect(listFavorites()).toEqual(['tidy', 'mop', 'plan', 'crier'])
   expect(listQueued()).toEqual(['crier: /mop by $mop, mop', 'herald: /lint by $mop, mop'])
   expect(listWork()).toEqual(['crier: /mop the lint by $mop, @crier', 'herald: /lint the lint by $mop, @herald'])
+})
+
+test('the starters of a project follow a new name: those that it shares only if its own command has that', async () => {
+  const { project, services } = room
+  const draftStarters = [
+    { type: 'command' as const, name: 'lint' },
+    { type: 'skill' as const, name: 'lint' },
+  ]
+  const lists = { projectActions: [], hiddenSharedActionIds: [], setupWorktree: [], setupWorktreeMode: 'append' as const }
+  const setups = await openOwnSetups(services)
+  await setups.change(() => ({ [project]: { ...lists, draftStarters, setupWorktreeWait: true, trustedHash: null } }))
+  room.put('project/.morvalen/project.json', JSON.stringify({ setupWorktree: ['make'], draftStarters }))
+  const listNames = () => {
+    const shared = JSON.parse(room.read('project/.morvalen/project.json')) as { draftStarters: { name: string }[] }
+    return [setups.value[project]!, shared].map((setup) => setup.draftStarters.map(({ name }) => name).join())
+  }
+  const rename = (name: string, renameTo: string) => room.call('PATCH', `/api/config/commands/${name}`, { renameTo })
+  expect(await rename('lint', 'dust')).toMatchObject({ status: 200 })
+  expect(listNames()).toEqual(['dust,lint', 'lint,lint'])
+  room.put('project/.opencode/commands/lint.md', 'Lint.')
+  expect(await rename('lint', 'sweep')).toMatchObject({ status: 200 })
+  expect(listNames()).toEqual(['dust,lint', 'sweep,lint'])
+})
+
+test('what is sent later keeps a name until OpenCode has read its folder anew, also when that changes twice', async () => {
+  const { project, services, openCode } = room
+  let tell: (event: Pick<OpenCodeEvent, 'type'>) => void = () => {}
+  Object.assign(services.environment, { openCodeUrl: 'http://opencode' })
+  services.openCode.onEvent = (listener) => {
+    tell = listener as typeof tell
+    return () => {}
+  }
+  services.openCode.onGap = () => () => {}
+  services.folders = createFolderServices(services)
+  services.openCode.onEvent = () => () => {}
+  Object.assign(openCode, { '/api/session/active': { ses_1: {} }, '/api/session/ses_1': { location: { directory: project } } })
+  Object.assign(openCode, { '/api/debug/location': [{ directory: project }], '/api/config': [{ path: room.disk }] })
+
+  for (const [name, renameTo] of [
+    ['lint', 'lnit'],
+    ['lnit', 'dust'],
+  ] as const) {
+    expect(await room.call('PATCH', `/api/config/commands/${name}`, { renameTo })).toMatchObject({ status: 200 })
+  }
+  expect(listQueued()[0]).toBe('herald: /lint by $tidy, tidy')
+  expect(listWork()[0]).toContain('/lint the lint')
+  openCode['/api/session/active'] = {}
+  tell({ type: 'session.execution.succeeded' })
+  await services.folders.whenRenewed()
+  expect(listQueued()[0]).toBe('herald: /dust by $tidy, tidy')
+  expect(listWork()[0]).toContain('/dust the lint')
 })
 
 test('new sessions no longer begin with an agent that was deleted, and a task that names it gets no other one', async () => {

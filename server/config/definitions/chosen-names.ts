@@ -8,6 +8,8 @@ import { normalizePath } from '../../../src/lib/paths'
 import { classifyAtMentions, findPrefixMentions } from '../../../src/lib/prompt/mentions'
 import { splitSlashInput } from '../../../src/lib/slash-input'
 import { changeProjects, readProjects } from '../../projects/known-projects'
+import { openOwnSetups } from '../../projects/own-setups'
+import { changeSharedConfig, readSharedConfig } from '../../projects/shared-config'
 import { findProjectPlace } from '../../projects/project-of-folder'
 import type { Services } from '../../services'
 import { type ConfigPlace, findTarget } from '../places'
@@ -79,20 +81,37 @@ function isNamedIn(text: string, chosen: string | undefined, { words, agent }: R
   return words(text) !== text || (chosen !== undefined && agent(chosen) !== chosen)
 }
 
-async function changeTasks(services: Services, change: Change, renaming: Renaming): Promise<void> {
+type IsMeantIn = (directory: string | null) => Promise<boolean>
+
+/** Changes what is sent later, each time for the folders in which OpenCode knows the new name. */
+function followIn(services: Services, change: Change, renaming: Renaming): () => Promise<void> {
+  const answers = new Map<string | null, Promise<boolean>>()
+  const isMeantIn: IsMeantIn = async (directory) => {
+    // Asked only once: until OpenCode knows this name, there may be yet another one.
+    const answer = answers.get(directory) ?? isConcerned(change, directory)
+    answers.set(directory, answer)
+    return (await answer) && !(directory !== null && services.folders.isOutdated(directory))
+  }
+  return async () => {
+    await changeTasks(services, isMeantIn, renaming)
+    await changeQueues(services, isMeantIn, renaming)
+  }
+}
+
+async function changeTasks(services: Services, isMeantIn: IsMeantIn, renaming: Renaming): Promise<void> {
   const { words, agent } = renaming
   const rename = (work: TaskExecution) => ({ ...work, prompt: words(work.prompt), agent: work.agent && agent(work.agent) })
   const tasks = await services.tasks()
   for (const task of tasks.list()) {
     const { draft, projectId } = task
     if (!draft || !isNamedIn(draft.execution.prompt, draft.execution.agent, renaming)) continue
-    if (!(await isConcerned(change, findProjectPlace(services, projectId)?.path ?? null))) continue
+    if (!(await isMeantIn(findProjectPlace(services, projectId)?.path ?? null))) continue
     await tasks.change(task, (held) => (held.draft ? { ...held, draft: { ...held.draft, execution: rename(held.draft.execution) } } : held))
     services.notices.publish('morvalen:scheduled-tasks-changed', { projectId })
   }
 }
 
-async function changeQueues({ queues }: Services, change: Change, renaming: Renaming): Promise<void> {
+async function changeQueues({ queues }: Services, isMeantIn: IsMeantIn, renaming: Renaming): Promise<void> {
   const { words, agent, skill } = renaming
   const rename = (item: QueueItem): QueueItem => ({
     ...item,
@@ -106,7 +125,7 @@ async function changeQueues({ queues }: Services, change: Change, renaming: Rena
     const { directory, items } = queues.queueOf(sessionId)
     if (!items.some(({ text, sendConfig }) => isNamedIn(text, sendConfig.agent, renaming))) continue
     // An isolated space has a configuration of its own.
-    if (spaceIdOfDirectory(directory) || !(await isConcerned(change, directory))) continue
+    if (spaceIdOfDirectory(directory) || !(await isMeantIn(directory))) continue
     await queues.change(sessionId, (queue) => ({ ...queue, items: queue.items.map(rename) }))
   }
 }
@@ -118,8 +137,13 @@ function renameMentions(text: string, mentions: readonly Mention[], newName: str
   return mentions.reduceRight((changed, { start, end }) => changed.slice(0, start + 1) + newName + changed.slice(end), text)
 }
 
-/** To be called when the agent has its new name. */
-export async function renameChosenAgent(services: Services, name: string, newName: string, scope: ConfigScope): Promise<void> {
+/** To be called when the agent has its new name. What is sent later takes it over by the answered function. */
+export async function renameChosenAgent(
+  services: Services,
+  name: string,
+  newName: string,
+  scope: ConfigScope,
+): Promise<() => Promise<void>> {
   const change = { isDefined: isAgent, name, newName }
   await changeProjectDefaults(services, change)
   await changeOwnChoices(services, change, scope)
@@ -128,9 +152,7 @@ export async function renameChosenAgent(services: Services, name: string, newNam
     const calls = classifyAtMentions(text, named).filter(({ kind }) => kind === 'agent')
     return renameMentions(text, calls, newName)
   }
-  const renaming = { words, agent: (held: string) => (held === name ? newName : held), skill: (held: string) => held }
-  await changeTasks(services, change, renaming)
-  await changeQueues(services, change, renaming)
+  return followIn(services, change, { words, agent: (held) => (held === name ? newName : held), skill: (held) => held })
 }
 
 /** For an agent that was deleted from `scope`, or switched off there. A task that names it doesn't run: another one may have wider rights. */
@@ -143,22 +165,37 @@ export async function forgetChosenAgent(services: Services, name: string, scope:
 type CalledKind = DraftStarter['type']
 
 async function renameStarters(services: Services, kind: CalledKind, change: Required<Change>, scope: ConfigScope): Promise<void> {
-  const { settings } = services
+  const { settings, notices } = services
   const { name, newName } = change
   const listStarters = () => readSetting(settings.read(), 'draftStarters') ?? []
   const isNamed = (starter: DraftStarter) => starter.type === kind && starter.name === name
-  if (!listStarters().some(isNamed) || !(await isConcernedForAll(services, change, scope))) return
-  await settings.change({ draftStarters: listStarters().map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter)) })
+  const rename = (starters: readonly DraftStarter[]) =>
+    starters.map((starter) => (isNamed(starter) ? { ...starter, name: newName } : starter))
+  if (listStarters().some(isNamed) && (await isConcernedForAll(services, change, scope))) {
+    await settings.change({ draftStarters: rename(listStarters()) })
+  }
+  const setups = await openOwnSetups(services)
+  for (const project of readProjects(settings).map(({ path }) => normalizePath(path))) {
+    const listOwn = () => setups.value[project]?.draftStarters ?? []
+    // What the user alone has renamed is still called so by those who share the repository.
+    const shared = scope === 'project' ? (await readSharedConfig(project)).draftStarters : []
+    if (![...listOwn(), ...shared].some(isNamed) || !(await isConcerned(change, project))) continue
+    if (listOwn().some(isNamed)) {
+      await setups.change((all) => ({ ...all, [project]: { ...all[project]!, draftStarters: rename(listOwn()) } }))
+    }
+    if (shared.some(isNamed)) await changeSharedConfig(project, { draftStarters: rename(shared) })
+    notices.publish('morvalen:project-setup-changed', {})
+  }
 }
 
-/** To be called when the command has its new name, or the skill, which is called the same way and by "$" besides. */
+/** The same for a command, or for a skill, which is called the same way and by "$" besides. */
 export async function renameChosenCommand(
   services: Services,
   kind: CalledKind,
   name: string,
   newName: string,
   scope: ConfigScope,
-): Promise<void> {
+): Promise<() => Promise<void>> {
   const change = { isDefined: isCommandOrSkill, name, newName }
   await renameStarters(services, kind, change, scope)
   const words = (text: string) => {
@@ -166,7 +203,5 @@ export async function renameChosenCommand(
     const calls = kind === 'skill' ? findPrefixMentions(text, '$', new Set([name])) : []
     return renameMentions(text, [...slash, ...calls], newName)
   }
-  const renaming = { words, agent: (held: string) => held, skill: (held: string) => (held === name ? newName : held) }
-  await changeTasks(services, change, renaming)
-  await changeQueues(services, change, renaming)
+  return followIn(services, change, { words, agent: (held) => held, skill: (held) => (held === name ? newName : held) })
 }

@@ -110,8 +110,8 @@ export const commandsRoom: Room = ({ http }, services) => {
       if (isTaken) throw nameTaken(newName)
       await refuseNameOfSkill(openCode, target, newName)
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
-      await renameChosenCommand(services, 'command', name, newName, first.scope)
-      return { scope: first.scope, path: placeFor(target, first.scope).folder }
+      const follow = await renameChosenCommand(services, 'command', name, newName, first.scope)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder, follow }
     })
   }
 

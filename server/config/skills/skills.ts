@@ -22,7 +22,7 @@ import { editText, readText } from '../editing/text-file'
 import { checkName, pathInside, moveItem } from '../names'
 import { type ConfigTarget, readTarget, findKnownTarget } from '../places'
 import { readPolicies } from '../policies'
-import { answerChange } from '../take-effect'
+import { answerChange, type Written } from '../take-effect'
 import {
   describeForeignSkill,
   findSkillFile,
@@ -98,8 +98,7 @@ export const skillsRoom: Room = ({ http }, services) => {
           const newName = checkName(patch.renameTo.trim())
           await refuseNameOfCommand(openCode, target, newName)
           const renamed = await renameSkill(found, newName, await listSkillFiles(target.places))
-          await renameChosenCommand(services, 'skill', name, newName, renamed.scope)
-          return renamed
+          return { ...renamed, follow: await renameChosenCommand(services, 'skill', name, newName, renamed.scope) }
         }
         const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
         // First what may be refused.
@@ -182,10 +181,14 @@ export const skillsRoom: Room = ({ http }, services) => {
     }),
   )
 
-  function write(target: ConfigTarget, name: string, change: (name: string) => Promise<SkillPlace>): Promise<Response> {
+  function write(
+    target: ConfigTarget,
+    name: string,
+    change: (name: string) => Promise<SkillPlace & Pick<Written, 'follow'>>,
+  ): Promise<Response> {
     return answerChange(services, target, { event: 'skill.updated' }, async () => {
-      const { scope, folder } = await change(name)
-      return { scope, path: folder }
+      const { scope, folder, follow } = await change(name)
+      return { scope, path: folder, follow }
     })
   }
 }

@@ -2,6 +2,7 @@ import type { AttachedFile } from '../../sessions/attachments/attached-file'
 import { dataUrlByteSize } from '../../sessions/attachments/data-url'
 import { selectAttachedFiles, useComposerInputStore } from '../../sessions/drafts/composer-input-store'
 import { useContextDraftsStore } from '../../sessions/drafts/context-drafts-store'
+import type { ContentPlace } from '../../sessions/drafts/content-place'
 import { registerPromptReturns, type ReturnedPrompt } from '../../sessions/sending/revert-and-fork'
 import type { FilePart, MessageRecord } from '../../runtime/opencode/records'
 import { isSameContent } from '../../sync/same-content'
@@ -21,6 +22,18 @@ const received = new Map<string, { id: string | undefined; hasBroughtAgent: bool
 
 const idOf = ({ messages }: ReturnedPrompt) => messages.at(-1)?.id
 
+/** What the composer holds beside the prompt. Null: the user has changed that since, or it never came here. */
+function readTextBeside({ text }: ReturnedPrompt, { identity }: ContentPlace): string | null {
+  const held = getComposerText(identity).text
+  if (held === text || !held.trim()) return ''
+  return held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
+}
+
+function findHeld(prompts: readonly ReturnedPrompt[], place: ContentPlace): ReturnedPrompt | undefined {
+  const last = received.get(place.identity.sessionId ?? '')
+  return prompts.find((one) => idOf(one) === last?.id) ?? prompts.find((one) => readTextBeside(one, place) !== null)
+}
+
 registerPromptReturns({
   restoreFiles(files, { identity }) {
     giveWay(identity, files)
@@ -36,14 +49,18 @@ registerPromptReturns({
     for (const draft of readDrafts(messages)) useContextDraftsStore.getState().addDraft(contextTarget, draft)
   },
 
+  findHeld,
+
   /** What the user has changed since is a prompt of its own, and stays. */
-  withdraw(prompts, { identity, contextTarget: target }) {
+  withdraw(prompts, place) {
+    const { identity, contextTarget: target } = place
     const { sessionId } = identity
-    const last = sessionId ? received.get(sessionId) : undefined
-    const prompt = last ? prompts.find((one) => idOf(one) === last.id) : prompts[0]
+    const prompt = findHeld(prompts, place)
     if (!sessionId || !prompt) return
-    received.delete(sessionId)
-    const { text, files, messages } = prompt
+    const noted = received.get(sessionId)
+    const last = noted?.id === idOf(prompt) ? noted : undefined
+    if (last) received.delete(sessionId)
+    const { files, messages } = prompt
     const input = useComposerInputStore.getState()
     takeHandoffs(identity)
     const attached = selectAttachedFiles(input, identity)
@@ -51,11 +68,10 @@ registerPromptReturns({
     const isOf = ({ dataUrl, filename, size }: AttachedFile, { url, filename: name }: FilePart) =>
       url === dataUrl || (size > 0 && size === dataUrlByteSize(url) && filename === name)
     const kept = attached.filter((file) => !files.some((returned) => isOf(file, returned)))
-    const held = getComposerText(identity).text
-    const before = held === text || !held.trim() ? '' : held.endsWith(`\n\n${text}`) ? held.slice(0, -text.length - 2) : null
+    const before = readTextBeside(prompt, place)
     if (before === null) return
     // One that didn't come with the prompt was picked for something else.
-    const hasBroughtAgent = last ? last.hasBroughtAgent : held.trim() || kept.length < attached.length
+    const hasBroughtAgent = last ? last.hasBroughtAgent : getComposerText(identity).text.trim() || kept.length < attached.length
     if (hasBroughtAgent) followPrompt(sessionId, { from: idOf(prompt) })
     changeComposerText(identity, { text: before })
     if (kept.length < attached.length) input.setAttachedFiles(identity, kept)

@@ -49,3 +49,8 @@ export function changeProjectStarters(project: { id: string; path: string }, cha
     return { shared, personal }
   })
 }
+
+/** Waits for the changes that are on their way: between two of them a starter may be in neither list. */
+export function readChangedStarters(project: { id: string; path: string }): Promise<ProjectStarters> {
+  return changeProjectStarters(project, {})
+}

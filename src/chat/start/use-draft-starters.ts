@@ -8,6 +8,7 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { defaultDraftPresetRefs, type DraftPresetRef, saveDraftStarters } from '../../shell/draft-presets'
 import { useUIStore } from '../../shell/ui-store'
+import { subscribeAppEvents } from '../../sync/events/app-event-stream'
 import { showActionFailure } from '../sending/action-failure'
 import { type DraftStarterItem, type StarterGroup, toStarterItems } from './starter-items'
 import {
@@ -17,6 +18,7 @@ import {
   type ListChange,
   type ProjectChange,
   type ProjectStarters,
+  readChangedStarters,
   removing,
 } from './starter-lists'
 
@@ -42,15 +44,20 @@ export function useDraftStarters() {
     ensureStarterCatalogues()
     if (!id || !path) return undefined
     let isWanted = true
-    loadProjectDraftStarters({ id, path }).then(
-      (read) => {
-        const isEmpty = read.shared.length === 0 && read.personal.length === 0
-        if (isWanted) setLoaded((held) => (isEmpty && held?.id !== id ? held : { id, lists: read }))
-      },
-      () => {},
-    )
+    const show = (reading: Promise<ProjectStarters>) => {
+      reading.then(
+        (read) => {
+          const isEmpty = read.shared.length === 0 && read.personal.length === 0
+          if (isWanted) setLoaded((held) => (isEmpty && held?.id !== id ? held : { id, lists: read }))
+        },
+        () => {},
+      )
+    }
+    show(loadProjectDraftStarters({ id, path }))
+    const leave = subscribeAppEvents(({ type }) => type === 'project-setup-changed' && show(readChangedStarters({ id, path })))
     return () => {
       isWanted = false
+      leave()
     }
   }, [id, path])
 

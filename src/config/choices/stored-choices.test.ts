@@ -43,6 +43,23 @@ it('brings the choices of each session back, the newest of them', async () => {
   expect(restored.lastUsedProvider).toEqual({ providerID: 'acme', modelID: 'm150' })
 })
 
+it('waits for what a command names only as long as the page that sent it can learn that', async () => {
+  const { load, save } = openBrowser()
+  await load()
+  const { noteCommandChoice } = await import('./sent-choices')
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  noteCommandChoice('ses_1', 'msg_1', '/tide', '/project')
+  save()
+
+  await load()
+  const { recognizeSentChoice } = await import('./sent-choices')
+  const { useSelectionStore } = await import('./selection-store')
+  // Another device has chosen it: the composer has yet to follow.
+  recognizeSentChoice('ses_1', { agent: 'plan', model: 'acme/m1' })
+  const { sessionFollowedAgents, sessionFollowedModels } = useSelectionStore.getState()
+  expect([...sessionFollowedAgents, ...sessionFollowedModels]).toEqual([])
+})
+
 it('keeps what two windows choose side by side', async () => {
   const { load } = openBrowser()
   const windows = []

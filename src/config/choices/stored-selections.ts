@@ -13,8 +13,10 @@ function map<Value extends z.ZodType>(value: Value) {
 
 const model = z.object({ providerId: z.string(), modelId: z.string() })
 
+/** Empty stands for what the window has yet to learn, and nobody would tell it to a later page. */
+const known = optional(z.string().min(1))
 /** What a message was sent with. A field is gone once the session has reported it. `model`: "provider/model#variant". */
-const sentChoice = z.object({ id: z.string(), agent: z.string().optional(), model: z.string().optional() })
+const sentChoice = z.object({ id: z.string(), agent: known, model: known })
 export type SentChoice = z.output<typeof sentChoice>
 
 const selections = z.object({

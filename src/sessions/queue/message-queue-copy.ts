@@ -2,6 +2,7 @@ import { forgetSentChoice } from '../../config/choices/sent-choices'
 import type { QueueChange, QueueSnapshot, ServerQueueSession } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
+import { keepIfSame } from '../../sync/same-content'
 import { fetchQueueSnapshot, fromServerQueueItem } from './message-queue-api'
 import { type QueuedMessage, type QueueTarget, useMessageQueueStore } from './message-queue-store'
 
@@ -51,7 +52,11 @@ export function forgetChoiceOf(sessionId: string, { id, requestId = id }: Queued
 function takeOver({ session, revision }: QueueChange, runtimeKey: string): boolean {
   const known = told.get(session.sessionId)
   if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return false
-  const messages = session.items.map((item) => known?.messages.find(({ id }) => id === item.id) ?? fromServerQueueItem(item))
+  const messages = session.items.map((item) => {
+    const held = known?.messages.find(({ id }) => id === item.id)
+    // Its words may change, as with a command's new name, but not its files.
+    return held ? keepIfSame(held, { ...item, attachments: held.attachments }) : fromServerQueueItem(item)
+  })
   const { sendingId, held, waitsFor } = session
   told.set(session.sessionId, { revision, messages, sendingId, held, waitsFor })
   publish(session.sessionId)

@@ -55,6 +55,17 @@ test('an older word of the server never replaces a newer one', () => {
   expect(shown()).toEqual([])
 })
 
+test('a message that the server has changed shows and goes out so', () => {
+  const { runtimeKey } = target
+  applyServerSession(change(1, item('a'), item('b')), runtimeKey)
+  const [, untouched] = getQueueForTarget(target)
+  const renamed = { content: '/dust', text: '/dust', sendConfig: { ...sendConfig, agent: 'crier' } }
+  applyServerSession(change(2, { ...item('a'), ...renamed }, item('b')), runtimeKey)
+  const messages = getQueueForTarget(target)
+  expect(messages[0]).toMatchObject(renamed)
+  expect(messages[1]).toBe(untouched)
+})
+
 test('a message whose answer got lost is offered again under the same id, and never shows twice', async () => {
   server.mockImplementationOnce(async () => {
     applyServerSession(change(1, item('a', sentBodies()[0]!.item.requestId)), target.runtimeKey)

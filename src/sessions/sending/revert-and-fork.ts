@@ -35,6 +35,8 @@ export type PromptReturns = {
   restoreAgent(prompt: ReturnedPrompt, place: ContentPlace): void
   /** `messages` are those of the prompt: what was attached to it comes back as comments. */
   restoreComments(messages: readonly MessageRecord[], place: ContentPlace): void
+  /** The one of these that waits in the composer. */
+  findHeld(prompts: readonly ReturnedPrompt[], place: ContentPlace): ReturnedPrompt | undefined
   /** They stand in the transcript again, or give way to another one. What their composer still holds of one would be sent twice. */
   withdraw(prompts: readonly ReturnedPrompt[], place: ContentPlace): void
 }
@@ -269,15 +271,17 @@ export async function clearSessionRevert(sessionId: string): Promise<void> {
 /** A revert that began at this message has ended, or begins later: another device has done that, perhaps while this one slept. */
 export async function withdrawRestored(sessionId: string, messageID: string): Promise<void> {
   const place = placeOf(sessionId)
-  const prompts = findReturnedPrompts(sessionId, place, messageID)
+  const chat = findChatOf(sessionId, place.directory)
+  const held = promptReturns?.findHeld(findReturnedPrompts(sessionId, place, messageID), chat)
+  const id = held?.messages.at(-1)?.id
   // Where the next message has made the revert final, the composer has the only copy.
-  if (!prompts.length || !(await opencodeClient.hasSessionMessage(sessionId, messageID, place.directory))) return
+  if (!held || !id || !(await opencodeClient.hasSessionMessage(sessionId, id, place.directory))) return
   place.runtime.assertCurrent()
   const messages = place.store.getState().message[sessionId] ?? []
   const marker = readRevertMarker(sessionId)
-  const end = marker ? findMessageIndex(messages, marker) : messages.length
-  const restored = prompts.filter((prompt) => findMessageIndex(messages, prompt.messages.at(-1)!.id) < end)
-  promptReturns?.withdraw(restored, findChatOf(sessionId, place.directory))
+  const index = findMessageIndex(messages, id)
+  const isRestored = index >= 0 && index < (marker ? findMessageIndex(messages, marker) : messages.length)
+  if (isRestored) promptReturns?.withdraw([held], chat)
 }
 
 /** The sessions that were started by this one, and by those, with their folders. */
