@@ -90,7 +90,6 @@ async function openWindow() {
         return { outcome, revert, directory, time: { idle } } as unknown as SessionRecord
       }),
     isAtWork: (id) => call(() => opencode.sessions.get(id)?.isWorking ?? false),
-    hasGoalAhead: () => call(() => false),
     readSince: (id, messageId) =>
       call(() => {
         const messages = opencode.sessions.get(id)?.messages ?? []
