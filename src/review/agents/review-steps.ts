@@ -51,19 +51,25 @@ export type StepResult = 'wait' | 'again'
 const isInPlace = ({ directory }: AutoReviewRun, session: SessionRecord | null): session is SessionRecord =>
   session !== null && resolveSessionDirectory(session) === directory
 
+function endWithout(run: AutoReviewRun, world: ReviewWorld, session: SessionRecord | null): StepResult {
+  world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
+  return 'again'
+}
+
 const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run.originalSessionID : run.reviewSessionID)
 
 /** For a run that goes on. */
 export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<StepResult> {
   if (run.phase === 'waiting_to_start') {
-    // Before the reviewer begins, the work has to be done.
     const isAtWork = await world.isAtWork(run.originalSessionID)
     const session = await world.readSession(run.originalSessionID)
+    if (!isInPlace(run, session)) return endWithout(run, world, session)
+    // Before the reviewer begins, the work has to be done.
     if (isAtWork || hasGoalAhead(session)) {
       if (!run.awaitsWork) world.change(run, { awaitsWork: true })
       return 'wait'
     }
-    if (run.awaitsWork && session?.outcome === 'interrupted') {
+    if (run.awaitsWork && session.outcome === 'interrupted') {
       world.change(run, { status: 'stopped', reason: 'interrupted' })
       return 'again'
     }
@@ -171,10 +177,7 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
   const hasArrived = (await world.readSince(sessionId, ids.message)) !== null
   if (!hasArrived) {
     const session = await world.readSession(sessionId)
-    if (!isInPlace(run, session)) {
-      world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
-      return 'again'
-    }
+    if (!isInPlace(run, session)) return endWithout(run, world, session)
     if (session.revert || (await world.isAtWork(sessionId))) return 'wait'
     if (!world.isRunning(run)) return 'again'
     try {
