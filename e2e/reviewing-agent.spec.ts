@@ -107,6 +107,7 @@ test.describe('while another agent reviews the work of a session', () => {
     const chat = await openChat(phone, session)
     await chat.send('Add a changelog')
     await expect(chat.card).toContainText('Sent once the review is over')
+    await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeDisabled()
     await expect(page.getByText('Reviewed: nothing is left to mend')).toBeVisible({ timeout: 60_000 })
     await expect.poll(() => readPrompts(workspace, session)).toContain('Add a changelog')
     await phone.context().close()
