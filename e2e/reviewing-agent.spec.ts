@@ -67,15 +67,21 @@ test('a review that is asked for while an agent works towards a goal begins once
   // Whether a message has arrived is asked before it is sent.
   expectedErrors.push(/404 .*\/api\/session\//)
   const { agent } = workspace
-  const sessionID = await agent.createSession({ title: 'Bread' })
+  const sessionID = await agent.createSession({ title: 'Bread', model: 'steady' })
   const chat = await openChat(page, sessionID)
   await chat.card.getByRole('button', { name: 'Work on until it is done' }).click()
   await chat.send('Bake until it is brown')
-  await expect(page.getByRole('group', { name: 'Goal', exact: true })).toContainText('Being checked')
+  await expect(page.getByRole('group', { name: 'Goal', exact: true })).toBeVisible()
   await togglePanel(page, 'Changes')
   await page.getByRole('button', { name: 'Have this work reviewed' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Start the review' }).click()
-  await expect.poll(() => readPrompts(workspace, sessionID), { timeout: 45_000 }).toContain('Write a handoff for a reviewer.')
+  // The user may still have a say in the work, also when the window is opened anew.
+  await chat.send('Take rye')
+  await expect.poll(() => readPrompts(workspace, sessionID)).toContain('Take rye')
+  await page.reload()
+  await expect
+    .poll(() => readPrompts(workspace, sessionID), { timeout: 45_000 })
+    .toEqual(['Bake until it is brown', 'Take rye', 'Write a handoff for a reviewer.'])
   expect((await agent.client.session.get({ sessionID })).metadata).toMatchObject({ morvalen: { goal: { status: 'blocked' } } })
 })
 
@@ -101,6 +107,7 @@ test.describe('while another agent reviews the work of a session', () => {
     const chat = await openChat(phone, session)
     await chat.send('Add a changelog')
     await expect(chat.card).toContainText('Sent once the review is over')
+    await expect(chat.queue.getByRole('button', { name: 'Send now' })).toBeDisabled()
     await expect(page.getByText('Reviewed: nothing is left to mend')).toBeVisible({ timeout: 60_000 })
     await expect.poll(() => readPrompts(workspace, session)).toContain('Add a changelog')
     await phone.context().close()

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import type { LocationRef, SessionInfo } from '@opencode/client'
 import { serverTexts } from '../../src/contract/server-texts'
-import { toFileUrl } from '../../src/lib/paths'
+import { normalizePath, toFileUrl } from '../../src/lib/paths'
 import { wasCutOff } from '../opencode/sessions/cut-off'
 import { readMessagesSince } from '../opencode/sessions/read-turns'
 import { readIfKnown, sessionPath } from '../opencode/ask-opencode'
@@ -107,7 +108,10 @@ export class Delivery {
   async #moveAlong(sessionId: string, directory: string): Promise<void> {
     if (this.book.queueOf(sessionId).items.length === 0) return
     const update = (queue: StoredQueue): StoredQueue => {
-      const follow = (file: StoredItem['attachments'][number]) => ({ ...file, url: findInFolder(file.url, queue.directory, directory) })
+      const follow = (file: StoredItem['attachments'][number]) => {
+        const url = findInFolder(file.url, queue.directory, directory)
+        return url === file.url ? file : { ...file, url, serverPath: normalizePath(fileURLToPath(url)) }
+      }
       const items = queue.items.map((item) => ({ ...item, attachments: item.attachments.map(follow) }))
       return { ...queue, directory, items, isResting: true }
     }

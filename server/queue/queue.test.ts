@@ -245,7 +245,8 @@ test('a message names the files of the folder to which its session moves, as far
   const server = await openServer()
   await server.call('PUT', '/hold', { held: true })
   const attach = (path: string) => {
-    return { id: 'a', filename: 'a.ts', mimeType: 'text/plain', size: 1, url: toFileUrl(path), source: 'server' as const }
+    const file = { id: 'a', filename: 'a.ts', mimeType: 'text/plain', size: 1, source: 'server' as const }
+    return { ...file, url: toFileUrl(path), serverPath: path }
   }
   const attachments = ['src/a b.ts', 'src/new.ts', '../outside.ts'].map((path) => attach(join(folder, path)))
   await server.add('Mend them', { attachments })

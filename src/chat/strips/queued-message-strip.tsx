@@ -154,6 +154,8 @@ export function QueuedMessageStrip({ target, onEditMessage, onSendMessage }: Que
       message,
       onTakeBack: sender && (() => takeBackMessage(sender.id)),
       isSending: sendingIds.includes(message.id),
+      // What takes the place of messages that were taken back goes out all the same.
+      isHeld: held && !isReverted,
       onEdit: () => void edit(message.id),
       onSend: () => onSendMessage(message.id),
       onRemove: () => remove(message.id),
@@ -201,6 +203,8 @@ const isLinedUp = ({ state }: OutgoingMessage) => state === 'lined-up' || state 
 type RowProps = {
   message: QueuedMessage
   isSending: boolean
+  /** It can't be sent ahead of a review. */
+  isHeld: boolean
   /** All that can be done with a message that is not in the server's queue yet. */
   onTakeBack: (() => void) | undefined
   onEdit(): void
@@ -215,7 +219,7 @@ type QueuedMessageRowProps = RowProps & {
   isHintWhole?: boolean
 }
 
-function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending, onTakeBack, ...actions }: QueuedMessageRowProps) {
+function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending, isHeld, onTakeBack, ...actions }: QueuedMessageRowProps) {
   const { t } = useI18n()
   const preview = queuedMessagePreview(message)
   const names = message.attachments?.map(({ filename }) => filename) ?? []
@@ -243,7 +247,7 @@ function QueuedMessageRow({ message, lead, hint, isHintWhole = false, isSending,
               <Icon name="pencil" className="size-3.5" />
               <span className="@max-md:sr-only">{t('chat.queuedMessage.edit')}</span>
             </StripButton>
-            <StripButton disabled={isSending} onClick={once(actions.onSend)}>
+            <StripButton disabled={isSending || isHeld} onClick={once(actions.onSend)}>
               <Icon name="send-plane" className="size-3.5" />
               <span className="@max-md:sr-only">{t('chat.queuedMessage.send')}</span>
             </StripButton>

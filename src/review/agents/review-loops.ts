@@ -4,6 +4,7 @@ import { isRecord } from '../../lib/is-record'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { isUnconfirmed, NotSentError, OpenCodeApiError } from '../../runtime/opencode/errors'
 import { describeFailure } from '../../sessions/describe-failure'
+import { hasGoalAhead } from '../../sessions/metadata/session-goal'
 import { lockNote } from '../../sessions/page-notes'
 import { keepQueueHeld } from '../../sessions/queue/message-queue'
 import { queueTarget } from '../../sessions/queue/message-queue-store'
@@ -66,18 +67,23 @@ async function lookAfter(run: AutoReviewRun): Promise<void> {
   const unlock = await lockNote(`morvalen.review.${run.id}`)
   ownRuns.add(run.id)
   const target = queueTarget(run.runtimeKey, run.directory, run.originalSessionID)
-  const releaseQueue = readRunning(run) && target ? keepQueueHeld(target, run.id) : () => {}
+  let releaseQueue: (() => void) | undefined
+  const holdQueue = (isHeld: boolean) => {
+    if (isHeld === (releaseQueue !== undefined)) return
+    releaseQueue?.()
+    releaseQueue = isHeld && target ? keepQueueHeld(target, run.id) : undefined
+  }
   try {
-    await carryOn(run)
+    await carryOn(run, holdQueue)
   } finally {
-    releaseQueue()
+    holdQueue(false)
     ownRuns.delete(run.id)
     unlock?.()
     looked.delete(run.id)
   }
 }
 
-async function carryOn(run: AutoReviewRun): Promise<void> {
+async function carryOn(run: AutoReviewRun, holdQueue: (isHeld: boolean) => void): Promise<void> {
   const world = createReviewWorld(run)
   let isLeft = found.has(run.id)
   let failures = 0
@@ -90,7 +96,10 @@ async function carryOn(run: AutoReviewRun): Promise<void> {
     // Begun before it looks: it would wait in vain for what happens meanwhile.
     const news = awaitNews()
     try {
-      if (isLeft && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
+      // What the user writes until the goal has ended is a part of the work, and the goal itself rests while messages wait.
+      const awaitsGoal = now.phase === 'waiting_to_start' && hasGoalAhead(await world.readSession(now.originalSessionID))
+      holdQueue(!awaitsGoal)
+      if (isLeft && !awaitsGoal && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
       isLeft = false
       if ((await takeStep(now, world)) === 'again') continue
       failures = 0

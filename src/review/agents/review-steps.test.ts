@@ -90,7 +90,6 @@ async function openWindow() {
         return { outcome, revert, directory, time: { idle } } as unknown as SessionRecord
       }),
     isAtWork: (id) => call(() => opencode.sessions.get(id)?.isWorking ?? false),
-    hasGoalAhead: () => call(() => false),
     readSince: (id, messageId) =>
       call(() => {
         const messages = opencode.sessions.get(id)?.messages ?? []
@@ -290,14 +289,17 @@ test('it waits while the agent works, and while messages stand taken back that a
   expect(await window.step()).toBe('again')
 })
 
-test('whoever stops the agent that is to be reviewed wants no review either', async () => {
+test.each<[string, Partial<Session>, Partial<AutoReviewRun>]>([
+  ['is stopped', { outcome: 'interrupted' }, { reason: 'interrupted' }],
+  ['goes to another folder, where the reviewer would not see its work', { directory: '/worktree' }, { reason: 'moved' }],
+])('no review begins when the agent %s before', async (_case, change, end) => {
   const window = await openWindow()
   const original = opencode.sessions.get('original')!
   original.isWorking = true
-  begin(window)
+  begin(window, { generateHandoff: false })
   await window.step()
-  Object.assign(original, { isWorking: false, outcome: 'interrupted' })
-  expect(await finish(window)).toMatchObject({ status: 'stopped', reason: 'interrupted' })
+  Object.assign(original, { isWorking: false, ...change })
+  expect(await finish(window)).toMatchObject({ status: 'stopped', ...end })
   expect(opencode.sent).toEqual([])
 })
 

@@ -1,5 +1,6 @@
 import { deriveMessageId } from '../../lib/message-id'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
+import { hasGoalAhead } from '../../sessions/metadata/session-goal'
 import { resolveSessionDirectory } from '../../sync/session-records'
 import type { AutoReviewRun, ReviewEnd } from './auto-review-store'
 import { hasEndMark, withoutEndMark } from './end-mark'
@@ -30,8 +31,6 @@ export type ReviewWorld = {
   readSession(sessionId: string): Promise<SessionRecord | null>
   /** The session, or one that works for it. */
   isAtWork(sessionId: string): Promise<boolean>
-  /** Whether the work that is to be reviewed goes on by itself after this turn. */
-  hasGoalAhead(run: AutoReviewRun): Promise<boolean>
   /** The message with this id and all that follow it: none while it waits for its turn. Null: the session doesn't have it. */
   readSince(sessionId: string, messageId: string): Promise<MessageWithParts[] | null>
   /** Makes the reviewing session where there is none yet. */
@@ -52,17 +51,25 @@ export type StepResult = 'wait' | 'again'
 const isInPlace = ({ directory }: AutoReviewRun, session: SessionRecord | null): session is SessionRecord =>
   session !== null && resolveSessionDirectory(session) === directory
 
+function endWithout(run: AutoReviewRun, world: ReviewWorld, session: SessionRecord | null): StepResult {
+  world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
+  return 'again'
+}
+
 const sessionOf = (run: AutoReviewRun, side: Side) => (side === 'original' ? run.originalSessionID : run.reviewSessionID)
 
 /** For a run that goes on. */
 export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<StepResult> {
   if (run.phase === 'waiting_to_start') {
+    const isAtWork = await world.isAtWork(run.originalSessionID)
+    const session = await world.readSession(run.originalSessionID)
+    if (!isInPlace(run, session)) return endWithout(run, world, session)
     // Before the reviewer begins, the work has to be done.
-    if ((await world.isAtWork(run.originalSessionID)) || (await world.hasGoalAhead(run))) {
+    if (isAtWork || hasGoalAhead(session)) {
       if (!run.awaitsWork) world.change(run, { awaitsWork: true })
       return 'wait'
     }
-    if (run.awaitsWork && (await world.readSession(run.originalSessionID))?.outcome === 'interrupted') {
+    if (run.awaitsWork && session.outcome === 'interrupted') {
       world.change(run, { status: 'stopped', reason: 'interrupted' })
       return 'again'
     }
@@ -170,10 +177,7 @@ async function pass(run: AutoReviewRun, world: ReviewWorld, message: ReviewMessa
   const hasArrived = (await world.readSince(sessionId, ids.message)) !== null
   if (!hasArrived) {
     const session = await world.readSession(sessionId)
-    if (!isInPlace(run, session)) {
-      world.change(run, { status: 'stopped', reason: session ? 'moved' : 'gone' })
-      return 'again'
-    }
+    if (!isInPlace(run, session)) return endWithout(run, world, session)
     if (session.revert || (await world.isAtWork(sessionId))) return 'wait'
     if (!world.isRunning(run)) return 'again'
     try {

@@ -9,11 +9,9 @@ import { assertRuntimeUnchanged } from '../../runtime/opencode/client-core'
 import { isMissing } from '../../runtime/opencode/errors'
 import type { MessageWithParts, SessionRecord } from '../../runtime/opencode/records'
 import { readMorvalenMetadata, withMorvalenMetadata } from '../../sync/morvalen-metadata'
-import { hasGoalAhead } from '../../sessions/metadata/session-goal'
 import { updateSessionMetadata } from '../../sessions/metadata/session-metadata'
 import { createSession } from '../../sessions/operations/create-session'
 import { deleteSession } from '../../sessions/operations/session-lifecycle'
-import { getQueueForTarget, queueTarget } from '../../sessions/queue/message-queue-store'
 import { abortSessionRun } from '../../sessions/sending/abort-session-run'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { clearRecordedSessionError } from '../../sync/activity/session-errors'
@@ -45,12 +43,6 @@ export function createReviewWorld({ runtimeKey, directory }: Pick<AutoReviewRun,
       const active = await opencodeClient.getActiveSessionStatuses(directory)
       if (!active) throw new TypeError('OpenCode does not say what it works on.')
       return Object.keys(active).some((id) => id === sessionId || listAncestors(id).has(sessionId))
-    },
-
-    async hasGoalAhead({ originalSessionID }) {
-      // A goal rests while messages wait, and those wait for the review.
-      const isQueueEmpty = getQueueForTarget(queueTarget(runtimeKey, directory, originalSessionID)).length === 0
-      return isQueueEmpty && hasGoalAhead(await readSession(originalSessionID))
     },
 
     async readSince(sessionId, messageId) {
