@@ -320,6 +320,17 @@ test('after a reload it goes on by itself unless somebody else has written meanw
   expect(await window.hasBeenLeft()).toBe(true)
 })
 
+test('after a reload it also goes on when the user had a say in the work before the review began', async () => {
+  const window = await openWindow()
+  opencode.add('original', 'user', 'bake', 'msg_bake')
+  begin(window, { generateHandoff: false, lastPrompts: { original: 'msg_bake' } })
+  opencode.add('original', 'user', 'take rye')
+  await window.step()
+  expect(await window.hasBeenLeft()).toBe(false)
+  opencode.add('original', 'user', 'do something else')
+  expect(await window.hasBeenLeft()).toBe(true)
+})
+
 test('the end mark counts only as the last line', async () => {
   const { hasEndMark, withoutEndMark } = await import('./end-mark')
   const texts = [

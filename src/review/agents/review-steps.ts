@@ -74,7 +74,11 @@ export async function takeStep(run: AutoReviewRun, world: ReviewWorld): Promise<
       return 'again'
     }
     const first: ReviewMessage = run.generateHandoff ? { kind: 'handoff-request' } : { kind: 'first-review', handoff: null }
-    return pass(run, world, first, { id: run.id, time: run.startedAt })
+    const asked = run.lastPrompts.original
+    const since = asked ? await world.readSince(run.originalSessionID, asked) : null
+    // What has been written until now is a part of the work.
+    const original = since?.findLast(({ info }) => info.role === 'user')?.info.id ?? asked
+    return pass({ ...run, lastPrompts: { ...run.lastPrompts, original } }, world, first, { id: run.id, time: run.startedAt })
   }
 
   const side = run.phase === 'waiting_for_reviewer' ? 'review' : 'original'
