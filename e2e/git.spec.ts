@@ -754,6 +754,8 @@ test('a folder around a bare repository shows the changes of its worktrees', asy
   await expect.poll(() => gitStatus(join(root, 'pier'))).toBe('A  pier.txt')
   await togglePanel(page, 'Changes')
   await expect(page.getByRole('button', { name: 'Repository: pier' })).toBeVisible()
+  await togglePanel(page, 'Files')
+  await expect(page.getByRole('treeitem', { name: 'dock' })).toContainText('+1')
   // Where git keeps its data nobody works.
   await page.locator('[data-session-row]').getByRole('button', { name: 'At the dock', exact: true }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Move to worktree' }).click()

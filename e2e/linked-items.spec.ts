@@ -1,6 +1,9 @@
 import type { Locator, Page } from '@playwright/test'
+import { join } from 'node:path'
+import { projectIdForPath } from '../src/contract/projects'
 import { connectAccount, test } from './code-host'
 import { openChat } from './composer'
+import { togglePanel } from './panels-and-settings'
 import { expect, git, openWindow } from './workspace'
 
 test.beforeEach(async ({ workspace, host }) => {
@@ -47,6 +50,22 @@ test('beside the chat stands which issue it is about, and when that is done', as
   await board.getByRole('button', { name: 'Back to the chat' }).click()
   await row.hover()
   await expect(page.getByText('#1 The gulls are loud · Completed')).toBeVisible()
+})
+
+test('the folder around a bare repository has its issues, wherever the worktrees lie', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/409 \(Conflict\)/)
+  const root = join(workspace.home, 'harbour')
+  await git(workspace.home, 'clone', '--bare', workspace.project, join(root, '.git'))
+  await git(root, 'remote', 'set-url', 'origin', 'https://github.com/harbor/quay.git')
+  await git(root, 'worktree', 'add', '-b', 'far', join(workspace.home, 'far'))
+  const id = projectIdForPath(root)
+  await workspace.saveSettings({ projects: [{ id, path: root }], activeProjectId: id })
+  await openWindow(page, await workspace.agent.createSession({ title: 'Noise', directory: root }))
+  // Git says there that it has no files.
+  await togglePanel(page, 'Git')
+  await expect(page.getByText('This is a bare repository')).toBeVisible()
+  await page.getByRole('button', { name: 'Issues and pull requests' }).click()
+  await expect(page.getByRole('option', { name: /The gulls are loud/ })).toBeVisible()
 })
 
 test('a message about an issue waits for the network as all others do', async ({ page, context, workspace: { agent }, expectedErrors }) => {

@@ -79,10 +79,22 @@ describe('folders', () => {
     expect(await findCheckout(editor)).toBeNull()
     room.git(room.disk, 'add', '--force', 'outside/editor/keys.lua')
     expect([await findCheckout(room.project), (await findCheckout(editor))?.root]).toEqual([null, room.disk])
+    expect(await findCheckout(room.outside).then((checkout) => checkout?.root)).toBe(room.disk)
+    room.put({ 'outside/agent/settings.json': '' })
+    expect(await findCheckout(join(room.outside, 'agent'))).toBeNull()
     const { entries } = await list({ path: room.project, respectGitignore: 'true' })
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual(['letter.txt'])
     const found = await room.get('/api/fs/find-in-files', { query: 'Dear' }, { headers: { 'x-opencode-directory': room.project } })
     expect(await found.json()).toMatchObject({ matches: [{ relativePath: 'letter.txt' }] })
+  })
+
+  it('hides what the repository of the home folder ignores in a new folder', async () => {
+    vi.stubEnv('HOME', room.disk)
+    vi.stubEnv('USERPROFILE', room.disk)
+    room.put({ '.gitignore': 'node_modules/\n', 'project/main.ts': '', 'project/node_modules/left/index.js': '' })
+    room.git(room.disk, 'init', '-q')
+    const { entries } = await list({ path: room.project, respectGitignore: 'true' })
+    expect(entries.map((entry: { name: string }) => entry.name)).toEqual(['main.ts'])
   })
 
   it('tells why a folder cannot be listed', async () => {

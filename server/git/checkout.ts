@@ -1,6 +1,6 @@
 import { access, constants, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, join, relative, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve } from 'node:path'
 import { HttpFailure } from '../http/failure'
 import { follow } from '../processes/run-program'
 import { readRegularFile } from '../storage/regular-file'
@@ -22,7 +22,7 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
-    if (data && (root === place || (await isMeantFor(place, { root, ...data })))) return { root, ...data }
+    if (data && (root === place || (await isPartOf(place, { root, ...data })))) return { root, ...data }
     if (root !== dirname(root)) continue
     // Nobody can see what lies in there, or it was removed meanwhile.
     await access(place, constants.X_OK).catch(({ code }: NodeJS.ErrnoException) =>
@@ -32,30 +32,30 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   }
 }
 
-/** By the folders in the home folder, whether its repository has files of them. */
-const knownInHome = new Map<string, { stamp: string; answer: Promise<boolean> }>()
+/** By the folder, and the state of what is tracked. */
+const askedInHome = new Map<string, Promise<boolean>>()
+/** In milliseconds. One look at a folder asks for it many times. */
+const rememberedFor = 5_000
 
 /**
- * A repository in the home folder has the settings of its user, or was begun there by mistake. To a project in another folder it is a
- * stranger: it would list all that somebody has as changes of that, or ignore its files.
+ * The repository of a home folder keeps its user's settings, and ignores the projects beside them. One that has no file in a folder that
+ * it ignores is a stranger there: by its rules that would seem empty.
  */
-async function isMeantFor(place: string, { root, ownData }: Checkout): Promise<boolean> {
+async function isPartOf(place: string, { root, ownData }: Checkout): Promise<boolean> {
   if (root !== (await realpath(homedir()).catch(() => null))) return true
   const index = await stat(join(ownData, 'index')).catch(() => null)
-  if (!index) return false
-  const [name = ''] = relative(root, place).split(sep)
-  const folder = join(root, name)
-  const stamp = `${index.ino} ${index.ctimeMs}`
-  const known = knownInHome.get(folder)
-  if (known?.stamp === stamp) return known.answer
-  const ask = async () => {
-    const { isFine, output } = await follow(startQuestion(root, ['ls-files', '-z', '--', name]), root, { enough: 1 })
+  const key = `${index?.ctimeMs} ${place}`
+  const known = askedInHome.get(key)
+  if (known) return known
+  // Git calls no folder ignored that has tracked files. This command refuses to take paths as mere names.
+  const args = ['check-ignore', '--quiet', '--', `./${relative(root, place)}`]
+  const answer = follow(startQuestion(root, args, { variables: { GIT_LITERAL_PATHSPECS: '0' } }), root, {}).then(
+    ({ isFine }) => !isFine,
     // Why git can't say it is told by whatever is asked next.
-    return !isFine || output !== ''
-  }
-  const answer = ask()
-  knownInHome.set(folder, { stamp, answer })
-  answer.catch(() => knownInHome.delete(folder))
+    () => true,
+  )
+  askedInHome.set(key, answer)
+  setTimeout(() => askedInHome.delete(key), rememberedFor).unref()
   return answer
 }
 

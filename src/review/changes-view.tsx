@@ -35,7 +35,7 @@ import { useShownScope } from './use-shown-scope'
 /** What has changed in a folder: in its files, in git's index, or by the agent's last turn. */
 export function ChangesView({ directory, tab, visible }: SurfacePlace) {
   const folder = tab.targetDirectory ?? directory
-  const { repository, hasNone } = useProjectRepository(folder, visible)
+  const { repository, hasNoFiles } = useProjectRepository(folder, visible)
   return (
     <div className="flex h-full min-h-0 flex-col">
       {folder !== directory && <FolderElsewhere directory={folder} />}
@@ -44,7 +44,7 @@ export function ChangesView({ directory, tab, visible }: SurfacePlace) {
       <Changes
         key={`${getRuntimeKey()} ${folder} ${repository}`}
         {...{ folder, repository, directory, tab, visible }}
-        hasRepository={!hasNone}
+        hasRepository={!hasNoFiles}
       />
     </div>
   )

@@ -3,6 +3,7 @@ import type { GitStatus } from '../../contract/git'
 import { getGitStatus } from '../../git/api/repository-api'
 import { findNestedRepositories, useNestedRepositoriesStore } from '../../git/state/nested-repositories'
 import { isPathWithin, relativePath } from '../../lib/paths'
+import { ServerCallError } from '../../runtime/call-server'
 import { captureRuntime } from '../../runtime/runtime-guard'
 import { readRepository } from '../../sessions/worktrees/read-repository'
 
@@ -76,17 +77,23 @@ const mostInnerRepositories = 10
 
 async function readMarks(root: string): Promise<GitMarks> {
   const { repository } = await readRepository(root)
-  if (!repository) {
+  const status = repository && (await getGitStatus(root).catch(unlessBare))
+  if (!status) {
     const inner = useNestedRepositoriesStore.getState().found.get(root) ?? (await findNestedRepositories(root))
     return gitStatusDecorations(root, await readInnerRepositories(root, inner))
   }
   // Where links lead elsewhere, git names the folder otherwise than the workspace does.
   const top = isPathWithin(root, repository.worktreeRoot) ? repository.worktreeRoot : root
-  const { files } = await getGitStatus(root)
+  const { files } = status
   const inner = files.filter(({ nested }) => nested).map(({ path }) => `${top}/${path}`)
   // Of a repository that it knows nothing about, git only says that it is new.
   const own = files.filter(({ nested }) => nested !== 'repository')
   return gitStatusDecorations(top, [...own, ...(await readInnerRepositories(top, inner))])
+}
+
+/** What has all its files in worktrees is marked as a plain folder with repositories. */
+function unlessBare(failure: unknown): undefined {
+  if (!(failure instanceof ServerCallError) || failure.code !== 'bare-repository') throw failure
 }
 
 async function readInnerRepositories(top: string, repositories: readonly string[]): Promise<StatusEntry[]> {

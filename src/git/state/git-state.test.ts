@@ -5,6 +5,7 @@ import { tellStreamFollowers } from '../../sync/events/event-followers'
 import { createGitCommit } from '../api/changes-api'
 import { fetchBranches, fetchStatus, watchStatus } from './git-state'
 import { useGitStore } from './git-store'
+import { useNestedRepositoriesStore } from './nested-repositories'
 import { refreshGitState } from './read-branch'
 
 afterEach(() => {
@@ -66,6 +67,20 @@ test('of an isolated space that was deleted no changes are left to commit', asyn
   vi.stubGlobal('fetch', async () => Response.json({ error: 'Gone', code: 'space_not_found' }, { status: 404 }))
   await fetchStatus('/spaces/s-1')
   expect(useGitStore.getState().directories.get('/spaces/s-1')).toMatchObject({ status: undefined, statusError: expect.any(String) })
+})
+
+test('whoever looks at a bare repository once more finds the worktree that was made in its folder meanwhile', async () => {
+  const repositories: { path: string }[] = []
+  useGitStore.getState().changeDirectory('/harbour', { isGitRepo: true })
+  vi.stubGlobal('fetch', async (input: string) =>
+    input.includes('git-dirs')
+      ? Response.json({ repositories })
+      : Response.json({ error: 'It has no files.', code: 'bare-repository' }, { status: 409 }),
+  )
+  await fetchStatus('/harbour')
+  repositories.push({ path: '/harbour/dock' })
+  await fetchStatus('/harbour')
+  expect(useNestedRepositoriesStore.getState().found.get('/harbour')).toEqual(['/harbour/dock'])
 })
 
 test('why the changes of a repository cannot be read is still known when its branch is read again', async () => {

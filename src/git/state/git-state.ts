@@ -19,6 +19,7 @@ import { getGitStatus } from '../api/repository-api'
 import { moveFiles, type MoveDirection } from '../changes/moved-files'
 import { getRepositoryIdentity } from '../identities/identities-api'
 import { useGitStore, type GitDirectoryState } from './git-store'
+import { findNestedRepositories } from './nested-repositories'
 import { isBeingMade, isConcerned, refreshGitState } from './read-branch'
 import { beginReading, outdatedSince, outdateReadings, type Reading } from './readings'
 
@@ -145,6 +146,8 @@ async function readStatus(directory: string): Promise<void> {
     // There is nothing left to commit.
     else if (code === 'space_not_found') storeStatus(directory, reading, { ...gone, statusError: explainFailure(error) })
     else reading.store({ ...(code === 'bare-repository' && { isBare: true }), statusError: explainFailure(error) })
+    // Its worktrees are shown instead, and a new one may have been made in there.
+    if (code === 'bare-repository') await findNestedRepositories(directory).catch(() => {})
   }
 }
 

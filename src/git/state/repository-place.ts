@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { isPathWithin, normalizePath, relativePath, resolvePath } from '../../lib/paths'
 import { useChatsRoot } from '../../sessions/chat-scope'
 import { readRepository } from '../../sessions/worktrees/read-repository'
+import { useGitStore } from './git-store'
 import { findNestedRepositories, useHasOwnRepository, useNestedRepositoriesStore, useShownRepository } from './nested-repositories'
 import { refreshGitState } from './read-branch'
 
@@ -18,6 +19,8 @@ type ProjectRepository = {
   repository: string
   /** The folder holds no repository either. */
   hasNone: boolean
+  /** Nor is there anything to compare in a bare one. */
+  hasNoFiles: boolean
 }
 
 /** What the views of a folder are about: all follow the choice that is made in one of them. Looks only while somebody sees it. */
@@ -27,6 +30,7 @@ export function useProjectRepository(path: string, isVisible: boolean): ProjectR
   // A chat outside all projects has a folder of its own, which nobody sees.
   const isOutside = !directory || isPathWithin(directory, chatsRoot)
   const isRepository = useHasOwnRepository(directory)
+  const isNone = useGitStore(({ directories }) => directories.get(directory)?.isGitRepo === false)
   const isSearched = useNestedRepositoriesStore(({ found }) => found.has(directory))
   const repository = useShownRepository(directory)
   const [hasFailed, setFailed] = useState(false)
@@ -42,7 +46,12 @@ export function useProjectRepository(path: string, isVisible: boolean): ProjectR
     const timer = setInterval(() => !document.hidden && look(), lookingAgain)
     return () => clearInterval(timer)
   }, [directory, isOutside, isVisible, isRepository])
-  return { repository, hasNone: isOutside || (isRepository === false && repository === directory && (isSearched || hasFailed)) }
+  const holdsNone = repository === directory && (isSearched || hasFailed)
+  return {
+    repository,
+    hasNone: isOutside || (isNone && holdsNone),
+    hasNoFiles: isOutside || (isRepository === false && holdsNone),
+  }
 }
 
 // ---- which file

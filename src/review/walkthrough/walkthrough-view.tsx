@@ -31,7 +31,7 @@ import { generateTour, loadTour, loadTourAfterOutage, useWalkthrough } from './w
 export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
   const { t } = useI18n()
   const folder = tab.targetDirectory ?? directory
-  const { repository, hasNone } = useProjectRepository(folder, visible)
+  const { repository, hasNoFiles } = useProjectRepository(folder, visible)
   if (!folder)
     return (
       <Placeholder icon="folder" title={t('contextPanel.noProject')}>
@@ -44,7 +44,7 @@ export function WalkthroughView({ directory, tab, visible }: SurfacePlace) {
         {t('walkthrough.inSpace')}
       </Placeholder>
     )
-  if (hasNone) {
+  if (hasNoFiles) {
     return (
       <Placeholder icon="git-branch" title={t('gitView.empty.notGitRepository')}>
         {t('walkthrough.noRepository')}

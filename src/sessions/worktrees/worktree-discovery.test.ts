@@ -9,7 +9,7 @@ import { useSessionUiStore } from '../session-ui-store'
 import { waitForWorktreeBootstrap, watchWorktreeBootstrap } from './follow-bootstrap'
 import { getWorktreeBootstrapState, recordWorktreeBootstrapStatus } from './worktree-bootstrap'
 import { discoverProjectCheckouts, discoverProjectWorktrees, setWorktreeStatus } from './worktree-discovery'
-import { folderInWorktree } from './worktree-records'
+import { folderInWorktree, groupWorktreesByProject } from './worktree-records'
 import { useWorktreeAttachmentStore, worktreeAttachmentDirectory } from './worktree-attachment-store'
 
 const notify = vi.hoisted(() => vi.fn(async () => {}))
@@ -77,6 +77,21 @@ test('the worktrees of a project, by label; neither its own checkout nor the mai
     ['beta', 'beta', '/w/b/web'],
     ['z', '', '/w/z'],
   ])
+})
+
+test.each(['/main', '/main/.bare'])('the worktrees of a bare repository in %s are with the folder around it', async (projectDirectory) => {
+  const isOwn = projectDirectory === '/main' || undefined
+  const bare = entry(projectDirectory, '', { isMain: true, folder: '' })
+  const [dock, far] = ['/main/dock', '/far'].map((path) => entry(path, path, { folder: path }))
+  answers.worktrees = [
+    { projectDirectory, worktrees: [bare, { ...dock, isOwn: true }, far] },
+    { projectDirectory, worktrees: [{ ...bare, isOwn }, dock, far] },
+  ]
+  const projects = [{ path: '/main/dock' }, { path: '/main' }]
+  const found = new Map()
+  for (const project of projects) found.set(project.path, await discoverProjectCheckouts(project))
+  const shown = [...groupWorktreesByProject(projects, found)].map(([project, worktrees]) => [project, worktrees.map(({ path }) => path)])
+  expect(shown).toEqual([['/main', ['/far']]])
 })
 
 test('what works in the folder behind a linked project belongs to it as soon as the server says where the link leads, and to no other server', async () => {

@@ -85,7 +85,7 @@ function describeCheckouts(
   return {
     repository,
     root: normalizePath(own?.path ?? worktreeRoot),
-    folder: normalizePath(own?.folder ?? worktreeRoot),
+    folder: normalizePath(own?.folder || worktreeRoot),
     folderInMain: normalizePath(worktrees.find(({ isMain }) => isMain)?.folder ?? projectDirectory),
     worktrees: worktrees
       .filter(({ path, isOwn, isMain }) => path.trim() && !isOwn && !isMain)

@@ -85,8 +85,8 @@ export type ProjectCheckouts = {
 }
 
 /**
- * Projects of one repository all find the same worktrees: they stay with the main checkout, else with the first of the projects.
- * Worktrees in which somebody has opened a project are left out.
+ * Projects of one repository all find the same worktrees: they stay with the main checkout, or with the folder around a bare repository,
+ * else with the first of the projects. Worktrees in which somebody has opened a project are left out.
  */
 export function groupWorktreesByProject(
   projects: readonly { path: string }[],
@@ -100,7 +100,7 @@ export function groupWorktreesByProject(
   const grouped = new Map<string, WorktreeRecord[]>()
   for (const repository of new Set(members.map((member) => member.repository))) {
     const own = members.filter((member) => member.repository === repository)
-    const owner = own.find(({ folder }) => folder === repository) ?? own[0]!
+    const owner = own.find(({ folder }) => isPathWithin(repository, folder)) ?? own[0]!
     const isTaken = (path: string) => own.some(({ root }) => root === path) || paths.some((project) => isPathWithin(path, project))
     const placesIn = (path: string) =>
       Object.fromEntries(
