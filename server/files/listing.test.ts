@@ -93,6 +93,8 @@ describe('folders', () => {
     vi.stubEnv('USERPROFILE', room.disk)
     room.put({ '.gitignore': 'node_modules/\n', 'project/main.ts': '', 'project/node_modules/left/index.js': '' })
     room.git(room.disk, 'init', '-q')
+    expect(await findCheckout(room.project)).toBeNull()
+    room.git(room.disk, 'add', '.gitignore')
     const { entries } = await list({ path: room.project, respectGitignore: 'true' })
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual(['main.ts'])
   })

@@ -44,7 +44,9 @@ const rememberedFor = 5_000
 async function isPartOf(place: string, { root, ownData }: Checkout): Promise<boolean> {
   if (root !== (await realpath(homedir()).catch(() => null))) return true
   const index = await stat(join(ownData, 'index')).catch(() => null)
-  const key = `${index?.ctimeMs} ${place}`
+  // Nothing was ever staged: mostly it was begun there by mistake.
+  if (!index) return false
+  const key = `${index.ctimeMs} ${place}`
   const known = askedInHome.get(key)
   if (known) return known
   // Git calls no folder ignored that has tracked files. This command refuses to take paths as mere names.

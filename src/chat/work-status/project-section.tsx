@@ -32,12 +32,12 @@ export function ProjectSection({ directory }: Pick<SectionProps, 'directory'>) {
   const isChat = isInChatDirectory(directory)
   const projects = useProjectsStore((state) => state.projects)
   const worktrees = useSessionUiStore((state) => state.availableWorktreesByProject)
-  const { repository, hasNone } = useProjectRepository(directory, true)
-  const checkedOut = useRootBranch(hasNone ? null : repository)
+  const { repository, hasNoFiles } = useProjectRepository(directory, true)
+  const checkedOut = useRootBranch(hasNoFiles ? null : repository)
   const branch = checkedOut === 'HEAD' ? null : checkedOut
-  const { status, changedLines } = useChanges(hasNone ? null : repository)
-  const pull = useBranchPull(hasNone ? null : repository, branch)
-  const known = useChangedFiles(hasNone ? null : repository, status)
+  const { status, changedLines } = useChanges(hasNoFiles ? null : repository)
+  const pull = useBranchPull(hasNoFiles ? null : repository, branch)
+  const known = useChangedFiles(hasNoFiles ? null : repository, status)
   const changedFiles = known ?? 0
   const [keepsRoom, setKeepsRoom] = useState(false)
   if (branch && known === null && !keepsRoom) setKeepsRoom(true)
