@@ -26,13 +26,14 @@ export async function noteTaskChoice(services: Services, sessionId: string, conf
   const { providerID, modelID: id, variant } = config
   const isOwn = model?.providerID === providerID && model.id === id && model.variant === variant && (config.agent ?? agent) === agent
   // A session of the task's own has nothing else to go on with.
-  if (!model || isOwn) return forgetTaskChoice(sessions, sessionId)
+  if (!model || isOwn) return
   const own = { agent, model: { ...model, variant: model.variant } }
   const taskChoice = { agent: config.agent ?? session.agent, model: { providerID, id, variant }, own }
   await sessions.patchMetadata(sessionId, { morvalen: { taskChoice } })
 }
 
-/** After somebody else has switched the session. */
+/** After somebody else has switched the session. A full disk holds up no message. */
 export async function forgetTaskChoice(sessions: Services['sessions'], sessionId: string): Promise<void> {
-  if (readOwn(sessions, sessionId).taskChoice) await sessions.patchMetadata(sessionId, { morvalen: { taskChoice: null } })
+  if (!readOwn(sessions, sessionId).taskChoice) return
+  await sessions.patchMetadata(sessionId, { morvalen: { taskChoice: null } }).catch(() => {})
 }
