@@ -293,6 +293,43 @@ test('a press on a command that has just ended stops no other one', async ({ pag
   expect(stopped).toHaveLength(1)
 })
 
+test('a command that has moved is stopped only by a press that was meant for it', async ({ page, workspace: { agent, project } }) => {
+  const sessionID = await agent.createSession({ model: 'steady' })
+  for (const _ of ['one', 'two', 'three', 'four', 'five']) await agent.show(sessionID, 'background')
+  // The list scrolls, and is as high with one command less.
+  await page.setViewportSize({ width: 1280, height: 440 })
+  await openWindow(page, sessionID)
+  const shells = page.getByRole('group', { name: 'Commands in the background' })
+  await shells.getByRole('button', { expanded: false }).click()
+  const stops = shells.getByRole('button', { name: /^Stop node/ })
+  await expect(stops).toHaveCount(5)
+  await stops.first().click({ trial: true })
+  const stopped: string[] = []
+  page.on('request', (request) => request.method() === 'DELETE' && stopped.push(request.url()))
+
+  const location = { directory: project }
+  const { data } = await agent.client.shell.list({ location })
+  await agent.client.shell.remove({ id: data[0]!.id, location })
+  await expect(stops).toHaveCount(4)
+  await page.mouse.down()
+  await page.mouse.up()
+
+  // By what grows below it, and before that is drawn.
+  await stops.first().click({ trial: true })
+  await stops.first().evaluate((stop) => {
+    stop.closest<HTMLElement>('[data-writes-to]')!.style.paddingBottom = '2rem'
+    stop.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    stop.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  })
+
+  // Whoever scrolls has seen where it goes.
+  await stops.first().click({ trial: true })
+  await page.mouse.wheel(0, 200)
+  await stops.last().click()
+  await expect(stops).toHaveCount(3)
+  expect(stopped).toHaveLength(1)
+})
+
 test('a side question leaves its session alone, and is discarded or kept', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/\/prompt/, /500/, /status of 404 .*\/message\//)
   const { agent } = workspace

@@ -76,9 +76,10 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     queues,
     folders,
     notifier: { keepQuietWhile() {} },
-    routing: { setRouted() {}, noteAgent() {}, returnAgent() {} },
+    routing: { setRouted() {}, noteAgent() {}, returnAgent: async () => {} },
     sessions: {
       metadata: () => ({}),
+      patchMetadata: async () => ({}),
       archivedAt: () => archivedAt,
       isArchived: ({ time }: SessionInfo) => time.archived !== undefined,
       onRestored(listener: typeof tellRestored) {

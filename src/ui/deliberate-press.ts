@@ -23,12 +23,22 @@ export function useIsArmed(ref: RefObject<HTMLElement | null>, subject?: unknown
     })
     if (ref.current) observer.observe(ref.current)
     // What stands above the text moves when that grows or shrinks, and when a keyboard comes up or goes. No press may come
-    // between the move and the next draw.
-    const moves = new ResizeObserver(() => flushSync(begin))
+    // between the move and the next draw, with which the observer tells of it.
     const below = ref.current?.closest<HTMLElement>('[data-composer-panel], [data-writes-to]')?.offsetParent
-    for (const element of [below, below?.closest('[data-composer-bound]')]) if (element) moves.observe(element)
+    const around = [below, below?.closest('[data-composer-bound]')].filter((element) => element instanceof HTMLElement)
+    const readHeights = () => around.map((element) => element.offsetHeight).join()
+    let heights = readHeights()
+    const noticeMove = () => {
+      heights = readHeights()
+      flushSync(begin)
+    }
+    const moves = new ResizeObserver(noticeMove)
+    for (const element of around) moves.observe(element)
+    const beforePress = () => heights !== readHeights() && noticeMove()
+    window.addEventListener('pointerdown', beforePress, true)
     document.addEventListener('visibilitychange', begin)
     return () => {
+      window.removeEventListener('pointerdown', beforePress, true)
       clearTimeout(timer)
       observer.disconnect()
       moves.disconnect()

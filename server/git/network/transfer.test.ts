@@ -440,12 +440,13 @@ test('the same click in two windows is one push; another operation waits its tur
 })
 
 test('a push to another host than the last one is asked about, and one to a changed address is refused', async () => {
+  git(room.project, 'remote', 'set-url', 'origin', `file://${remote}`)
   await run('push', { configureUpstream: true })
   const old = await targetOf('push')
   git(room.project, 'remote', 'set-url', 'origin', 'ssh://git@elsewhere.example/a.git')
   expect(await plan(old)).toMatchObject({ status: 409, body: { code: 'remote-moved' } })
   const target = await targetOf('push')
-  expect(await plan(target)).toMatchObject({ status: 409, body: { code: 'other-host' } })
+  expect(await plan(target)).toMatchObject({ status: 409, body: { code: 'other-host', last: `file://${remote}` } })
   expect(await plan(target, { isHostConfirmed: true })).toMatchObject({ status: 200 })
 })
 

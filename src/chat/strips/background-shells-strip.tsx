@@ -55,6 +55,7 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
     <BackgroundShellRow
       key={shell.id}
       shell={shell}
+      list={shells.map(({ id }) => id).join(' ')}
       fromSubagent={shell.sessionID !== sessionId}
       stopping={isStopping(shell)}
       onStop={() => stop([shell])}
@@ -79,12 +80,12 @@ export function BackgroundShellsStrip({ sessionId, directory }: StripProps) {
   )
 }
 
-type BackgroundShellRowProps = { shell: BackgroundShell; fromSubagent: boolean; stopping: boolean; onStop(): void }
+type BackgroundShellRowProps = { shell: BackgroundShell; list: string; fromSubagent: boolean; stopping: boolean; onStop(): void }
 
-function BackgroundShellRow({ shell: { command, startedAt }, fromSubagent, stopping, onStop }: BackgroundShellRowProps) {
+function BackgroundShellRow({ shell: { command, startedAt }, list, fromSubagent, stopping, onStop }: BackgroundShellRowProps) {
   const { t } = useI18n()
   return (
-    <UnaskedRow icon="terminal">
+    <UnaskedRow icon="terminal" list={list}>
       <Tooltip disableHoverablePopup={false}>
         <TooltipTrigger asChild>
           <span dir="ltr" className="truncate font-mono text-meta">

@@ -30,10 +30,15 @@ export function StripCloseButton(props: Omit<ComponentProps<typeof IconButton>, 
   )
 }
 
+type UnaskedRowProps = ComponentProps<typeof StripRow> & {
+  /** All rows of a list that scrolls. When one goes, others take its place, and the list is as high as before. */
+  list?: string
+}
+
 /** A row that comes by itself, and may slip under the pointer: a press that comes too soon was aimed at what stood there before. */
-export function UnaskedRow(props: ComponentProps<typeof StripRow>) {
+export function UnaskedRow({ list, ...props }: UnaskedRowProps) {
   const ref = useRef<HTMLDivElement>(null)
-  const isArmed = useIsArmed(ref)
+  const isArmed = useIsArmed(ref, list)
   return (
     <StripRow
       ref={ref}
