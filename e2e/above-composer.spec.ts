@@ -293,6 +293,23 @@ test('a press on a command that has just ended stops no other one', async ({ pag
   expect(stopped).toHaveLength(1)
 })
 
+test('a press that was meant for the only command does not stop a second one along', async ({ page, workspace: { agent } }) => {
+  const sessionID = await agent.createSession({ model: 'steady' })
+  await agent.show(sessionID, 'background')
+  await openWindow(page, sessionID)
+  const shells = page.getByRole('group', { name: 'Commands in the background' })
+  await shells.getByRole('button', { name: /^Stop node/ }).click({ trial: true })
+  const stopped: string[] = []
+  page.on('request', (request) => request.method() === 'DELETE' && stopped.push(request.url()))
+  await agent.show(sessionID, 'background')
+  await page.waitForFunction(() => [...document.querySelectorAll('button')].some(({ textContent }) => textContent === 'Stop all'))
+  await page.mouse.down()
+  await page.mouse.up()
+  await shells.getByRole('button', { name: 'Stop all' }).click()
+  await expect(shells).toBeHidden()
+  expect(stopped).toHaveLength(2)
+})
+
 test('a command that has moved is stopped only by a press that was meant for it', async ({ page, workspace: { agent, project } }) => {
   const sessionID = await agent.createSession({ model: 'steady' })
   for (const _ of ['one', 'two', 'three', 'four', 'five']) await agent.show(sessionID, 'background')

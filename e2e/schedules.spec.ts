@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { projectIdForPath } from '../src/contract/projects'
 import { findBarriers } from './barriers'
 import { openChat } from './composer'
-import { composerOf } from './requests'
 import { expect, openWindow, test } from './workspace'
 
 test('a task is written, also by two at once, run, paused and deleted', async ({
@@ -179,67 +178,6 @@ test('a task that writes to a session leaves it its model, and says so', async (
     return data.flatMap((message) => (message.type === 'assistant' ? message.model.id : []))
   }
   await expect.poll(readModels).toContain('steady')
-})
-
-test('a task may bring a model and an agent of its own into a chat, which goes on with what it had, on all devices', async ({
-  page,
-  browser,
-  workspace: { address, agent, project },
-}) => {
-  const sessionID = await agent.createSession({ title: 'Harbour', model: 'instant' })
-  await agent.prompt(sessionID, 'Say hello')
-  await agent.idle(sessionID)
-  await openWindow(page, sessionID)
-  const modelOf = (window: typeof page) => window.getByRole('button', { name: /^Model: / })
-  await expect(modelOf(page)).toHaveAccessibleName('Model: Instant')
-  const readAnswerer = async () => {
-    const { data } = await agent.client.message.list({ sessionID, order: 'asc' })
-    return data.flatMap((message) => (message.type === 'assistant' ? `${message.model.id} ${message.agent}` : [])).at(-1)
-  }
-  const base = `${address}/api/projects/${encodeURIComponent(projectIdForPath(project))}/scheduled-tasks`
-  const headers = { 'content-type': 'application/json', origin: address }
-  const runTask = async (choice: object) => {
-    const schedule = { kind: 'daily', timezone: 'UTC', times: ['09:00'] }
-    const task = {
-      name: 'Night watch',
-      enabled: false,
-      schedule,
-      targetSessionId: sessionID,
-      execution: { prompt: 'list files', ...choice },
-    }
-    const answer = await fetch(base, { method: 'PUT', headers, body: JSON.stringify({ task }) })
-    const { tasks } = await answer.json()
-    expect((await fetch(`${base}/${tasks.at(-1).id}/run`, { method: 'POST', headers })).status).toBe(200)
-  }
-  const ownChoice = { providerID: 'demonstration', modelID: 'steady', agent: 'plan' }
-  await runTask(ownChoice)
-  await expect.poll(readAnswerer).toBe('steady plan')
-  await agent.idle(sessionID)
-  await runTask({ providerID: '', modelID: '', useDefaults: true })
-  await expect.poll(readAnswerer).toBe('instant build')
-  await agent.idle(sessionID)
-  await runTask(ownChoice)
-  await expect.poll(readAnswerer).toBe('steady plan')
-  await agent.idle(sessionID)
-
-  const other = await (await browser.newContext({ baseURL: address })).newPage()
-  await openWindow(other, sessionID)
-  for (const window of [page, other]) await expect(modelOf(window)).toHaveAccessibleName('Model: Instant')
-  await composerOf(other).fill('And now?')
-  await other.keyboard.press('Enter')
-  await expect.poll(readAnswerer).toBe('instant build')
-  await agent.idle(sessionID)
-
-  // The same model, picked by the user, is one to go on with.
-  await runTask(ownChoice)
-  await expect.poll(readAnswerer).toBe('steady plan')
-  await agent.idle(sessionID)
-  await modelOf(other).click()
-  await other.getByRole('option', { name: /^Steady/ }).click()
-  await composerOf(other).fill('And then?')
-  await other.keyboard.press('Enter')
-  await expect.poll(readAnswerer).toBe('steady build')
-  await expect(modelOf(page)).toHaveAccessibleName('Model: Steady')
 })
 
 test('a prompt that comes with the repository is allowed only behind its last line', async ({ page, workspace: { project } }) => {

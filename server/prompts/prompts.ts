@@ -10,7 +10,6 @@ import { assertAgentExists } from '../opencode/sessions/receivers'
 import { scopeOf } from '../permissions/mode-book'
 import type { QueueBook } from '../queue/queue-book'
 import type { Services } from '../services'
-import { readOwnChoice } from '../sessions/task-choice'
 import { readTyped } from './read-typed'
 
 type Needed = Pick<Services, 'openCode' | 'sessions' | 'routing' | 'permissionModes' | 'notices' | 'log'> & { queues: QueueBook }
@@ -106,14 +105,11 @@ export function createPrompts(services: Needed): Prompts {
 const isAuto = ({ providerID, modelID }: SendConfig) => isAutoModel(providerID, modelID)
 
 /** Model and agent as they were asked for, else as the session has them, else OpenCode's own choice. */
-async function chooseConfig({ openCode, routing, sessions }: Needed, session: SessionInfo, prompt: TypedPrompt): Promise<SendConfig> {
-  const own = readOwnChoice(sessions, session)
-  const agent = prompt.agent ?? own?.agent
-  if (prompt.model) return { ...prompt.model, agent }
+async function chooseConfig({ openCode, routing }: Needed, session: SessionInfo, { model, agent }: TypedPrompt): Promise<SendConfig> {
+  if (model) return { ...model, agent }
   if (routing.isRouted(session.id)) return { ...autoModel, agent }
-  const held = own ? own.model : session.model
-  const chosen = held ?? (await readOpenCodeData<ModelInfo | null>(openCode, '/api/model/default', session.location.directory))
+  const chosen = session.model ?? (await readOpenCodeData<ModelInfo | null>(openCode, '/api/model/default', session.location.directory))
   if (!chosen) throw new HttpFailure(409, 'There is no model yet. Choose one first.', { code: 'model-missing' })
   const { providerID, id: modelID } = chosen
-  return { providerID, modelID, variant: held?.variant, agent }
+  return { providerID, modelID, variant: session.model?.variant, agent }
 }

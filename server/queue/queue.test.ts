@@ -76,10 +76,9 @@ async function openServer(intercept: Interceptor = (_path, passOn) => passOn()) 
     queues,
     folders,
     notifier: { keepQuietWhile() {} },
-    routing: { setRouted() {}, noteAgent() {}, returnAgent: async () => {} },
+    routing: { setRouted() {}, noteAgent() {}, returnAgent() {} },
     sessions: {
       metadata: () => ({}),
-      patchMetadata: async () => ({}),
       archivedAt: () => archivedAt,
       isArchived: ({ time }: SessionInfo) => time.archived !== undefined,
       onRestored(listener: typeof tellRestored) {

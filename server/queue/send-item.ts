@@ -13,7 +13,6 @@ import type { OpenCodeLink } from '../opencode/link/open-code-link'
 import { assertAgentExists, assertProviderAnswers } from '../opencode/sessions/receivers'
 import type { Services } from '../services'
 import { syncSessionKnowledge } from '../sessions/session-knowledge'
-import { forgetTaskChoice, noteTaskChoice } from '../sessions/task-choice'
 import type { StoredItem } from './queue-book'
 
 /** Attachments may be large. */
@@ -62,14 +61,12 @@ export async function sendItem(
   if (!isRouted) await assertProviderAnswers(openCode, directory, providerID)
   const slash = await (item.scheduledTask ? requireCommand : readSlash)(openCode, directory, text)
   await syncSessionKnowledge(services, sessionId).catch(() => {})
-  if (item.scheduledTask && !isRouted) await noteTaskChoice(services, sessionId, item.sendConfig)
   await services.routing.setRouted(sessionId, isRouted)
   if (!isRouted) await post('model', { model: { providerID, id: modelID, variant: variant || undefined } })
   if (agent) {
     await post('agent', { agent })
     await services.routing.noteAgent(sessionId)
   }
-  if (!item.scheduledTask) await forgetTaskChoice(services.sessions, sessionId)
   if (isRouted) await services.routing.routePrompt(sessionId, text)
   for (const [index, entry] of context.entries()) {
     const message = { id: messageIds[index], text: entry.text, metadata: contextMetadata(entry), resume: false }

@@ -1,6 +1,5 @@
 import type { FormInfo, PermissionRequest, SessionInfo } from '@opencode/client'
 import { z } from 'zod'
-import type { SessionChoice } from './session-choice'
 import type { TrackedItem } from './trackers'
 
 // What the server keeps about OpenCode's sessions.
@@ -66,8 +65,6 @@ export type MorvalenMetadata = {
   goal?: GoalMetadata
   /** The issues and pull requests that its messages have taken along, by address. Written by the server. */
   linkedWork?: Record<string, LinkedWork>
-  /** What a scheduled task has worked with here. Until somebody else sends a prompt, the session goes on with its `own`. */
-  taskChoice?: SessionChoice & { own: SessionChoice }
 }
 
 export type LinkedWork = {

@@ -84,7 +84,7 @@ export async function requireRemote(
 
 /** The machine that an address leads to; a folder of this one stands for itself. */
 export function hostOf(displayUrl: string): string {
-  if (/^file:/i.test(displayUrl)) return displayUrl
+  if (/^(file:|[a-z]:[\\/])/i.test(displayUrl)) return displayUrl
   return /^[a-z][\w+.-]*:\/\/(?:[^/@]*@)?([^/:]+)/i.exec(displayUrl)?.[1] ?? /^(?:[^/@:]*@)?([^/:]+):/.exec(displayUrl)?.[1] ?? displayUrl
 }
 

@@ -4,7 +4,6 @@ import { isAutoModel } from '../../../src/contract/auto-model'
 import { readBody } from '../../http/body'
 import { HttpFailure } from '../../http/failure'
 import type { Routes, Services } from '../../services'
-import { forgetTaskChoice } from '../../sessions/task-choice'
 import { readIfKnown, sessionPath } from '../ask-opencode'
 import type { Proxy } from '../proxy'
 import { assertReceiver, MissingAgentError, MissingProviderError } from './receivers'
@@ -16,7 +15,7 @@ const prompt = z.looseObject({ text: z.string() })
 const command = z.looseObject({ name: z.string(), text: z.string() })
 
 /** OpenCode knows no automatic model: the choice of it stays here, and each prompt gets a real one before it goes on. */
-export function enterRoutedCalls({ http }: Routes, { openCode, routing, sessions }: Services, proxy: Proxy): void {
+export function enterRoutedCalls({ http }: Routes, { openCode, routing }: Services, proxy: Proxy): void {
   http.post('/api/session/:id/model', async ({ req }) => {
     const id = req.param('id')
     const body = await readBody(req.raw, modelSwitch)
@@ -59,7 +58,6 @@ export function enterRoutedCalls({ http }: Routes, { openCode, routing, sessions
   function routeBefore<Body>(call: string, schema: z.ZodType<Body>, textOf: (body: Body) => string): void {
     http.post(`/api/session/:id/${call}`, async ({ req }) => {
       const id = req.param('id')!
-      await forgetTaskChoice(sessions, id)
       if (!routing.isRouted(id)) {
         // Only the model was chosen since the last prompt, whose agent may have been lent.
         await routing.returnAgent(id)

@@ -1,10 +1,8 @@
 import { isAutoModel } from '../../contract/auto-model'
-import { ownChoiceOf } from '../../contract/session-choice'
 import { splitSlashInput } from '../../lib/slash-input'
 import { parseModelReference } from '../../runtime/opencode/model-reference'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { useCommandsStore } from '../catalogues/commands-store'
-import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { formatModelReference } from '../models/model-references'
 import { useSelectionStore } from './selection-store'
 import type { SendChoice } from './send-choice'
@@ -91,9 +89,7 @@ export function recognizeSentChoice(sessionId: string, reported: { agent?: strin
 }
 
 /** For a session that begins with the past of another one. */
-export function markChoiceFollowed(session: Pick<SessionRecord, 'id' | 'agent' | 'model' | 'metadata'>): void {
-  const { id } = session
-  const { agent, model } = ownChoiceOf(session, readMorvalenMetadata(session))
+export function markChoiceFollowed({ id, agent, model }: Pick<SessionRecord, 'id' | 'agent' | 'model'>): void {
   const { markSessionAgentFollowed, markSessionModelFollowed } = useSelectionStore.getState()
   const reference = model && formatModelReference({ ...model, modelID: model.id })
   if (agent) markSessionAgentFollowed(id, agent)

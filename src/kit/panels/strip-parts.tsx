@@ -1,17 +1,18 @@
 import { type ComponentProps, type ReactNode, useId, useRef, useState } from 'react'
 import { Button, type ButtonProps } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
 import { useIsArmed } from '../../ui/deliberate-press'
 import { Icon, type IconName } from '../../ui/icons/icon'
 import { IconButton } from '../../ui/icon-button'
 import { keepFocus } from '../../ui/keep-focus'
 import { StripRow } from './strip-row'
 
-export function StripButton(props: ButtonProps) {
+export function StripButton({ className, ...props }: ButtonProps) {
   return (
     <Button
       variant="ghost"
       size="xs"
-      className="mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-touch"
+      className={mergeClassNames('mv-touch-target pointer-coarse:h-9 pointer-coarse:min-w-touch', className)}
       onMouseDown={keepFocus}
       {...props}
     />

@@ -3,7 +3,7 @@ import { setAgent } from '../../config/choices/choose-agent'
 import { changeDirectoryConfig, useConfigStore } from '../../config/config-store'
 import { useSelectionStore } from '../../config/choices/selection-store'
 import { rememberSessionChoice } from '../../config/choices/send-choice'
-import { forgetSentChoice, markChoiceFollowed, noteSentChoice } from '../../config/choices/sent-choices'
+import { forgetSentChoice, noteSentChoice } from '../../config/choices/sent-choices'
 import { useRoutingStore } from '../../config/models/routing-store'
 import { testAgent, testProvider } from '../../config/test-catalogue'
 import { createFakeServer } from '../../runtime/opencode/test-server'
@@ -131,16 +131,6 @@ describe('opening a session', () => {
     followSessionChoice('s', { ...ran, agent: 'plan' })
     followSessionChoice('s', ran)
     expect(current()).toEqual(['build', 'large', 'high'])
-  })
-
-  it('keeps in a copy what was picked for it, also where a scheduled task has worked with others in its source', () => {
-    const { agent, providerID, modelID, variant } = ran
-    const ofTask = { agent: 'plan', model: { providerID: 'acme', id: 'small' } }
-    const taskChoice = { ...ofTask, own: { agent, model: { providerID, id: modelID, variant } } }
-    markChoiceFollowed({ id: 's', ...ofTask, metadata: { morvalen: { taskChoice } } })
-    rememberSessionChoice('s', { ...own, agent: 'plan' }, { isModelChosen: true })
-    followSessionChoice('s', ran)
-    expect(current()).toEqual(['plan', 'own-2', undefined])
   })
 
   it('leaves the model to the server where another window does, unless one was picked here since', () => {

@@ -9,11 +9,9 @@ import { isAutoModelAvailable, isStaleAutoModel } from '../../config/models/auto
 import { useRoutingStore } from '../../config/models/routing-store'
 import { isAutoModel } from '../../contract/auto-model'
 import type { LentAgent } from '../../contract/routing'
-import { ownChoiceOf } from '../../contract/session-choice'
 import type { SessionRecord } from '../../runtime/opencode/records'
 import { listKnownSessions } from '../../sessions/lists/session-queries'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
-import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { isSameContent } from '../../sync/same-content'
 import { findSession } from '../../sync/session-family'
 import { useSessionRecordSelector } from '../../sync/sync-hooks'
@@ -23,7 +21,7 @@ export type ComposerSelection = { agent?: string; model: SelectedModel | null; v
 
 type Running = Partial<Pick<SessionRecord, 'agent' | 'model'>>
 
-const pickChoice = (session: SessionRecord | undefined): Running => ownChoiceOf(session ?? {}, readMorvalenMetadata(session))
+const pickChoice = (session: SessionRecord | undefined): Running => ({ agent: session?.agent, model: session?.model })
 
 /** The agent that the automatic model lends a session for one prompt is not the session's own. */
 function withOwnAgent(running: Running, lent: LentAgent | undefined): Running {
@@ -89,7 +87,7 @@ export function isSessionChoiceReady(sessionId: string): boolean {
 
 /** What the user picked for a session, else what it runs with. Null: nobody knows. */
 export function readSessionChoice(sessionId: string): SendChoice | null {
-  const running = pickChoice(listKnownSessions().find(({ id }) => id === sessionId))
+  const running = listKnownSessions().find(({ id }) => id === sessionId) ?? {}
   const own = withOwnAgent(running, useRoutingStore.getState().lentAgents[sessionId])
   const { providerID, modelID, ...others } = pickSelection(useSelectionStore.getState(), sessionId, own)
   return providerID && modelID ? { ...others, providerID, modelID } : null
