@@ -206,6 +206,52 @@ test('a window that slept changes its folders without undoing what others have d
   }
 })
 
+test('what a window could not send goes out by itself, or from the next window, and undoes nothing that others have done since', async () => {
+  const [one, other] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]
+  const { createFolder, addSessionsToFolder, addSessionToFolder, renameFolder } = one.useSessionFoldersStore.getState()
+  const [work, ideas] = [createFolder('/u', 'Work'), createFolder('/u', 'Ideas')]
+  await one.act(async () => {
+    addSessionsToFolder('/u', work.id, ['s1', 's2', 's3'])
+    await sending()
+  })
+  await other.act(() => other.reloadFoldersFromServer())
+  const { fetch } = globalThis
+  const refuseSaves = (refuse: () => Promise<Response>) =>
+    vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+      return String(address).endsWith('/session-folders') && init?.method === 'POST' ? refuse() : fetch(address, init)
+    })
+
+  await other.act(async () => {
+    const broken = refuseSaves(() => Promise.reject(new TypeError('Failed to fetch')))
+    other.useSessionFoldersStore.getState().addSessionToFolder('/u', ideas.id, 's1')
+    await sending()
+    broken.mockRestore()
+    await pause(600)
+  })
+  await one.act(() => one.reloadFoldersFromServer())
+  expect(folders(one).find(([scope]) => scope === '/u')).toEqual(['/u', 'Work s2 s3', 'Ideas s1'])
+
+  await other.act(async () => {
+    const full = refuseSaves(async () => new Response(null, { status: 507 }))
+    other.useSessionFoldersStore.getState().addSessionToFolder('/u', ideas.id, 's2')
+    await sending()
+    await other.reloadFoldersFromServer()
+    await pause(300)
+    full.mockRestore()
+  })
+  await one.act(async () => {
+    renameFolder('/u', work.id, 'Done')
+    addSessionToFolder('/u', ideas.id, 's3')
+    await sending()
+  })
+  const reopened = await openDeviceWindow(phone, server.address)
+  await reopened.act(() => reopened.loadFoldersFromServer())
+  await one.act(() => one.reloadFoldersFromServer())
+  for (const window of [reopened, one]) {
+    expect(folders(window).find(([scope]) => scope === '/u')).toEqual(['/u', 'Done', 'Ideas s1 s3 s2'])
+  }
+})
+
 test('a late answer of the server does not take back the name just given', async () => {
   const page = await openDeviceWindow(desk, server.address)
   const names = () =>
@@ -257,27 +303,29 @@ test('the first folder of all keeps the name that it gets while it is being save
   await empty.close()
 })
 
-test('folders that never reached the server do so with the next visit', async () => {
+test.for([{ known: ['Known'] }, { known: [] }])('folders that never reached a server with $known do so next time', async ({ known }) => {
+  const own = await openLonelyServer()
   const offline = await openDeviceWindow(desk, 'http://127.0.0.1:9')
   await offline.act(async () => {
-    offline.switchTo(otherServer.address)
+    offline.switchTo(own.address)
     offline.useSessionFoldersStore.getState().createFolder('/q', 'Written on the way out')
     offline.switchTo(server.address)
   })
   expect(folders(offline).flat().join()).not.toContain('way out')
-  const writer = await openDeviceWindow(phone, otherServer.address)
+  const writer = await openDeviceWindow(phone, own.address)
   await writer.act(async () => {
-    writer.useSessionFoldersStore.getState().createFolder('/q', 'Known')
+    for (const name of known) writer.useSessionFoldersStore.getState().createFolder('/q', name)
     await sending()
   })
-  const back = await openDeviceWindow(desk, otherServer.address)
+  const back = await openDeviceWindow(desk, own.address)
   await back.act(async () => {
     await back.loadFoldersFromServer()
     await sending()
   })
-  const fresh = await openDeviceWindow(createTestBrowser(), otherServer.address)
+  const fresh = await openDeviceWindow(createTestBrowser(), own.address)
   await fresh.act(() => fresh.loadFoldersFromServer())
-  expect((folders(fresh)[0] as string[]).toSorted()).toEqual(['/q', 'Known', 'Written on the way out'])
+  expect(folders(fresh).flat().toSorted()).toEqual(['/q', ...known, 'Written on the way out'])
+  await own.close()
 })
 
 test('a window that goes to another server takes no project along', async () => {
