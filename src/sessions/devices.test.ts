@@ -180,14 +180,15 @@ test('windows join their session folders without losing any', async () => {
 test('a window that slept changes its folders without undoing what others have done meanwhile', async () => {
   const [awake, asleep] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]
   const { createFolder, addSessionsToFolder, renameFolder } = awake.useSessionFoldersStore.getState()
-  const [work, ideas] = [createFolder('/s', 'Work'), createFolder('/s', 'Ideas')]
+  const [work, ideas, old] = [createFolder('/s', 'Work'), createFolder('/s', 'Ideas'), createFolder('/s', 'Old')]
   await awake.act(async () => {
     addSessionsToFolder('/s', work.id, ['s1', 's2', 's3', 's4'])
+    addSessionsToFolder('/s', old.id, ['s6', 's7'])
     await sending()
   })
   await asleep.act(() => asleep.reloadFoldersFromServer())
   await awake.act(async () => {
-    addSessionsToFolder('/s', ideas.id, ['s2', 's5'])
+    addSessionsToFolder('/s', ideas.id, ['s2', 's5', 's6'])
     renameFolder('/s', work.id, 'Done')
     createFolder('/s', 'Later')
     await sending()
@@ -197,12 +198,13 @@ test('a window that slept changes its folders without undoing what others have d
   await asleep.act(async () => {
     toggleFolderCollapse(ideas.id)
     store.addSessionToFolder('/s', ideas.id, 's3')
+    store.deleteFolder('/s', old.id)
     removeSessionEverywhere(runtimeKey, 's4')
     await sending()
   })
   await awake.act(() => awake.reloadFoldersFromServer())
   for (const window of [awake, asleep]) {
-    expect(folders(window).find(([scope]) => scope === '/s')).toEqual(['/s', 'Done s1', 'Ideas s2 s5 s3 -', 'Later'])
+    expect(folders(window).find(([scope]) => scope === '/s')).toEqual(['/s', 'Done s1', 'Ideas s2 s5 s6 s3 -', 'Later'])
   }
 })
 
