@@ -1,3 +1,4 @@
+import { instructionsPath } from '../server/opencode/experimental-calls'
 import { expectNoBarriers } from './barriers'
 import { togglePanel } from './panels-and-settings'
 import { expect, openWindow, test, type Workspace } from './workspace'
@@ -52,7 +53,10 @@ test('two agents pass their answers on, with two windows open and a reload in be
     'The implementer has answered your review:',
   ])
 
+  await workspace.saveSettings({ responseStyleEnabled: true, responseStylePreset: 'custom', responseStyleCustomInstructions: 'In verse' })
   await page.getByRole('button', { name: 'Pass on to the reviewer' }).last().click()
   await expect(page.getByText('Passed on')).toBeVisible()
   expect(await readPrompts(workspace, reviewer)).toHaveLength(3)
+  const told = await page.request.get(instructionsPath(reviewer))
+  expect(await told.text(), 'what the reviewer is told beside it').toContain('In verse')
 })
