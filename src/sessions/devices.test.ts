@@ -224,14 +224,22 @@ test('what a window could not send goes out by itself, or from the next window, 
     })
 
   await other.act(async () => {
-    const broken = refuseSaves(() => Promise.reject(new TypeError('Failed to fetch')))
+    const broken = refuseSaves(async () => {
+      // Until it goes out again, somebody else has named a folder.
+      const path = `${server.address}/api/session-folders`
+      const { foldersMap } = (await (await fetch(path)).json()) as { foldersMap: Record<string, { name: string }[]> }
+      const renamed = { '/u': foldersMap['/u']!.map((folder) => ({ ...folder, name: folder.name.replace('Ideas', 'Plans') })) }
+      await fetch(path, { method: 'POST', body: JSON.stringify({ version: 1, foldersMap: renamed, updatedAt: Date.now() + 1 }) })
+      throw new TypeError('Failed to fetch')
+    })
     other.useSessionFoldersStore.getState().addSessionToFolder('/u', ideas.id, 's1')
     await sending()
     broken.mockRestore()
     await pause(600)
+    await other.reloadFoldersFromServer()
   })
   await one.act(() => one.reloadFoldersFromServer())
-  expect(folders(one).find(([scope]) => scope === '/u')).toEqual(['/u', 'Work s2 s3', 'Ideas s1'])
+  expect(folders(one).find(([scope]) => scope === '/u')).toEqual(['/u', 'Work s2 s3', 'Plans s1'])
 
   await other.act(async () => {
     const full = refuseSaves(async () => new Response(null, { status: 507 }))
@@ -250,7 +258,7 @@ test('what a window could not send goes out by itself, or from the next window, 
   await reopened.act(() => reopened.loadFoldersFromServer())
   await one.act(() => one.reloadFoldersFromServer())
   for (const window of [reopened, one]) {
-    expect(folders(window).find(([scope]) => scope === '/u')).toEqual(['/u', 'Done', 'Ideas s1 s3 s2'])
+    expect(folders(window).find(([scope]) => scope === '/u')).toEqual(['/u', 'Done', 'Plans s1 s3 s2'])
   }
 })
 
