@@ -1,4 +1,5 @@
 import { openElsewhere } from './access'
+import { instructionsPath } from '../server/opencode/experimental-calls'
 import { expectNoBarriers } from './barriers'
 import { chatOf, openChat, pressOnMessage } from './composer'
 import { togglePanel } from './panels-and-settings'
@@ -54,9 +55,12 @@ test('two agents pass their answers on, with two windows open and a reload in be
     'The implementer has answered your review:',
   ])
 
+  await workspace.saveSettings({ responseStyleEnabled: true, responseStylePreset: 'custom', responseStyleCustomInstructions: 'In verse' })
   await page.getByRole('button', { name: 'Pass on to the reviewer' }).last().click()
   await expect(page.getByText('Passed on')).toBeVisible()
   expect(await readPrompts(workspace, reviewer)).toHaveLength(3)
+  const told = await page.request.get(instructionsPath(reviewer))
+  expect(await told.text(), 'what the reviewer is told beside it').toContain('In verse')
 })
 
 test('a review that is asked for while an agent works towards a goal begins once that has ended', async ({

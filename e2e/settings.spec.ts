@@ -1,5 +1,5 @@
 import type AxeBuilder from '@axe-core/playwright'
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import { expectNoBarriers, findBarriersInBothSchemes } from './barriers'
 import { needChromium } from './engine'
 import { settingsOf } from './panels-and-settings'
@@ -52,26 +52,31 @@ test('a setting is found by the words people use, changed, and the same in the n
 })
 
 test('the style of the answers follows other devices, and nothing typed here is saved over theirs', async ({ page, workspace }) => {
-  const writeElsewhere = (text: string) => workspace.saveSettings({ responseStyleCustomInstructions: text })
+  /** Ends once the window has heard of it. */
+  const saveElsewhere = async (change: Record<string, unknown>) => {
+    const notice = await page.evaluateHandle(() => ({
+      isHeard: new Promise<void>((resolve) => addEventListener('morvalen:settings-synced', () => resolve(), { once: true })),
+    }))
+    await workspace.saveSettings(change)
+    await notice.evaluate(({ isHeard }) => isHeard)
+  }
   await workspace.saveSettings({ responseStylePreset: 'custom' })
-  await page.goto('/?settings=behavior')
-  const settings = settingsOf(page)
+  const settings = await openSettings(page)
+  const slowAnswer = new Promise<Route>((resolve) => void page.route('**/api/behavior/agents-md', resolve, { times: 1 }))
+  await settings.getByRole('button', { name: 'Behavior', exact: true }).click()
+  await slowAnswer
   const [isStyled, style] = [
     settings.getByRole('switch', { name: 'Ask for a style' }),
     settings.getByRole('textbox', { name: 'What the agent is told' }),
   ]
-  await expect(isStyled).not.toBeChecked()
-  await workspace.saveSettings({ responseStyleEnabled: true })
+  await saveElsewhere({ responseStyleEnabled: true })
+  await (await slowAnswer).continue()
   await expect(isStyled).toBeChecked()
-  await writeElsewhere('In prose')
+  await saveElsewhere({ responseStyleCustomInstructions: 'In prose' })
   await expect(style).toHaveValue('In prose')
 
   await style.fill('In long prose')
-  const isHeard = page.evaluate(async () => {
-    await new Promise((resolve) => addEventListener('morvalen:settings-synced', resolve, { once: true }))
-  })
-  await writeElsewhere('In verse')
-  await isHeard
+  await saveElsewhere({ responseStyleCustomInstructions: 'In verse' })
   await isStyled.focus()
   await settings.getByRole('button', { name: 'Take the other version' }).click()
   await expect(style).toHaveValue('In verse')

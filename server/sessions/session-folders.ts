@@ -38,7 +38,7 @@ export const sessionFoldersRoom: Room = ({ http }, { environment, openCode, noti
     })
     // Windows that hear of it join it with what they hold, and may post again.
     if (contentOf(stored.value) !== before) notices.publish('morvalen:session-folders-changed', {})
-    return new Response(null, { status: 204 })
+    return answerJson({ updatedAt: stored.value.updatedAt })
   })
 
   openCode.onEvent(({ type, data }) => {

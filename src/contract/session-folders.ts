@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
-// GET and POST /api/session-folders. Windows read once and then post all they have, so both sides join what they get with
-// what they hold: nobody's folder goes because somebody else did not know of it.
+// GET and POST /api/session-folders. A window reads them, makes its own changes in them and posts them whole. The server joins them
+// with what it holds: nobody's folder goes because somebody else did not know of it. It answers the time of the newest that it has.
 
 const text = z.string().trim().min(1)
 

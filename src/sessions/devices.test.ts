@@ -180,14 +180,15 @@ test('windows join their session folders without losing any', async () => {
 test('a window that slept changes its folders without undoing what others have done meanwhile', async () => {
   const [awake, asleep] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]
   const { createFolder, addSessionsToFolder, renameFolder } = awake.useSessionFoldersStore.getState()
-  const [work, ideas] = [createFolder('/s', 'Work'), createFolder('/s', 'Ideas')]
+  const [work, ideas, old] = [createFolder('/s', 'Work'), createFolder('/s', 'Ideas'), createFolder('/s', 'Old')]
   await awake.act(async () => {
     addSessionsToFolder('/s', work.id, ['s1', 's2', 's3', 's4'])
+    addSessionsToFolder('/s', old.id, ['s6', 's7'])
     await sending()
   })
   await asleep.act(() => asleep.reloadFoldersFromServer())
   await awake.act(async () => {
-    addSessionsToFolder('/s', ideas.id, ['s2', 's5'])
+    addSessionsToFolder('/s', ideas.id, ['s2', 's5', 's6'])
     renameFolder('/s', work.id, 'Done')
     createFolder('/s', 'Later')
     await sending()
@@ -197,12 +198,67 @@ test('a window that slept changes its folders without undoing what others have d
   await asleep.act(async () => {
     toggleFolderCollapse(ideas.id)
     store.addSessionToFolder('/s', ideas.id, 's3')
+    store.deleteFolder('/s', old.id)
     removeSessionEverywhere(runtimeKey, 's4')
     await sending()
   })
   await awake.act(() => awake.reloadFoldersFromServer())
   for (const window of [awake, asleep]) {
-    expect(folders(window).find(([scope]) => scope === '/s')).toEqual(['/s', 'Done s1', 'Ideas s2 s5 s3 -', 'Later'])
+    expect(folders(window).find(([scope]) => scope === '/s')).toEqual(['/s', 'Done s1', 'Ideas s2 s5 s6 s3 -', 'Later'])
+  }
+})
+
+test('what a window could not send goes out by itself, or from the next window, and undoes nothing that others have done since', async () => {
+  const [one, other] = [await openDeviceWindow(desk, server.address), await openDeviceWindow(phone, server.address)]
+  const { createFolder, addSessionsToFolder, addSessionToFolder, renameFolder } = one.useSessionFoldersStore.getState()
+  const [work, ideas] = [createFolder('/u', 'Work'), createFolder('/u', 'Ideas')]
+  await one.act(async () => {
+    addSessionsToFolder('/u', work.id, ['s1', 's2', 's3'])
+    await sending()
+  })
+  await other.act(() => other.reloadFoldersFromServer())
+  const { fetch } = globalThis
+  const refuseSaves = (refuse: () => Promise<Response>) =>
+    vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+      return String(address).endsWith('/session-folders') && init?.method === 'POST' ? refuse() : fetch(address, init)
+    })
+
+  await other.act(async () => {
+    const broken = refuseSaves(async () => {
+      // Until it goes out again, somebody else has named a folder.
+      const path = `${server.address}/api/session-folders`
+      const { foldersMap } = (await (await fetch(path)).json()) as { foldersMap: Record<string, { name: string }[]> }
+      const renamed = { '/u': foldersMap['/u']!.map((folder) => ({ ...folder, name: folder.name.replace('Ideas', 'Plans') })) }
+      await fetch(path, { method: 'POST', body: JSON.stringify({ version: 1, foldersMap: renamed, updatedAt: Date.now() + 1 }) })
+      throw new TypeError('Failed to fetch')
+    })
+    other.useSessionFoldersStore.getState().addSessionToFolder('/u', ideas.id, 's1')
+    await sending()
+    broken.mockRestore()
+    await pause(600)
+    await other.reloadFoldersFromServer()
+  })
+  await one.act(() => one.reloadFoldersFromServer())
+  expect(folders(one).find(([scope]) => scope === '/u')).toEqual(['/u', 'Work s2 s3', 'Plans s1'])
+
+  await other.act(async () => {
+    const full = refuseSaves(async () => new Response(null, { status: 507 }))
+    other.useSessionFoldersStore.getState().addSessionToFolder('/u', ideas.id, 's2')
+    await sending()
+    await other.reloadFoldersFromServer()
+    await pause(300)
+    full.mockRestore()
+  })
+  await one.act(async () => {
+    renameFolder('/u', work.id, 'Done')
+    addSessionToFolder('/u', ideas.id, 's3')
+    await sending()
+  })
+  const reopened = await openDeviceWindow(phone, server.address)
+  await reopened.act(() => reopened.loadFoldersFromServer())
+  await one.act(() => one.reloadFoldersFromServer())
+  for (const window of [reopened, one]) {
+    expect(folders(window).find(([scope]) => scope === '/u')).toEqual(['/u', 'Done', 'Plans s1 s3 s2'])
   }
 })
 
@@ -257,27 +313,29 @@ test('the first folder of all keeps the name that it gets while it is being save
   await empty.close()
 })
 
-test('folders that never reached the server do so with the next visit', async () => {
+test.for([{ known: ['Known'] }, { known: [] }])('folders that never reached a server with $known do so next time', async ({ known }) => {
+  const own = await openLonelyServer()
   const offline = await openDeviceWindow(desk, 'http://127.0.0.1:9')
   await offline.act(async () => {
-    offline.switchTo(otherServer.address)
+    offline.switchTo(own.address)
     offline.useSessionFoldersStore.getState().createFolder('/q', 'Written on the way out')
     offline.switchTo(server.address)
   })
   expect(folders(offline).flat().join()).not.toContain('way out')
-  const writer = await openDeviceWindow(phone, otherServer.address)
+  const writer = await openDeviceWindow(phone, own.address)
   await writer.act(async () => {
-    writer.useSessionFoldersStore.getState().createFolder('/q', 'Known')
+    for (const name of known) writer.useSessionFoldersStore.getState().createFolder('/q', name)
     await sending()
   })
-  const back = await openDeviceWindow(desk, otherServer.address)
+  const back = await openDeviceWindow(desk, own.address)
   await back.act(async () => {
     await back.loadFoldersFromServer()
     await sending()
   })
-  const fresh = await openDeviceWindow(createTestBrowser(), otherServer.address)
+  const fresh = await openDeviceWindow(createTestBrowser(), own.address)
   await fresh.act(() => fresh.loadFoldersFromServer())
-  expect((folders(fresh)[0] as string[]).toSorted()).toEqual(['/q', 'Known', 'Written on the way out'])
+  expect(folders(fresh).flat().toSorted()).toEqual(['/q', ...known, 'Written on the way out'])
+  await own.close()
 })
 
 test('a window that goes to another server takes no project along', async () => {

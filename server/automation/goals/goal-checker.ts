@@ -183,7 +183,7 @@ export class GoalChecker {
   }
 
   async #check(sessionId: string): Promise<void> {
-    const { openCode, sessions } = this.services
+    const { openCode, sessions, folders } = this.services
     const goal = this.#isOn ? activeGoalOf(sessions.metadata(sessionId)) : null
     const rest = goal && (await this.#readRest(sessionId, goal))
     if (!goal || !rest) return
@@ -199,7 +199,7 @@ export class GoalChecker {
       turnsUsed: goal.turnsUsed + (isNewTurn ? 1 : 0),
     }
     const objective = await this.#readObjective(sessionId, goal, session)
-    const verdict = await this.#judge(session, objective, judged)
+    const [verdict] = await Promise.all([this.#judge(session, objective, judged), folders.prepare(session.location.directory)])
     // Meanwhile the user may have written another objective, or another budget.
     if (activeGoalOf(sessions.metadata(sessionId))?.updatedAt !== goal.updatedAt) return this.#considerSoon(sessionId)
     // The user, or a message that waited, may have gone on with the session meanwhile: that turn is judged itself.

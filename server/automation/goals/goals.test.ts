@@ -266,6 +266,28 @@ test('after a long absence of the server a goal waits for its user, after a shor
   expect(goalOf(recent)?.status).toBe('active')
 })
 
+test('after a restart the agent has its tools from the first turn in which it goes on', async () => {
+  await server.close()
+  await mkdir(join(root, 'kitchen'))
+  const location = { directory: join(root, 'kitchen') }
+  const { id } = await client.session.create({ location, model: { providerID: 'demonstration', id: 'instant' } })
+  const { id: promptId } = await say(id, 'Bake bread')
+  await client.session.wait({ sessionID: id })
+  await openServer()
+  const { openCode } = server.services
+  const ask = vi.mocked(openCode.request).getMockImplementation()!
+  const tools: string[][] = []
+  vi.mocked(openCode.request).mockImplementation(async (path, init) => {
+    if (path === `/api/session/${id}/synthetic`) tools.push((await client.mcp.list({ location })).data.map(({ name }) => name))
+    return ask(path, init)
+  })
+  verdicts = ['continue', 'done']
+  await begin(id, { lastAccountedMessageID: promptId })
+  await eventually(() => expect(goalOf(id)?.status).toBe('complete'))
+  expect(tools).toEqual([['morvalen']])
+  vi.mocked(openCode.request).mockImplementation(ask)
+})
+
 test('a turn that was cut off or failed is one without progress, also when nothing was answered by then, time and again', async () => {
   const [silent, refused, answered] = [await newSession(), await newSession(), await newSession()]
   const { openCode } = server.services

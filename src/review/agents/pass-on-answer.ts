@@ -11,6 +11,7 @@ import type { ReviewTransferDirection } from '../../sessions/lists/session-lists
 import { isSendRefusedIn } from '../../shell/chat/send-checks'
 import { readMorvalenMetadata } from '../../sync/morvalen-metadata'
 import { findSession } from '../../sync/session-family'
+import { syncSessionKnowledge } from '../../sync/session-knowledge'
 import { toast } from '../../ui/toast'
 import { withoutEndMark } from './end-mark'
 import { createReviewWorld, writeMessage } from './review-world'
@@ -35,6 +36,7 @@ export async function passOnAnswer(
     if (!other) return refuse('chat.autoReview.transfer.gone')
     if (await opencodeClient.hasSessionMessage(otherId, messageId, other.directory)) return refuse('chat.autoReview.transfer.again')
     if (other.revert) return refuse('chat.autoReview.transfer.reverted')
+    await syncSessionKnowledge(other.directory, otherId)
     if (await world.isAtWork(otherId)) return refuse('chat.autoReview.transfer.working')
     if (isSendRefusedIn({ directory: other.directory, sessionId: otherId })) return
     const message = await writeMessage(

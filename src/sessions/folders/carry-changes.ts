@@ -26,7 +26,11 @@ function carryInScope(base: List, own: List, told: List): List {
   const find = (folders: List, wanted: string) => folders.find(({ id }) => id === wanted)
   const placesIn = (folders: List) => new Map(folders.flatMap(({ id, sessionIds }) => sessionIds.map((session) => [session, id] as const)))
   const [former, latest] = [placesIn(base), placesIn(own)]
-  const isMoved = (session: string) => former.get(session) !== latest.get(session)
+  const isMoved = (session: string) => {
+    const [from, to] = [former.get(session), latest.get(session)]
+    // One that only went with its folder may lie elsewhere by now.
+    return from !== to && (to !== undefined || find(own, from!) !== undefined)
+  }
   const added = own.filter(({ id }) => !find(base, id) && !find(told, id))
   return [...told, ...added].map((folder) => {
     const mine = find(own, folder.id)

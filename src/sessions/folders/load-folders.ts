@@ -8,22 +8,15 @@ import { isSameContent } from '../../sync/same-content'
 import { carryFolderChanges } from './carry-changes'
 import { writeFoldersSoon } from './keep-folders'
 import { useSessionFoldersStore } from './session-folders-store'
-import { readStoredDeletions, storedFoldersTime, writeStoredDeletions } from './stored-folders'
+import { readStoredDeletions, type StoredFolders, writeStoredDeletions } from './stored-folders'
 
 /** The window's stay at one server. Coming back to it is another one. */
 type Visit = {
   isLoaded: boolean
-  /** What the user's changes here began from: at first what the browser had kept, then what the server has. */
-  base: FolderState
   loading: Promise<void> | null
 }
 
-function newVisit(): Visit {
-  const { runtimeKey, foldersMap, collapsedFolderIds } = useSessionFoldersStore.getState()
-  const updatedAt = storedFoldersTime(runtimeKey)
-  const base = { foldersMap, collapsedFolderIds: [...collapsedFolderIds], deletedFolderIds: {}, updatedAt }
-  return { isLoaded: false, base, loading: null }
-}
+const newVisit = (): Visit => ({ isLoaded: false, loading: null })
 
 let visit = newVisit()
 
@@ -56,32 +49,36 @@ async function joinServerFolders(own: Visit): Promise<void> {
   const response = await runtimeFetch('/api/session-folders')
   const answer: unknown = response.ok ? await response.json() : null
   if (!isRecord(answer) || own !== visit || !runtime.isCurrent()) return
-  own.isLoaded = true
-  const held = useSessionFoldersStore.getState()
-  if (answer.exists !== true && held.changes === 0) return
-  const told = readFolderState(answer)
-  const base = { ...own.base, deletedFolderIds: readStoredDeletions(runtime.runtimeKey) }
-  const followed = told.updatedAt >= base.updatedAt ? joinFolderStates(told, base) : joinFolderStates(base, told)
-  const changed = { foldersMap: held.foldersMap, collapsedFolderIds: [...held.collapsedFolderIds] }
-  const joined = carryFolderChanges(own.base, changed, followed)
-  own.base = { ...followed, updatedAt: told.updatedAt }
+  const { foldersMap, collapsedFolderIds, ...marks } = readFolderState(answer)
+  const told = { foldersMap, collapsedFolderIds }
+  const store = useSessionFoldersStore.getState()
+  const held = { foldersMap: store.foldersMap, collapsedFolderIds: [...store.collapsedFolderIds] }
+  const deletedFolderIds = readStoredDeletions(runtime.runtimeKey)
+  // A server that has lost its folders gets them back.
+  const followed = joinFolderStates({ ...told, ...marks }, { ...store.base, deletedFolderIds, updatedAt: 0 })
+  const joined = carryFolderChanges(store.base, held, followed)
 
-  if (!isSameContent(joined, changed)) {
-    useSessionFoldersStore.setState({ foldersMap: joined.foldersMap, collapsedFolderIds: new Set(joined.collapsedFolderIds) })
-    writeFoldersSoon(useSessionFoldersStore.getState())
+  if (!isSameContent(joined, held)) adopt({ ...joined, collapsedFolderIds: new Set(joined.collapsedFolderIds) })
+  if (!isSameContent(store.base, told)) adopt({ base: told })
+  if (!isSameContent(joined, told)) {
+    // The clock of this device may be behind.
+    const sent = { ...joined, deletedFolderIds, updatedAt: Math.max(Date.now(), marks.updatedAt + 1) }
+    if (!(await saveFolders(runtime.runtimeKey, sent)) || own !== visit) return
+    adopt({ base: joined })
   }
-  if (isSameContent(joined, { foldersMap: told.foldersMap, collapsedFolderIds: told.collapsedFolderIds })) return
-  // The clock of this device may be behind.
-  const sent = { ...followed, ...joined, deletedFolderIds: base.deletedFolderIds, updatedAt: Math.max(Date.now(), told.updatedAt + 1) }
-  own.isLoaded = false
-  if (!(await saveFolders(runtime.runtimeKey, sent))) return
   own.isLoaded = true
-  own.base = sent
 }
 
+function adopt(folders: Partial<StoredFolders>): void {
+  useSessionFoldersStore.setState(folders)
+  writeFoldersSoon(useSessionFoldersStore.getState())
+}
+
+/** False also where the server had newer ones by then: to these it adds only the folders that they lack. */
 async function saveFolders(runtimeKey: string, sent: FolderState): Promise<boolean> {
   const response = await runtimeFetch('/api/session-folders', {
     method: 'POST',
+    isRepeatable: true,
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ version: 1, ...sent }),
   })
@@ -89,7 +86,7 @@ async function saveFolders(runtimeKey: string, sent: FolderState): Promise<boole
   // A folder that was deleted again meanwhile keeps its newer mark.
   const left = Object.entries(readStoredDeletions(runtimeKey)).filter(([id, time]) => time !== sent.deletedFolderIds[id])
   writeStoredDeletions(runtimeKey, Object.fromEntries(left))
-  return true
+  return readFolderState(await response.json()).updatedAt === sent.updatedAt
 }
 
 const saveDelay = 250

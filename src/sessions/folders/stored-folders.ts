@@ -1,4 +1,12 @@
-import { type FolderDeletionMarks, type FoldersMap, readDeletionMarks, readFoldersMap, readTexts } from '../../contract/session-folders'
+import {
+  type FolderDeletionMarks,
+  type FoldersMap,
+  type FolderState,
+  readDeletionMarks,
+  readFoldersMap,
+  readFolderState,
+  readTexts,
+} from '../../contract/session-folders'
 import { isRecord } from '../../lib/is-record'
 import { readJson, readText, removeText, writeText } from '../../runtime/browser-storage'
 
@@ -6,24 +14,35 @@ import { readJson, readText, removeText, writeText } from '../../runtime/browser
 
 const foldersKey = 'mv.sessions.folders'
 const collapseKey = 'mv.sessions.folderCollapse'
+const baseKey = 'mv.sessions.folderBase'
 const deletionsKey = 'mv.sessions.folderDeletions'
 const indexKey = `${foldersKey}.v2.index`
 
 const keyFor = (base: string, runtimeKey: string) => `${base}.v2:${encodeURIComponent(runtimeKey)}`
 
-export type StoredFolders = { foldersMap: FoldersMap; collapsedFolderIds: ReadonlySet<string> }
+export type StoredFolders = {
+  foldersMap: FoldersMap
+  collapsedFolderIds: ReadonlySet<string>
+  /** As the server had them when it was last asked. Where the others differ from it, the user has changed them here. */
+  base: Pick<FolderState, 'foldersMap' | 'collapsedFolderIds'>
+}
 
 export function readStoredFolders(runtimeKey: string): StoredFolders {
   claimUnversionedFolders(runtimeKey)
+  const foldersMap = readFoldersMap(readJson(keyFor(foldersKey, runtimeKey)))
+  const collapsedFolderIds = readTexts(readJson(keyFor(collapseKey, runtimeKey)))
+  const base = readJson(keyFor(baseKey, runtimeKey))
   return {
-    foldersMap: readFoldersMap(readJson(keyFor(foldersKey, runtimeKey))),
-    collapsedFolderIds: new Set(readTexts(readJson(keyFor(collapseKey, runtimeKey)))),
+    foldersMap,
+    collapsedFolderIds: new Set(collapsedFolderIds),
+    base: isRecord(base) ? readFolderState(base) : { foldersMap, collapsedFolderIds },
   }
 }
 
-export function writeStoredFolders(runtimeKey: string, { foldersMap, collapsedFolderIds }: StoredFolders): void {
+export function writeStoredFolders(runtimeKey: string, { foldersMap, collapsedFolderIds, base }: StoredFolders): void {
   writeText(keyFor(foldersKey, runtimeKey), JSON.stringify(foldersMap))
   writeText(keyFor(collapseKey, runtimeKey), JSON.stringify([...collapsedFolderIds]))
+  writeText(keyFor(baseKey, runtimeKey), JSON.stringify(base))
   writeIndex(enterRuntime(readIndex(), runtimeKey, Date.now()))
 }
 
@@ -67,11 +86,6 @@ function writeIndex(index: FolderStorageIndex): void {
 function enterRuntime(index: FolderStorageIndex, runtimeKey: string, updatedAt: number): FolderStorageIndex {
   const others = index.runtimes.filter((entry) => entry.runtimeKey !== runtimeKey)
   return { ...index, runtimes: [{ runtimeKey, updatedAt }, ...others] }
-}
-
-/** When this browser last wrote the folders of a server; 0 when it never did. */
-export function storedFoldersTime(runtimeKey: string): number {
-  return readIndex().runtimes.find((entry) => entry.runtimeKey === runtimeKey)?.updatedAt ?? 0
 }
 
 /** Folders from before they were kept by server go to the first server that asks. */

@@ -5,9 +5,9 @@ import { useI18n } from '../../../i18n/i18n-provider'
 import { formatPathForDisplay } from '../../../lib/paths'
 import { withLineEndsOf } from '../../../lib/keep-line-ends'
 import { captureRuntime } from '../../../runtime/runtime-guard'
-import type { SettingsSyncedNotice } from '../../../runtime/settings/setting-bindings'
 import { updateSettings } from '../../../runtime/settings/settings-record'
 import { useDirectoryStore } from '../../../sessions/directories/directory-store'
+import { useSetting } from '../../../kit/preferences/setting-values'
 import { SettingsSegmentedControl } from '../../../ui/settings/settings-segmented-control'
 import { Textarea } from '../../../ui/textarea'
 import { ToggleSwitch } from '../../../ui/toggle-switch'
@@ -16,17 +16,24 @@ import { PageProblem } from '../../../kit/settings/page-problem'
 import { SettingsCard, SettingsCardRow } from '../../../kit/settings/settings-card'
 import { SaveNotice } from '../kit/editing/save-notice'
 import { useItemEdits } from '../kit/editing/use-item-edits'
-import { type BehaviorRecord, readBehavior, readInstructionsFile, readStyle, writeInstructionsFile } from './behavior-record'
+import { type InstructionsFile, readBehavior, readInstructionsFile, type ResponseStyle, writeInstructionsFile } from './behavior-record'
 
 export function BehaviorPage() {
-  const { t } = useI18n()
-  const [record, setRecord] = useState<BehaviorRecord | null>(null)
-  const [hasFailed, setFailed] = useState(false)
   const [attempt, setAttempt] = useState(0)
+  return <ReadBehaviorPage key={attempt} onRetry={() => setAttempt(attempt + 1)} />
+}
+
+function ReadBehaviorPage({ onRetry }: { onRetry: () => void }) {
+  const { t } = useI18n()
+  const [file, setFile] = useState<InstructionsFile | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [isStyled] = useSetting('responseStyleEnabled')
+  const [preset] = useSetting('responseStylePreset')
+  const [customStyle] = useSetting('responseStyleCustomInstructions')
   useEffect(() => {
     let isCurrent = true
     readBehavior().then(
-      (read) => isCurrent && setRecord(read),
+      (read) => isCurrent && setFile(read),
       (error: unknown) => {
         if (!isCurrent) return
         console.warn('Failed to load behavior settings:', error)
@@ -36,35 +43,29 @@ export function BehaviorPage() {
     return () => {
       isCurrent = false
     }
-  }, [attempt])
+  }, [])
 
-  if (record) return <BehaviorForm record={record} onChange={(change) => setRecord((before) => before && { ...before, ...change })} />
+  if (file && isStyled !== undefined && preset !== undefined && customStyle !== undefined) {
+    const change = (next: Partial<InstructionsFile>) => setFile((before) => before && { ...before, ...next })
+    return <BehaviorForm file={file} style={{ isStyled, preset, customStyle }} onFileChange={change} />
+  }
   return (
     <SettingsPageFrame title={t('settings.page.behavior.title')} description={t('settings.page.behavior.description')}>
-      {hasFailed && (
-        <PageProblem
-          text={t('settings.behavior.page.loadFailed')}
-          onRetry={() => {
-            setFailed(false)
-            setAttempt(attempt + 1)
-          }}
-        />
-      )}
+      {hasFailed && <PageProblem text={t('settings.behavior.page.loadFailed')} onRetry={onRetry} />}
     </SettingsPageFrame>
   )
 }
 
-type BehaviorFormProps = { record: BehaviorRecord; onChange: (change: Partial<BehaviorRecord>) => void }
+type BehaviorFormProps = { file: InstructionsFile; style: ResponseStyle; onFileChange: (change: Partial<InstructionsFile>) => void }
 
-function BehaviorForm({ record, onChange }: BehaviorFormProps) {
+function BehaviorForm({ file: { path, fileText }, style: storedStyle, onFileChange }: BehaviorFormProps) {
   const { t } = useI18n()
   const styleId = useId()
   const home = useDirectoryStore((state) => state.homeDirectory)
-  const { path, fileText, isStyled, preset, customStyle } = record
   const edits = useItemEdits({
     of: ['behavior'],
     name: t('settings.page.behavior.title'),
-    stored: { instructions: fileText ?? '', isStyled, preset, customStyle },
+    stored: { instructions: fileText ?? '', ...storedStyle },
     lasting: ['instructions', 'customStyle'],
     async save({ instructions, ...style }) {
       const runtime = captureRuntime()
@@ -72,10 +73,10 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
         try {
           await writeInstructionsFile(instructions, fileText)
         } catch (error) {
-          if (error instanceof ChangedElsewhere && runtime.isCurrent()) onChange(await readInstructionsFile())
+          if (error instanceof ChangedElsewhere && runtime.isCurrent()) onFileChange(await readInstructionsFile())
           throw error
         }
-        onChange({ fileText: withLineEndsOf(fileText, instructions) })
+        onFileChange({ fileText: withLineEndsOf(fileText, instructions) })
       }
       if (Object.keys(style).length === 0) return
       const { ok } = await updateSettings({
@@ -84,10 +85,9 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
         responseStyleCustomInstructions: style.customStyle,
       })
       if (!ok) throw new Error(t('settings.behavior.page.toast.saveFailed'))
-      onChange(style)
     },
   })
-  useOutsideChanges(onChange)
+  useFileChanges(onFileChange)
 
   const { values, edit, choose, onBlurCapture } = edits
   const isOwnStyle = values.preset === 'custom'
@@ -139,7 +139,7 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
               <SettingsSegmentedControl
                 aria-label={t('settings.behavior.page.responseStyle.preset')}
                 value={values.preset}
-                options={([...Object.keys(responseStyles), 'custom'] as BehaviorRecord['preset'][]).map((value) => {
+                options={([...Object.keys(responseStyles), 'custom'] as ResponseStyle['preset'][]).map((value) => {
                   return { value, label: t(`settings.behavior.page.responseStyle.option.${value}`) }
                 })}
                 onChange={(next) => choose({ preset: next })}
@@ -152,11 +152,10 @@ function BehaviorForm({ record, onChange }: BehaviorFormProps) {
   )
 }
 
-/** The file may be open in an editor as well: it is read again whenever the user comes back from there. The style follows other windows. */
-function useOutsideChanges(onRead: (change: Partial<BehaviorRecord>) => void): void {
+/** The file may be open in an editor as well: it is read again whenever the user comes back from there. */
+function useFileChanges(onRead: (file: InstructionsFile) => void): void {
   useEffect(() => {
     let isCurrent = true
-    const adoptStyle = (event: Event) => onRead(readStyle((event as CustomEvent<SettingsSyncedNotice>).detail.settings))
     const read = () => {
       if (document.visibilityState !== 'visible') return
       readInstructionsFile().then(
@@ -166,10 +165,8 @@ function useOutsideChanges(onRead: (change: Partial<BehaviorRecord>) => void): v
     }
     window.addEventListener('focus', read)
     document.addEventListener('visibilitychange', read)
-    window.addEventListener('morvalen:settings-synced', adoptStyle)
     return () => {
       isCurrent = false
-      window.removeEventListener('morvalen:settings-synced', adoptStyle)
       window.removeEventListener('focus', read)
       document.removeEventListener('visibilitychange', read)
     }

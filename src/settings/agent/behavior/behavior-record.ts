@@ -1,15 +1,19 @@
 import { ChangedElsewhere } from '../../../config/catalogues/edited-texts'
 import { requestConfig } from '../../../config/config-requests'
 import type { BehaviorFileAnswer } from '../../../contract/config'
-import { settings, type SettingsRecord, type SettingValue } from '../../../contract/settings'
+import type { SettingValue } from '../../../contract/settings'
 import { ServerCallError } from '../../../runtime/call-server'
 import { loadSettings } from '../../../runtime/settings/settings-record'
 
-/** What the page edits: a file that OpenCode reads, and settings. */
-export type BehaviorRecord = {
+// What the page edits: a file that OpenCode reads, and settings.
+
+export type InstructionsFile = {
   path: string
   /** Null: there is no file. */
   fileText: string | null
+}
+
+export type ResponseStyle = {
   isStyled: boolean
   preset: SettingValue<'responseStylePreset'>
   customStyle: string
@@ -17,23 +21,16 @@ export type BehaviorRecord = {
 
 const path = '/api/behavior/agents-md'
 
-export async function readInstructionsFile(): Promise<Pick<BehaviorRecord, 'path' | 'fileText'>> {
+export async function readInstructionsFile(): Promise<InstructionsFile> {
   const file = (await requestConfig(path, { signal: new AbortController().signal })) as BehaviorFileAnswer
   return { path: file.path, fileText: file.exists ? (file.content ?? '') : null }
 }
 
-export async function readBehavior(): Promise<BehaviorRecord> {
+/** Answers the file once the settings are known, too. */
+export async function readBehavior(): Promise<InstructionsFile> {
   const [file, record] = await Promise.all([readInstructionsFile(), loadSettings()])
   if (!record) throw new Error('The settings could not be read')
-  return { ...file, ...readStyle(record) }
-}
-
-export function readStyle({ responseStyleEnabled, responseStylePreset, responseStyleCustomInstructions }: SettingsRecord) {
-  return {
-    isStyled: responseStyleEnabled ?? settings.responseStyleEnabled.initial,
-    preset: responseStylePreset ?? settings.responseStylePreset.initial,
-    customStyle: responseStyleCustomInstructions ?? settings.responseStyleCustomInstructions.initial,
-  }
+  return file
 }
 
 /** Replaces only what the caller has seen. */
