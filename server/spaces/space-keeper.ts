@@ -173,6 +173,16 @@ export class SpaceKeeper implements IsolatedSpaces {
     })
   }
 
+  /** What runs in its terminals, by name: a shell that waits is nothing. */
+  async listCommands(id: string): Promise<string[]> {
+    if (!this.running.find(id)) return []
+    const { engine, container } = await this.running.requirePlace(id)
+    const { output } = await engine.try(['exec', container, 'sh', '-c', 'cat /proc/[0-9]*/stat'], { longest: 10_000 })
+    // Each terminal's shell leads a session of its own, and "0" is no terminal.
+    const processes = output.matchAll(/^(\d+) \((.*)\) [^Z] \d+ \d+ (\d+) (\d+) /gm)
+    return [...processes].flatMap(([, pid, name = '', session, terminal]) => (terminal !== '0' && session !== pid ? name : []))
+  }
+
   connect(id: string, port: number): Promise<Duplex> {
     return this.running.require(id).connect(port)
   }

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { createTerminalSchema, type CreateTerminal } from '../../src/contract/terminal'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { HttpFailure } from '../http/failure'
@@ -16,6 +17,9 @@ const timeToReturn = 24 * hour
 
 /** For a folder in an isolated space: what opens a shell there, or runs this command. Null for all other folders. */
 type SpaceShells = (folder: string, command?: string) => Promise<{ file: string; arguments: string[] } | null>
+
+/** What runs in the terminals of an isolated space, whose programs are in no list of this machine. */
+type SpaceCommands = (spaceId: string) => Promise<string[]>
 
 /** What the other rooms know of the terminals. */
 export type Terminals = {
@@ -35,7 +39,7 @@ export class TerminalBook implements Terminals {
   readonly #endAtOnce = () => this.#all.forEach((session) => session.kill())
   #isClosed = false
 
-  constructor(private readonly services: Pick<Services, 'notices'> & { findSpaceShell?: SpaceShells }) {
+  constructor(private readonly services: Pick<Services, 'notices'> & { findSpaceShell?: SpaceShells; listSpaceCommands?: SpaceCommands }) {
     process.on('exit', this.#endAtOnce)
   }
 
@@ -126,7 +130,9 @@ export class TerminalBook implements Terminals {
 
   async listCommandsBelow(folder?: string): Promise<string[]> {
     const sessions = folder === undefined ? this.list() : await this.#listBelow(folder)
-    return [...new Set(sessions.flatMap((session) => session.listCommands()))]
+    const spaceIds = new Set(sessions.flatMap(({ info }) => (info.status === 'running' && spaceIdOfDirectory(info.cwd)) || []))
+    const inSpaces = await Promise.all([...spaceIds].map((id) => this.services.listSpaceCommands?.(id).catch(() => []) ?? []))
+    return [...new Set([...sessions.flatMap((session) => session.listCommands()), ...inSpaces.flat()])]
   }
 
   async closeBelow(folder: string): Promise<void> {
