@@ -166,6 +166,8 @@ function findAdvice(words: string): string | false {
 
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
   ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running|Unable to write index\.$/m],
+  // Alone, it means the same: whatever else keeps git from putting changes away has words of its own.
+  ['locked', /^fatal: Cannot autostash\s*$/],
   ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
   [
     'operation-in-progress',
