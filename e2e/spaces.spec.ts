@@ -423,11 +423,20 @@ inContainers('a chat in a real space is told from one in the project', async ({ 
   await expect(panel.getByRole('button', { name: /Commit all 2 files/ })).toBeVisible()
   await expect(panel.getByText('Lighthouse')).toBeVisible()
 
+  const action = { id: 'build', name: 'Build', command: 'sleep 600' }
+  await fetch(`${address}/api/terminal`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ id: 'terminal_in_a_space', cwd: `/spaces/${id}`, cols: 80, rows: 24, action }),
+  })
+
   // What was pressed while the network was gone can be pressed again.
   await chat.card.getByRole('button', { name: 'Bring changes over…' }).click()
   const apply = page.getByRole('dialog', { name: 'Bring changes over' })
   const confirm = apply.getByRole('button', { name: 'Bring over' })
   await expect(confirm).toBeEnabled()
+  await expect(apply).toContainText('ends with the space: Build')
+  await expect(apply.getByRole('checkbox', { name: 'Delete the space afterwards' })).not.toBeChecked()
   await page.context().setOffline(true)
   await confirm.click()
   await expect(apply.getByRole('alert')).toHaveText(/The server does not answer/)

@@ -15,7 +15,7 @@ import type { RoomTable } from './http/app'
 import { pushRoom } from './notifications/push-routes'
 import { linearCallbackRoom, linearRoom } from './linear/routes'
 import { openCodeRoom } from './opencode/routes'
-import { pagesRoom } from './pages/routes'
+import { pagesRoom, strayVisitsRoom } from './pages/routes'
 import { permissionsRoom } from './permissions/routes'
 import { projectIconsRoom } from './projects/icons/project-icons'
 import { projectVariablesRoom } from './projects/project-variables'
@@ -52,6 +52,7 @@ export const rooms: RoomTable = {
     extensionFilesRoom,
     agentToolsRoom,
     linearCallbackRoom,
+    strayVisitsRoom,
   ],
   // Whatever no other room knows goes on to OpenCode, so its room comes last.
   guarded: [

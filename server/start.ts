@@ -136,8 +136,7 @@ async function openClaimed(
   })
   const notices: NoticeHub = { publish: (type, properties) => stream.publish({ type, properties }) }
   let spaces: SpaceKeeper | undefined
-  const findSpaceShell = async (cwd: string, command?: string) => spaces?.findShell(cwd, command) ?? null
-  const terminals = new TerminalBook({ notices, findSpaceShell })
+  const terminals = new TerminalBook({ notices, findSpaces: () => spaces })
   const endings: (() => void)[] = []
   const close = async () => {
     for (const stop of endings) stop()

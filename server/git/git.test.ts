@@ -227,6 +227,50 @@ test('a worktree without its submodules is made and switched also where git is t
   expect(await read<GitStatus>('status', path)).toMatchObject({ current: 'topic', isClean: true })
 })
 
+test.each([
+  ['where only one is here', 'one'],
+  ['where the only fetch has failed', 'none'],
+  ['where only a worktree has them', 'elsewhere'],
+  ['where all were cloned, and another branch has a new one', 'new'],
+])('a switch goes into submodules, and past those that are missing, %s', async (_place, kind) => {
+  const files = ['-c', 'protocol.file.allow=always']
+  const library = addRemote()
+  const add = (name: string) => {
+    git(...files, 'submodule', 'add', '--force', library, name)
+    git('commit', `--message=Use ${name}`)
+  }
+  const before = git('rev-parse', 'HEAD')
+  add('lib')
+  add('more')
+  git('config', 'submodule.recurse', 'true')
+  const { path: worktree } = (await create({ branchName: 'topic' })).body
+  if (kind === 'one') room.git(worktree, ...files, 'submodule', 'update', 'lib')
+  if (kind === 'none') mkdirSync(join(git('-C', worktree, 'rev-parse', '--absolute-git-dir'), 'modules'))
+  if (kind === 'elsewhere') {
+    room.git(worktree, ...files, 'submodule', 'update')
+    git('submodule', 'deinit', '--all', '--force')
+    git('submodule', 'init')
+    rmSync(join(room.project, '.git/modules'), { recursive: true })
+  }
+  if (kind === 'new') {
+    git('config', 'submodule.active', '.')
+    git('config', '--remove-section', 'submodule.more')
+    rmSync(join(room.project, '.git/modules/more'), { recursive: true })
+    rmSync(join(room.project, 'more'), { recursive: true })
+    mkdirSync(join(room.project, 'more'))
+  }
+  const directory = kind === 'one' || kind === 'none' ? worktree : room.project
+  const branch = directory === worktree ? 'topic' : 'main'
+  const isThere = () => existsSync(join(directory, 'lib/a.txt'))
+  const wasThere = isThere()
+  expect(wasThere).toBe(kind === 'one' || kind === 'new')
+  expect((await room.call('POST', '/api/git/checkout', { directory }, { hash: before })).status).toBe(200)
+  expect(isThere()).toBe(false)
+  expect((await room.call('POST', '/api/git/checkout', { directory }, { branch })).status).toBe(200)
+  expect(isThere()).toBe(wasThere)
+  expect(await read<GitStatus>('status', directory)).toMatchObject({ current: branch, isClean: true })
+})
+
 test('commits that only a submodule of a worktree has are told before they go with it', async () => {
   const library = join(room.outside, 'library')
   room.put({ 'outside/library/lib.txt': 'lib\n' })

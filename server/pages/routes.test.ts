@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { brotliCompressSync, brotliDecompressSync, gunzipSync } from 'node:zlib'
 import { Hono } from 'hono'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, test } from 'vitest'
 import { servedProviderLogos } from '../../src/contract/provider-logos'
 import type { HttpFailure } from '../http/failure'
 import type { Services } from '../services'
 import { findProviderLogo } from './provider-logos'
-import { pagesRoom } from './routes'
+import { pagesRoom, strayVisitsRoom } from './routes'
 
 const inlineScript = "\n  document.title = 'ready'\n"
 const page = `<!doctype html><head></head><script>${inlineScript}</script><script type="module" src="/assets/main-abcdefgh.js"></script>`
@@ -32,7 +32,7 @@ beforeAll(async () => {
   await writeFile(join(folder, 'client', 'assets', 'main-abcdefgh.js.br'), brotliCompressSync(program))
   services.environment = { pagesDirectory: join(folder, 'client') } as Services['environment']
   http.onError((error) => (error as HttpFailure).toResponse())
-  pagesRoom({ http, socket: () => {} }, services)
+  for (const enter of [pagesRoom, strayVisitsRoom]) enter({ http, socket: () => {} }, services)
 })
 afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
 
@@ -64,6 +64,17 @@ describe('pages', () => {
     expect(gunzipSync(await other.arrayBuffer()).toString()).toBe(named('renewed home'))
     serverIds = ['office']
   })
+})
+
+test.each([
+  ['/settings', {}, '/'],
+  ['/chat/ses_1', { 'sec-fetch-dest': 'document' }, '/'],
+  ['/settings', { 'sec-fetch-dest': 'iframe' }, null],
+  ['/settings', { accept: '*/*' }, null],
+  ['/api/session', {}, null],
+])('who visits %s, which is no page, with %j comes to %s', async (path, headers, place) => {
+  const { status, headers: answered } = await get(path, { accept: 'text/html,*/*;q=0.8', ...headers })
+  expect([status, answered.get('location')]).toEqual([place ? 302 : 404, place])
 })
 
 describe('assets', () => {

@@ -82,6 +82,19 @@ export const pagesRoom: Room = ({ http }, services) => {
   })
 }
 
+/**
+ * Whoever has typed an address that there isn't, such as "/settings", comes to the application. Frames hold pages of others, and calls of
+ * programs are told the truth. It comes after all rooms whose own addresses lie elsewhere than below these two.
+ */
+export const strayVisitsRoom: Room = ({ http }, { environment }) => {
+  http.get('*', async (context, next) => {
+    const { req } = context
+    const isVisit = req.header('accept')?.includes('text/html') && (req.header('sec-fetch-dest') ?? 'document') === 'document'
+    if (!isVisit || environment.pagesDirectory === null || /^\/(api|auth)(\/|$)/.test(req.path)) return next()
+    return context.redirect('/')
+  })
+}
+
 function noSuchFile(): never {
   throw new HttpFailure(404, 'There is nothing at this address.')
 }

@@ -28,6 +28,7 @@ import { SpaceLosses } from './space-losses'
 import { SpaceMaker } from './space-maker'
 import { SpaceRest } from './space-rest'
 import { SpaceSetup } from './space-setup'
+import { endTerminalPrograms, listTerminalCommands, markTerminal } from './space-terminals'
 
 type SpaceNeeds = Pick<Services, 'environment' | 'settings' | 'stream' | 'queues' | 'terminals' | 'log'> & {
   identity: Pick<Services, 'serverId'>
@@ -163,14 +164,21 @@ export class SpaceKeeper implements IsolatedSpaces {
   }
 
   /** Null for a folder of this machine. */
-  async findShell(folder: string, command?: string): Promise<{ file: string; arguments: string[] } | null> {
+  async findShell(folder: string, terminalId: string, command?: string): Promise<{ file: string; arguments: string[] } | null> {
     const id = spaceIdOfDirectory(folder)
     if (id === null) return null
     const { engine, container } = await this.running.requirePlace(id)
     const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
-    return engine.commandLine(['exec', '-it', '--workdir', folder, '--env', 'TERM=xterm-256color', container, ...shell], {
-      hasTerminal: true,
-    })
+    const options = ['--workdir', folder, '--env', 'TERM=xterm-256color', ...markTerminal(terminalId)]
+    return engine.commandLine(['exec', '-it', ...options, container, ...shell], { hasTerminal: true })
+  }
+
+  async listTerminalCommands(id: string, terminalId: string): Promise<string[]> {
+    return this.running.find(id) ? listTerminalCommands(await this.running.requirePlace(id), terminalId) : []
+  }
+
+  async endTerminal(id: string, terminalId: string): Promise<void> {
+    if (this.running.find(id)) await endTerminalPrograms(await this.running.requirePlace(id), terminalId)
   }
 
   connect(id: string, port: number): Promise<Duplex> {

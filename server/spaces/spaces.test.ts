@@ -258,6 +258,19 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await inSpace('rm place')
   })
 
+  test('what was typed into a terminal of a space is told before it ends with that, and nothing of it goes on there', async () => {
+    const terminal = 'shell_of_a_test_'
+    await call('POST', '/api/terminal', { id: terminal, cwd: `/spaces/${id}`, cols: 80, rows: 24 })
+    const list = (query: string) => call('GET', `/api/terminal/commands?${query}`)
+    const follower = { unread: 0, isUnseen: false, tell() {}, leaveBehind() {} }
+    const session = server.services.terminals.find(terminal)!
+    session.write(follower, '(trap "" HUP; exec sleep 601) & sleep 602\r', { cols: 80, rows: 24 })
+    await expect.poll(() => list(`id=${terminal}`), patience).toEqual({ commands: ['sleep'] })
+    expect(await list(`below=/spaces/${id}`)).toEqual({ commands: ['sleep'] })
+    await call('DELETE', `/api/terminal/${terminal}`)
+    await expect.poll(() => inSpace('cat /proc/[0-9]*/cmdline | tr "\\0" " "'), patience).not.toMatch(/bash -l|sleep 60/)
+  })
+
   test('what the agent does there comes into the project exactly, and can be taken back', async () => {
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)

@@ -40,7 +40,7 @@ export const terminalRoom: Room<'terminals'> = ({ http, socket }, services) => {
   http.get('/api/terminal/commands', async ({ req }) => {
     const folder = req.query('below')
     const id = req.query('id')
-    const commands = id ? (terminals.find(id)?.listCommands() ?? []) : await terminals.listCommandsBelow(folder)
+    const commands = await (id ? terminals.listCommandsIn(id) : terminals.listCommandsBelow(folder))
     return answerJson({ commands } satisfies z.output<typeof terminalCommandsSchema>)
   })
 

@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { spaceIdOfDirectory } from '../../src/contract/space-folders'
 import { createTerminalSchema, type CreateTerminal } from '../../src/contract/terminal'
 import { isSameOrBelow, resolveLinks } from '../files/paths'
 import { HttpFailure } from '../http/failure'
@@ -14,8 +15,13 @@ const timeToRead = hour
 /** A window that is open says every now and then which terminals it wants. */
 const timeToReturn = 24 * hour
 
-/** For a folder in an isolated space: what opens a shell there, or runs this command. Null for all other folders. */
-type SpaceShells = (folder: string, command?: string) => Promise<{ file: string; arguments: string[] } | null>
+/** Terminals in isolated spaces, whose programs run elsewhere. */
+type SpaceTerminals = {
+  /** What opens a shell there, or runs this command. Null for a folder of this machine. */
+  findShell(folder: string, terminalId: string, command?: string): Promise<{ file: string; arguments: string[] } | null>
+  listTerminalCommands(spaceId: string, terminalId: string): Promise<string[]>
+  endTerminal(spaceId: string, terminalId: string): Promise<void>
+}
 
 /** What the other rooms know of the terminals. */
 export type Terminals = {
@@ -35,7 +41,7 @@ export class TerminalBook implements Terminals {
   readonly #endAtOnce = () => this.#all.forEach((session) => session.kill())
   #isClosed = false
 
-  constructor(private readonly services: Pick<Services, 'notices'> & { findSpaceShell?: SpaceShells }) {
+  constructor(private readonly services: Pick<Services, 'notices'> & { findSpaces?: () => SpaceTerminals | undefined }) {
     process.on('exit', this.#endAtOnce)
   }
 
@@ -57,7 +63,7 @@ export class TerminalBook implements Terminals {
 
   async #start(request: CreateTerminal, own: Readonly<Record<string, string>>): Promise<TerminalSession> {
     const { id, cwd, shell, isLoginShell, background, cols, rows, action } = createTerminalSchema.parse(request)
-    const inSpace = await this.services.findSpaceShell?.(cwd, action?.command)
+    const inSpace = await this.services.findSpaces?.()?.findShell(cwd, id, action?.command)
     if (!inSpace) refuseSpaceFolder(cwd)
     const isFolder =
       inSpace ||
@@ -108,9 +114,18 @@ export class TerminalBook implements Terminals {
     if (known) return known
     // A command may have something to save.
     const stopped = session.info.action ? session.stop() : Promise.resolve()
-    const end = stopped.then(() => session.close()).finally(() => this.#ending.delete(session))
+    const end = stopped
+      .then(() => Promise.all([session.close(), this.#endInSpace(session)]))
+      .then(() => {})
+      .finally(() => this.#ending.delete(session))
     this.#ending.set(session, end)
     return end
+  }
+
+  async #endInSpace({ info: { id, cwd } }: TerminalSession): Promise<void> {
+    const spaceId = spaceIdOfDirectory(cwd)
+    const spaces = this.services.findSpaces?.()
+    if (spaceId) await spaces?.endTerminal(spaceId, id).catch(() => {})
   }
 
   #announce(cwd: string, closedId?: string): void {
@@ -126,7 +141,20 @@ export class TerminalBook implements Terminals {
 
   async listCommandsBelow(folder?: string): Promise<string[]> {
     const sessions = folder === undefined ? this.list() : await this.#listBelow(folder)
-    return [...new Set(sessions.flatMap((session) => session.listCommands()))]
+    return [...new Set((await Promise.all(sessions.map((session) => this.#listCommands(session)))).flat())]
+  }
+
+  async listCommandsIn(id: string): Promise<string[]> {
+    const session = this.#sessions.get(id)
+    return session ? this.#listCommands(session) : []
+  }
+
+  async #listCommands(session: TerminalSession): Promise<string[]> {
+    const { id, cwd, status, action } = session.info
+    const spaceId = spaceIdOfDirectory(cwd)
+    const spaces = this.services.findSpaces?.()
+    if (!spaceId || !spaces || action || status === 'exited') return session.listCommands()
+    return spaces.listTerminalCommands(spaceId, id).catch(() => [])
   }
 
   async closeBelow(folder: string): Promise<void> {

@@ -126,6 +126,17 @@ test('a branch is merged, not the tag of the same name', async () => {
   expect(text('b.txt')).toBe('b\n')
 })
 
+test.each(['merge', 'rebase'])('a %s waits for the index also where git itself puts changes away for it', async (operation) => {
+  git('config', `${operation}.autoStash`, 'true')
+  commit('Mine', { 'c.txt': 'c\n' })
+  put({ 'c.txt': 'edited\n', '.git/index.lock': '' })
+  const answer = post<MergeResult>(operation, { branch: 'topic', onto: 'topic' })
+  await pause(600)
+  rmSync(join(room.project, '.git/index.lock'))
+  expect((await answer).body).toEqual({ conflict: false, conflictFiles: [] })
+  expect([text('b.txt'), text('c.txt')]).toEqual(['b\n', 'edited\n'])
+})
+
 test('a merge that finds the index locked is not taken for begun', async () => {
   commit('Mine', { 'c.txt': 'c\n' })
   put({ '.git/index.lock': '' })

@@ -4,9 +4,11 @@ import type { GitFailureCode } from '../../../src/contract/git-changes'
 import { oneAtATimeByKey } from '../../../src/lib/in-turn'
 import { pause } from '../../../src/lib/pause'
 import { HttpFailure } from '../../http/failure'
-import { longestMessages, type RunOptions, type RunResult } from '../../processes/run-program'
+import { follow, longestMessages, type RunOptions, type RunResult } from '../../processes/run-program'
+import { readRegularFile } from '../../storage/regular-file'
 import { findCheckout, type Checkout } from '../checkout'
 import { describeMessages, refusal, tryGit } from './run-git'
+import { startQuestion } from './start-git'
 
 const inTurn = oneAtATimeByKey()
 const underWay = new Map<string, AbortController>()
@@ -38,13 +40,23 @@ export function stopChange({ ownData }: Checkout): void {
 }
 
 /**
- * Many have git go on into submodules everywhere. In a worktree that has none of them yet it fails halfway through a switch or a reset, and
- * leaves folders there which it can't read from then on.
+ * Many have git go on into submodules everywhere. At one that this checkout hasn't got yet it fails halfway through a switch or a reset, and
+ * leaves a folder there which it can't read from then on. So it hears that nobody wants those; the others go along.
  */
-async function findSettings(root: string): Promise<Record<string, string>> {
+async function findSettings(root: string, args: readonly string[]): Promise<Record<string, string>> {
   const checkout = await findCheckout(root).catch(() => null)
-  const isMain = !checkout || checkout.ownData === checkout.sharedData
-  return isMain || existsSync(join(checkout.ownData, 'modules')) ? {} : { 'submodule.recurse': 'false' }
+  const read = (place: string) => readRegularFile(place).then(String, () => '')
+  let known = checkout ? await read(join(checkout.sharedData, 'config')) : ''
+  if (!checkout || !known.includes('[submodule')) return {}
+  // Cloned with all submodules, also those count that only the other branch has.
+  if (known.includes('[submodule]')) {
+    const input = args.map((name) => `${name.replaceAll('\n', ' ')}:.gitmodules\n`).join('')
+    known += (await follow(startQuestion(root, ['cat-file', '--batch'], { input }), root, {})).output
+  }
+  const names = [...known.matchAll(/^\s*\[submodule "((?:\\.|[^"\\\n])+)"\]/gm)].map(([, name = '']) => name.replace(/\\(.)/g, '$1'))
+  const isThere = (name: string) =>
+    [join(checkout.ownData, 'modules', name), join(root, name, '.git')].some((data) => existsSync(join(data, 'HEAD')))
+  return Object.fromEntries(names.filter((name) => !isThere(name)).map((name) => [`submodule.${name}.active`, 'false']))
 }
 
 /** An agent, an editor or a terminal holds the index for a moment only. */
@@ -56,7 +68,7 @@ const patience = 2_000
  */
 export async function tryChange(root: string, wanted: string[], options: RunOptions = {}): Promise<RunResult> {
   const variables = { GIT_LITERAL_PATHSPECS: '1', ...options.variables }
-  const settings = await findSettings(root)
+  const settings = await findSettings(root, wanted)
   let args = wanted
   let isStored = false
   for (const begin = Date.now(); ;) {
@@ -154,6 +166,8 @@ function findAdvice(words: string): string | false {
 
 const signs: readonly (readonly [GitFailureCode, RegExp])[] = [
   ['locked', /\.lock': File exists|could not lock config file|Another git process seems to be running|Unable to write index\.$/m],
+  // Alone, it means the same: whatever else keeps git from putting changes away has words of its own.
+  ['locked', /^fatal: Cannot autostash\s*$/],
   ['no-identity', /Please tell me who you are|empty ident name|unable to auto-detect email address|no (name|email) was given/],
   [
     'operation-in-progress',

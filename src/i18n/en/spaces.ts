@@ -70,6 +70,7 @@ export const spaces = {
   'spaces.actions.setup': 'Run the setup again',
   'spaces.actions.remove': 'Delete',
 
+  'spaces.commands': 'This still runs in terminals there, and ends with the space: {names}',
   'spaces.stop.title': 'Stop “{name}”?',
   'spaces.stop.body': 'An agent at work there is interrupted, and keys that were typed have to be given again. Files and chats stay.',
   'spaces.restart.title': 'Restart “{name}”?',

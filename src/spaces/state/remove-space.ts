@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { spaceDirectory } from '../../contract/space-folders'
 import {
   type SpaceEntry,
   type SpaceLoss,
@@ -18,6 +19,7 @@ import { callServer, ServerCallError } from '../../runtime/call-server'
 import { refreshDeletedSpaces } from '../../sessions/spaces/deleted-spaces'
 import { openInSight } from '../../shell/show-chat'
 import { useUIStore } from '../../shell/ui-store'
+import { listTerminalCommands } from '../../terminal/sessions/terminal-calls'
 import { askBeforeLoss } from '../../ui/dialogs/ask-before-loss'
 import type { ConfirmDialogOptions } from '../../ui/dialogs/confirm-dialog'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
@@ -35,10 +37,13 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
   await askBeforeLoss({
     describe: async (hasChanged) => {
       reading = callServer(`/api/spaces/${id}/changes`, spaceLoss)
-      const loss = await Promise.race([reading, pause(longestLook).then(() => nobodyKnows)]).catch(() => nobodyKnows)
+      const running = listTerminalCommands({ below: spaceDirectory(id) }).catch(() => [])
+      const end = pause(longestLook)
+      const loss = await Promise.race([reading, end.then(() => nobodyKnows)]).catch(() => nobodyKnows)
+      const commands = await Promise.race([running, end.then(() => [])])
       await storedFileDrafts
       const space = useSpacesStore.getState().journey?.get(id)
-      return space ? describeLoss(space, loss, hasChanged) : null
+      return space ? describeLoss(space, { ...loss, commands }, hasChanged) : null
     },
     readState: async () => (await reading).state,
     act,
@@ -47,12 +52,13 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
 
 function describeLoss(
   { id, name, state, interruption, directory }: SpaceEntry,
-  { hasChanges, isAtWork, otherWork, queued }: Omit<SpaceLoss, 'state'>,
+  { hasChanges, isAtWork, otherWork, queued, commands }: Omit<SpaceLoss, 'state'> & { commands: readonly string[] },
   hasChanged: boolean,
 ): ConfirmDialogOptions {
   const warnings = [
     interruption === 'partly' && translateNow('spaces.delete.partly'),
     isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
+    commands.length > 0 && translateNow('spaces.commands', { names: formatList(commands.map(revealInName)) }),
     hasChanges === null && translateNow('spaces.delete.unknown'),
     hasChanges && translateNow('spaces.delete.unapplied'),
     listUnsavedFiles(directory).length > 0 && translateNow('spaces.delete.unsaved'),
