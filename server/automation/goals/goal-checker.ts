@@ -12,6 +12,7 @@ import type { LeftItem } from '../../queue/queue-book'
 import type { ServicesWith } from '../../services'
 import { isForgotten } from '../../sessions/forgotten'
 import { goalOf } from '../../sessions/session-book'
+import { syncSessionKnowledge } from '../../sessions/session-knowledge'
 import { wasCutOff } from '../../opencode/sessions/cut-off'
 import { beginGoal } from './begin-goal'
 import { judgeGoal, NoJudge, type Verdict } from './judge-goal'
@@ -298,6 +299,7 @@ export class GoalChecker {
       `The goal: ${objective}`,
     ]
     await this.services.routing.returnAgent(sessionId)
+    await syncSessionKnowledge(this.services, sessionId).catch(() => {})
     await askOpenCode(this.services.openCode, `${sessionPath(sessionId)}/synthetic`, {
       method: 'POST',
       body: {

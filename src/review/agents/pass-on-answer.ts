@@ -34,9 +34,9 @@ export async function passOnAnswer(
   try {
     const other = await world.readSession(otherId)
     if (!other) return refuse('chat.autoReview.transfer.gone')
+    await syncSessionKnowledge(other.directory, otherId)
     if (await opencodeClient.hasSessionMessage(otherId, messageId, other.directory)) return refuse('chat.autoReview.transfer.again')
     if (other.revert) return refuse('chat.autoReview.transfer.reverted')
-    await syncSessionKnowledge(other.directory, otherId)
     if (await world.isAtWork(otherId)) return refuse('chat.autoReview.transfer.working')
     if (isSendRefusedIn({ directory: other.directory, sessionId: otherId })) return
     const message = await writeMessage(

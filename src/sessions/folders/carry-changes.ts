@@ -6,11 +6,12 @@ type Folders = Pick<FolderState, 'foldersMap' | 'collapsedFolderIds'>
  * What leads from `base` to `own`, done to `told`: all that others have changed since `base` stays. Folders that were deleted have
  * their marks, and are not in `told`.
  */
-export function carryFolderChanges(base: Folders, own: Folders, told: Folders): Folders {
+export function carryFolderChanges(base: Folders, own: Folders, told: Folders & Pick<FolderState, 'deletedFolderIds'>): Folders {
   const scopes = new Set([...Object.keys(told.foldersMap), ...Object.keys(own.foldersMap)])
   const carried = [...scopes].map((scope) => {
     const foldersIn = ({ foldersMap }: Folders) => (Object.hasOwn(foldersMap, scope) ? foldersMap[scope]! : [])
-    return [scope, carryInScope(foldersIn(base), foldersIn(own), foldersIn(told))] as const
+    const left = foldersIn(own).filter(({ id }) => !Object.hasOwn(told.deletedFolderIds, id))
+    return [scope, carryInScope(foldersIn(base), left, foldersIn(told))] as const
   })
   const isOpened = (id: string) => base.collapsedFolderIds.includes(id) && !own.collapsedFolderIds.includes(id)
   const closed = own.collapsedFolderIds.filter((id) => !base.collapsedFolderIds.includes(id))
