@@ -1,9 +1,13 @@
 import { useEffect, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest, previewStateSchema } from '../../contract/files'
+import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { describeFailure } from '../../sessions/describe-failure'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
 import { onGitRefreshHint } from '../../sync/events/git-refresh'
 
 type PreviewTarget = {
@@ -35,7 +39,7 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     const settle = (state: PreviewGrantState) => !left.signal.aborted && setAnswer({ key, state })
     const call = {
       method: 'POST',
-      query: { directory: directory || undefined },
+      query: { directory: findSite(path, directory) },
       body: { path, still: isStill } satisfies PreviewRequest,
       signal: left.signal,
     }
@@ -67,6 +71,13 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     }
   }, [grant])
   return state
+}
+
+/** The folder whose files the page may load. One that a chat at the side has made lies in the project of that chat. */
+function findSite(path: string, directory: string): string | undefined {
+  if (isPathWithin(path, directory)) return directory
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)?.scopeDirectory
 }
 
 function previewGrantUrl(grant: string, path: string): string {
