@@ -97,6 +97,11 @@ test.each<[ImageMode, string, string]>([
     '<p>100$/month or 200$/year, 5$-10$, (5$) or (10$), 2<span data-md-math="inline">$x$</span></p>',
   ],
   ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
+  [
+    'label',
+    '**注意：**请看**“设置”**，**API(필수)**를, **Note：**so, 价格*（1+税）*量',
+    '<p><strong>注意：</strong>请看<strong>“设置”</strong>，<strong>API(필수)</strong>를, <strong>Note：</strong>so, 价格*（1+税）*量</p>',
+  ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
@@ -118,6 +123,7 @@ test.each([
   [String.raw`grep \(pier\|quay\)* or sed s/\(a\)\(b\)/c/`, null],
   ['It is **really** *new*: (**so**), `a*b*c`', 'It is <strong>really</strong> <em>new</em>: (<strong>so</strong>), <code>a*b*c</code>'],
   ['请**不要**修改', '请<strong>不要</strong>修改'],
+  ['注意：**重要**内容和**其他**事', '注意：<strong>重要</strong>内容和<strong>其他</strong>事'],
   ['[code\\_review](https://x.test)', `<a href="https://x.test" ${external}>code_review</a>`],
   ['def total(rows):\n    for row in rows:  \n\t\treturn row', null],
   ['    return found\nIt fails', null],

@@ -27,13 +27,23 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     breaks: false,
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
     renderer: createRenderer(imageMode, rawHtml),
-    hooks: { emStrongMask: (text) => text.replace(tildeInRange, '-') },
+    hooks: {
+      emStrongMask: (text) => text.replace(tildeInRange, '-').replace(signInStrong, (sign) => 'x'.repeat(sign.length)),
+    },
   })
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
 
 /** "10~20", "0℃~-4℃", "(1)~(3)", "**May**~**June**" and "~$5–~$7" are ranges, where nothing struck through begins or ends. */
 const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])|(?<=[\p{Pd}/:=→])~(?=[^\s~])/gu
+
+/**
+ * Where no blanks stand between words, bold text also ends behind a sign: "**注意：**请", "**API(필수)**를". A single asterisk there is
+ * more often one of a formula.
+ */
+const signInStrong =
+  /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}])|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
+const writtenWithoutBlanks = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]$/u
 
 const formulaInRow = /\$(?!\s)(?:\d[^$|\n]*|[^$\d\n][^$\n]*)(?<!\s)\$(?![\w({$])|\\\(.+?\\\)/g
 
@@ -47,7 +57,8 @@ class BoundedTokenizer extends Tokenizer {
   override emStrong(text: string, masked: string, before = '') {
     // A "_" within a name begins nothing.
     const mayOpen = /^\*+(?![\s*])/.test(text) || (/^_+(?![\s_])/.test(text) && !/[\p{L}\p{N}]/u.test(before))
-    return this.#search(mayOpen, text, () => super.emStrong(text, masked, before))
+    const isAfterWord = !text.startsWith('**') || !writtenWithoutBlanks.test(before)
+    return this.#search(mayOpen, text, () => super.emStrong(text, masked, isAfterWord ? before : ''))
   }
 
   override del(text: string, masked: string, before = '') {
@@ -164,7 +175,7 @@ function findEndOfComment(text: string, from: number): number {
 }
 
 /** Not every script has blanks between its words. */
-const beforeWord = /^[\s\p{Lo}\p{So}\p{Ps}\p{Pi}"']?$/u
+const beforeWord = /^[\s\p{Lo}\p{So}\p{Ps}\p{Pi}"'\u3001-\u303f\uff01-\uff65]?$/u
 const behindWord = /^[\p{P}\p{S}]*(?:[\s\p{Lo}]|$)/u
 /** Nobody stresses what begins so: "*.csv", "*, count(*)". */
 const marksOfWord = /^[*~]+(?![.,;:/\\_)\]])/
