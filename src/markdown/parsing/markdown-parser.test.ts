@@ -108,11 +108,26 @@ test.each<[ImageMode, string, string]>([
   expect(createMarkdownParser(imageMode).parse(markdown, { async: false }).trim()).toBe(html)
 })
 
-test('a formula in a table keeps its bars, and prices stay in their cells', () => {
-  const rows = ['$P(A|B)$ | given', '\\(|x|\\) | $\\|x\\|$', '$5 | $6', '$A|$B', '`a` | $5$']
+test('formulas and code in a table keep their bars, and prices stay in their cells', () => {
+  const rows = ['$P(A|B)$ | given', '`a | b` | ``c||`d`` or `e|f`', '` | ticks `', '\\(|x|\\) | $\\|x\\|$', '$5 | $6', '$A|$B', '`a` | $5$']
   const html = createMarkdownParser().parse(`| A | B |\n| - | - |\n| ${rows.join(' |\n| ')} |`, { async: false })
   const cells = [...html.matchAll(/<td>(.*)<\/td>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
-  expect(cells).toEqual(['$P(A|B)$', 'given', '\\(|x|\\)', '$|x|$', '$5', '$6', '$A', '$B', 'a', '$5$'])
+  expect(cells).toEqual([
+    '$P(A|B)$',
+    'given',
+    'a | b',
+    'c||`d or e|f',
+    '`',
+    'ticks `',
+    '\\(|x|\\)',
+    '$|x|$',
+    '$5',
+    '$6',
+    '$A',
+    '$B',
+    'a',
+    '$5$',
+  ])
 })
 
 test.each([

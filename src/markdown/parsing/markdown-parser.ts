@@ -47,6 +47,15 @@ const writtenWithoutBlanks = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Han
 
 const formulaInRow = /\$(?!\s)(?:\d[^$|\n]*|[^$\d\n][^$\n]*)(?<!\s)\$(?![\w({$])|\\\(.+?\\\)/g
 
+const codeInRow = /(?<!`)(`+)(?!`)[^\n]*?[^`\n]\1(?!`)/g
+
+function countCells(row: string): number {
+  return row
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/).length
+}
+
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
 
@@ -66,10 +75,13 @@ class BoundedTokenizer extends Tokenizer {
     return this.#search(/^~+(?![\s~])/.test(text), text, () => super.del(text, masked, before))
   }
 
-  /** A "|" in a formula divides no cells: "$P(A|B)$". */
+  /** A "|" in a formula divides no cells: "$P(A|B)$". Nor does one in code, where a row has more cells than there are columns. */
   override table(text: string) {
     const found = super.table(text)
-    const raw = found?.raw.replace(formulaInRow, (formula) => formula.replace(/\\?\|/g, '\\|'))
+    const escapeBars = (part: string) => part.replace(/\\?\|/g, '\\|')
+    const raw = found?.raw
+      .replace(formulaInRow, escapeBars)
+      .replace(/.+/g, (row) => (countCells(row) > found.header.length ? row.replace(codeInRow, escapeBars) : row))
     return !found || raw === found.raw ? found : { ...(super.table(raw!) ?? found), raw: found.raw }
   }
 
