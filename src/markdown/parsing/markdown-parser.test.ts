@@ -96,7 +96,11 @@ test.each<[ImageMode, string, string]>([
     '100$/month or 200$/year, 5$-10$, (5$) or (10$), 2$x$',
     '<p>100$/month or 200$/year, 5$-10$, (5$) or (10$), 2<span data-md-math="inline">$x$</span></p>',
   ],
-  ['label', 'So \\[E = \\frac{a}{b}\\] as in \\[1\\]', '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> as in [1]</p>'],
+  [
+    'label',
+    'So \\[E = \\frac{a}{b}\\] and \\[ E = mc^2 \\] as in \\[1\\], \\[a=b\\], \\[^2\\]',
+    '<p>So <span data-md-math="display">\\[E = \\frac{a}{b}\\]</span> and <span data-md-math="display">\\[ E = mc^2 \\]</span> as in [1], [a=b], [^2]</p>',
+  ],
   [
     'label',
     '**注意：**请看**“设置”**，**API(필수)**를, **Note：**so, 价格*（1+税）*量',

@@ -21,8 +21,8 @@ const dollarOfPrice = /^\$[^a-z\\^_{(|]/i
 /** Nor is the group of a pattern, as in `grep '\(a\|b\)'`. */
 const inlineBrackets = /^\\\(((?:(?!\\\))(?:[^\n]|\n(?!\s*\n)))+)\\\)(?![\\'/*])/
 const displayInText = /^\$\$((?:\\[\s\S]|[^\\$])+?)\$\$/
-/** Without a command these are brackets: "see \[1\]". */
-const displayBracketsInText = /^\\\[(?:(?!\\\]|\\[a-z]{2}|\n\s*\n)[\s\S])*\\[a-z]{2}(?:(?!\\\]|\n\s*\n)[\s\S])*\\\]/i
+/** Without a command or an exponent these are brackets: "see \[1\]". */
+const displayBracketsInText = /^\\\[(?:(?!\\\]|\\[a-z]{2}|[\w)}]\^|\n\s*\n)[\s\S])*(?:\\[a-z]{2}|[\w)}]\^)(?:(?!\\\]|\n\s*\n)[\s\S])*\\\]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
 export const mathBlockExtension: TokenizerAndRendererExtension = {
