@@ -41,9 +41,8 @@ const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}
  * Where no blanks stand between words, bold text also ends behind a sign: "**注意：**请", "**API(필수)**를". A single asterisk there is
  * more often one of a formula.
  */
-const signInStrong =
-  /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}])|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
-const writtenWithoutBlanks = /[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}\p{sc=Hangul}]$/u
+const signInStrong = /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}\p{Lo})|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
+const writtenWithoutBlanks = /\p{Lo}$/u
 
 const formulaInRow = /\$(?!\s)(?:\d[^$|\n]*|[^$\d\n][^$\n]*)(?<!\s)\$(?![\w({$])|\\\(.+?\\\)/g
 
