@@ -135,6 +135,16 @@ test('formulas and code in a table keep their bars, and prices stay in their cel
 })
 
 test.each([
+  ['请看https://x.test/docs。然后（https://x.test/中文）', ['https://x.test/docs', 'https://x.test/中文']],
+  ['“https://x.test”—‘https://x.test/L’Est’, https://x.test/a…', ['https://x.test', 'https://x.test/L’Est', 'https://x.test/a']],
+  ['http://localhost:3000에서, https://x.test를, https://x中.test/a', ['http://localhost:3000', 'https://x.test', 'https://x中.test/a']],
+])('addresses end where the text goes on: %s', (text, addresses) => {
+  const html = createMarkdownParser().parse(text, { async: false })
+  expect([...html.matchAll(/ href="([^"]*)"/g)].map(([, href = '']) => decodeURI(href))).toEqual(addresses)
+  expect(html.replace(/<[^>]*>/g, '').trim()).toBe(text)
+})
+
+test.each([
   ['What does __init__.py do beside __main__?', null],
   ['Is 2*3*4 or 2**3** 4 less than Price*Count*1,19? From 10~20 to 30~40', null],
   [String.raw`Copy C:\Data\_old\*.csv and src/*.ts to old/*, not C:\Data`, null],

@@ -1,4 +1,5 @@
 import { Marked, type RendererObject, Tokenizer } from 'marked'
+import { endAddress } from '../../lib/end-address'
 import { disclosureExtension } from './disclosure-extension'
 import { escapeHtml, escapeWrittenText } from './escape-html'
 import { attribute, renderExternalLink, renderImageLabel, renderVideo } from '../images/image-label'
@@ -82,6 +83,12 @@ class BoundedTokenizer extends Tokenizer {
       .replace(formulaInRow, escapeBars)
       .replace(/.+/g, (row) => (countCells(row) > found.header.length ? row.replace(codeInRow, escapeBars) : row))
     return !found || raw === found.raw ? found : { ...(super.table(raw!) ?? found), raw: found.raw }
+  }
+
+  override url(text: string) {
+    const found = super.url(text)
+    const address = found && endAddress(found.raw)
+    return address === found?.raw ? found : super.url(address!)
   }
 
   #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {
