@@ -1,4 +1,5 @@
 import type { Hono } from 'hono'
+import { isUtf8 } from 'node:buffer'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
 import { fileLimits, fileTag, type PreviewGrantAnswer, previewRequestSchema, type PreviewStateAnswer } from '../../src/contract/files'
@@ -107,9 +108,16 @@ export function enterPreviewFiles(http: Hono): void {
   )
 }
 
+/** What a page says of itself gives way to what comes with it. */
+const namedEncoding = /<meta\s[^>]*?charset\s*=\s*["']?([\w-]+)/i
+
 async function servePage({ handle }: OpenFile, headers: Record<string, string>, change: (page: string) => string): Promise<Response> {
   try {
-    return new Response(changePage(await handle.readFile(), change), { headers })
+    const content = await handle.readFile()
+    const named = isUtf8(content) ? undefined : namedEncoding.exec(content.toString('latin1', 0, 1024))?.[1]
+    const answer = new Response(changePage(content, change), { headers })
+    if (named) answer.headers.set('content-type', `text/html; charset=${named}`)
+    return answer
   } finally {
     await handle.close()
   }
