@@ -1,5 +1,5 @@
 import type { Locator, Page } from '@playwright/test'
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expectNoBarriers } from './barriers'
 import { chatOf } from './composer'
@@ -7,7 +7,7 @@ import { compose } from './input-method'
 import { readKeptDrafts } from './kept-drafts'
 import { panelOf, togglePanel } from './panels-and-settings'
 import { servePages } from './served-pages'
-import { addOtherWork, expect, git, openWindow, test, type Workspace } from './workspace'
+import { addOtherWork, addProject, expect, git, openWindow, test, type Workspace } from './workspace'
 
 // Files beside the chat, from the answer that names one to the text on the disk.
 
@@ -320,6 +320,39 @@ test('a page that the agent changes loads again, and takes no words from whoever
   await expect(field).toBeFocused()
   await page.keyboard.type(' prices')
   await expect(field).toHaveText('Add prices')
+})
+
+test('a page takes on the styles that are written after it', async ({ page, workspace, expectedErrors }) => {
+  expectedErrors.push(/404 \(Not Found\)/)
+  const { agent, project } = workspace
+  await writeFile(join(project, 'shop.html'), '<link rel="stylesheet" href="shop.css"><h1>Bread</h1>')
+  const session = await openFiles(page, workspace)
+  await row(page, 'shop.html').dblclick()
+  const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
+  await expect(heading).toHaveCSS('color', 'rgb(0, 0, 0)')
+  for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
+    await writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
+    // The window looks again when the agent has changed anything.
+    await agent.show(session, 'edit')
+    await expect(heading).toHaveCSS('color', color)
+  }
+})
+
+test('a page of another project opens from the chat at the side, with what lies beside it', async ({ page, workspace }) => {
+  const { agent } = workspace
+  const directory = await addProject(workspace, 'bakery')
+  await mkdir(join(directory, 'pages'))
+  await writeFile(join(directory, 'pages/shop.html'), '<link rel="stylesheet" href="../shop.css"><h1>Bread</h1>')
+  await writeFile(join(directory, 'shop.css'), 'h1 { color: rgb(0, 0, 128) }')
+  const other = await agent.createSession({ title: 'Bakery', directory })
+  await agent.prompt(other, 'Look at `pages/shop.html`')
+  await agent.idle(other)
+  await openWindow(page, await agent.createSession())
+  await page.locator('[data-session-row-main]').filter({ hasText: 'Bakery' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Open in side panel' }).click()
+  await panelOf(page).getByRole('button', { name: 'pages/shop.html' }).last().click()
+  const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
+  await expect(heading).toHaveCSS('color', 'rgb(0, 0, 128)')
 })
 
 test('a page that keeps its score plays in the preview, and its errors name their lines', async ({ page, workspace, expectedErrors }) => {

@@ -191,6 +191,18 @@ describe('previews', () => {
     expect(await answer.text()).toContain(links.replace('<a class', '<a target=_blank class'))
   })
 
+  it('keep their own encoding, unless they are in UTF-8 all the same', async () => {
+    for (const [encoding, expected] of [
+      ['latin1', 'iso-8859-1'],
+      ['utf8', 'utf-8'],
+    ] as const) {
+      const path = `${room.project}/${encoding}.html`
+      writeFileSync(path, '<head><meta http-equiv="Content-Type" content="text/html; charset=iso-8859-1"></head>Grüße', encoding)
+      const answer = await load((await (await page({ path })).json()).grant, path)
+      expect(answer.headers.get('content-type')).toBe(`text/html; charset=${expected}`)
+    }
+  })
+
   it('find what is named from the top of their site, wherever that lies in the project', async () => {
     room.put({
       "project/ada's/index.html": 'home',

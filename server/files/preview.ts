@@ -1,7 +1,8 @@
 import type { Hono } from 'hono'
+import { isUtf8 } from 'node:buffer'
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join, relative, sep } from 'node:path'
-import { fileLimits, type PreviewGrantAnswer, previewRequestSchema } from '../../src/contract/files'
+import { fileLimits, fileTag, type PreviewGrantAnswer, previewRequestSchema, type PreviewStateAnswer } from '../../src/contract/files'
 import { leadLinksOut, leadToTop } from '../../src/lib/still-page'
 import { answerJson } from '../http/answer-json'
 import { callerOf } from '../http/arrival'
@@ -28,6 +29,14 @@ export const stillPage = [
   "form-action 'none'",
 ].join('; ')
 
+const mostFollowed = 1000
+/** By grant, what its frame has asked for, first the page: the tag that each file had, or null where there was none. */
+const loaded = new Map<string, Map<string, string | null>>()
+
+async function readTag(place: string): Promise<string | null> {
+  return stat(place).then(fileTag, () => null)
+}
+
 /** Asks for a grant: the preview frame has no authority of its own. */
 export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
   http.post(
@@ -40,9 +49,16 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
       const folder = named ? await findInWorkspace(workspace, readPath(named)) : dirname(file)
       if (!isBelow(file, folder)) throw refusal('outside-workspace')
       const { grant } = (still ? stillPreviewGrants : previewGrants).issue(folder, callerOf(context.req.raw).ended)
+      for (const known of loaded.keys()) if (!previewGrants.find(known) && !stillPreviewGrants.find(known)) loaded.delete(known)
+      loaded.set(grant, new Map())
       return answerJson({ grant } satisfies PreviewGrantAnswer)
     }),
   )
+  http.get('/api/fs/preview', async ({ req }) => {
+    const parts = [...(loaded.get(req.query('grant') ?? '') ?? [])].slice(1)
+    const changes = await Promise.all(parts.map(async ([place, tag]) => (await readTag(place)) !== tag))
+    return answerJson({ isChanged: changes.includes(true) } satisfies PreviewStateAnswer)
+  })
 }
 
 /** What a preview frame loads. The grant in the address is its only authority. */
@@ -63,6 +79,8 @@ export function enterPreviewFiles(http: Hono): void {
         fromTop.length > 0 ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/')) : { path: page, top: dirname(page) }
       const place = await resolveLinks(path)
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
+      const parts = loaded.get(grant)
+      if (parts && parts.size < mostFollowed) parts.set(place, await readTag(place))
       const file = await openRegularFile(place)
       const type = await readMediaType(file, basename(path))
       const isStill = runningFolder === null
@@ -90,9 +108,16 @@ export function enterPreviewFiles(http: Hono): void {
   )
 }
 
+/** What a page says of itself gives way to what comes with it. */
+const namedEncoding = /<meta\s[^>]*?charset\s*=\s*["']?([\w-]+)/i
+
 async function servePage({ handle }: OpenFile, headers: Record<string, string>, change: (page: string) => string): Promise<Response> {
   try {
-    return new Response(changePage(await handle.readFile(), change), { headers })
+    const content = await handle.readFile()
+    const named = isUtf8(content) ? undefined : namedEncoding.exec(content.toString('latin1', 0, 1024))?.[1]
+    const answer = new Response(changePage(content, change), { headers })
+    if (named) answer.headers.set('content-type', `text/html; charset=${named}`)
+    return answer
   } finally {
     await handle.close()
   }

@@ -157,6 +157,10 @@ export type PreviewRequest = z.input<typeof previewRequestSchema>
 export const previewGrantSchema = z.object({ grant: z.string().min(1) })
 export type PreviewGrantAnswer = z.output<typeof previewGrantSchema>
 
+/** Whether something that a page has loaded, or missed, is another file by now. The page itself is not meant. */
+export const previewStateSchema = z.object({ isChanged: z.boolean() })
+export type PreviewStateAnswer = z.output<typeof previewStateSchema>
+
 export const filesystemHomeSchema = z.object({
   home: z.string(),
   chatsRoot: z.string(),

@@ -1,9 +1,14 @@
 import { useEffect, useState } from 'react'
-import { previewGrantSchema, type PreviewRequest } from '../../contract/files'
+import { previewGrantSchema, type PreviewRequest, previewStateSchema } from '../../contract/files'
+import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
 import { getRuntimeUrls } from '../../runtime/urls'
 import { describeFailure } from '../../sessions/describe-failure'
+import { findProjectForDirectory } from '../../sessions/projects/find-project'
+import { useProjectsStore } from '../../sessions/projects/projects-store'
+import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { onGitRefreshHint } from '../../sync/events/git-refresh'
 
 type PreviewTarget = {
   path: string
@@ -18,12 +23,13 @@ type PreviewTarget = {
 type PreviewGrantState =
   | { status: 'loading' }
   | { status: 'alone' }
-  | { status: 'ready'; url: string }
+  | { status: 'ready'; url: string; grant: string }
   | { status: 'error'; message: string | undefined }
 
 /** The server's leave for a frame, which has no authority of its own, to load a page and what lies beside it. */
 export function usePreviewGrant({ path, directory, revision, isStill }: PreviewTarget): PreviewGrantState {
-  const key = JSON.stringify([path, directory, revision, isStill])
+  const [renewals, setRenewals] = useState(0)
+  const key = JSON.stringify([path, directory, revision, isStill, renewals])
   const [answer, setAnswer] = useState<{ key: string; state: PreviewGrantState } | null>(null)
   // The frame asks for the page itself, and for all that lies beside it.
   const isReachable = canElementsLoad()
@@ -33,18 +39,45 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     const settle = (state: PreviewGrantState) => !left.signal.aborted && setAnswer({ key, state })
     const call = {
       method: 'POST',
-      query: { directory: directory || undefined },
+      query: { directory: findSite(path, directory) },
       body: { path, still: isStill } satisfies PreviewRequest,
       signal: left.signal,
     }
     callServer('/api/fs/preview', previewGrantSchema, call).then(
-      ({ grant }) => settle({ status: 'ready', url: previewGrantUrl(grant, path) }),
+      ({ grant }) => settle({ status: 'ready', url: previewGrantUrl(grant, path), grant }),
       (error: unknown) => settle({ status: 'error', message: describeFailure(error) }),
     )
     return () => left.abort()
   }, [key, path, directory, isStill, isReachable])
-  if (!isReachable) return { status: 'alone' }
-  return answer?.key === key ? answer.state : { status: 'loading' }
+  const state: PreviewGrantState = !isReachable ? { status: 'alone' } : answer?.key === key ? answer.state : { status: 'loading' }
+  const grant = state.status === 'ready' ? state.grant : null
+  // What it looks like stands in other files, and an agent may write these later.
+  useEffect(() => {
+    if (!grant) return undefined
+    const left = new AbortController()
+    const look = async () => {
+      const call = { query: { grant }, signal: left.signal }
+      const isChanged = await callServer('/api/fs/preview', previewStateSchema, call).then(
+        (found) => found.isChanged,
+        () => false,
+      )
+      if (isChanged && !left.signal.aborted) setRenewals((count) => count + 1)
+    }
+    const stopHints = onGitRefreshHint(() => void look())
+    window.addEventListener('focus', look, { signal: left.signal })
+    return () => {
+      stopHints()
+      left.abort()
+    }
+  }, [grant])
+  return state
+}
+
+/** The folder whose files the page may load. One that a chat at the side has made lies in the project of that chat. */
+function findSite(path: string, directory: string): string | undefined {
+  if (isPathWithin(path, directory)) return directory
+  const { availableWorktreesByProject } = useSessionUiStore.getState()
+  return findProjectForDirectory(useProjectsStore.getState().projects, availableWorktreesByProject, path)?.scopeDirectory
 }
 
 function previewGrantUrl(grant: string, path: string): string {

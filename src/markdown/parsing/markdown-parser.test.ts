@@ -102,6 +102,11 @@ test.each<[ImageMode, string, string]>([
     'So \\[E = mc^2\\] holds, \\[first_name\\] \\[--name=value\\] \\[^1\\] \\[([^\\]]+)\\]',
     '<p>So <span data-md-math="display">\\[E = mc^2\\]</span> holds, [first_name] [--name=value] [^1] [([^]]+)]</p>',
   ],
+  [
+    'label',
+    '**注意：**请看**“设置”**，**API(필수)**를, **Note：**so, **ข้อ 1:**ดู, 价格*（1+税）*量',
+    '<p><strong>注意：</strong>请看<strong>“设置”</strong>，<strong>API(필수)</strong>를, <strong>Note：</strong>so, <strong>ข้อ 1:</strong>ดู, 价格*（1+税）*量</p>',
+  ],
   ['label', 'The $n$th of $x$s', '<p>The <span data-md-math="inline">$n$</span>th of <span data-md-math="inline">$x$</span>s</p>'],
   ['label', 'So\n$$\na<b\n$$\nis', '<p>So</p>\n<span data-md-math="display">$$\na&lt;b\n$$</span>\n<p>is</p>'],
 ])('images as "%s": %s', (imageMode, markdown, html) => {
@@ -124,12 +129,24 @@ test.each([
   ['`^foo$` | `^bar$`', ['^foo$', '^bar$']],
   ['^a$|^b$', ['^a$', '^b$']],
   ['`$.a` | `$.b`', ['$.a', '$.b']],
+  ['`a | b` | ``c||`d`` or `e|f`', ['a | b', 'c||`d or e|f']],
+  ['` | ticks `', ['`', 'ticks `']],
   ['`$(pwd)` | `"$1"`', ['$(pwd)', '&quot;$1&quot;']],
-])('a formula keeps its bars in every row of a table, and all else its cells: %s', (row, expected) => {
+])('formulas and code keep their bars in every row of a table, and all else its cells: %s', (row, expected) => {
   const html = createMarkdownParser().parse(`| ${row} |\n| - |\t- |\n| ${row} |\n\nEnd`, { async: false })
   const cells = [...html.matchAll(/<t[hd]>(.*)<\/t[hd]>/g)].map(([, cell = '']) => cell.replace(/<[^>]*>/g, ''))
   expect(cells).toEqual([...expected, ...expected])
   expect(html).toMatch(/<\/table>\n<p>End<\/p>\n$/)
+})
+
+test.each([
+  ['请看https://x.test/docs。然后（https://x.test/中文）', ['https://x.test/docs', 'https://x.test/中文']],
+  ['“https://x.test”—‘https://x.test/L’Est’, https://x.test/a…', ['https://x.test', 'https://x.test/L’Est', 'https://x.test/a']],
+  ['http://localhost:3000에서, https://x.test를, https://x中.test/a', ['http://localhost:3000', 'https://x.test', 'https://x中.test/a']],
+])('addresses end where the text goes on: %s', (text, addresses) => {
+  const html = createMarkdownParser().parse(text, { async: false })
+  expect([...html.matchAll(/ href="([^"]*)"/g)].map(([, href = '']) => decodeURI(href))).toEqual(addresses)
+  expect(html.replace(/<[^>]*>/g, '').trim()).toBe(text)
 })
 
 test.each([
@@ -140,6 +157,7 @@ test.each([
   [String.raw`grep \(pier\|quay\)* or sed s/\(a\)\(b\)/c/`, null],
   ['It is **really** *new*: (**so**), `a*b*c`', 'It is <strong>really</strong> <em>new</em>: (<strong>so</strong>), <code>a*b*c</code>'],
   ['请**不要**修改', '请<strong>不要</strong>修改'],
+  ['注意：**重要**内容和**其他**事', '注意：<strong>重要</strong>内容和<strong>其他</strong>事'],
   ['[code\\_review](https://x.test)', `<a href="https://x.test" ${external}>code_review</a>`],
   ['def total(rows):\n    for row in rows:  \n\t\treturn row', null],
   ['    return found\nIt fails', null],

@@ -1,8 +1,9 @@
 import { Marked, type RendererObject, Tokenizer } from 'marked'
+import { endAddress } from '../../lib/end-address'
 import { disclosureExtension } from './disclosure-extension'
 import { escapeHtml, escapeWrittenText } from './escape-html'
 import { attribute, renderExternalLink, renderImageLabel, renderVideo } from '../images/image-label'
-import { escapeFormulaBars, mathBlockExtension, mathInlineExtension } from './math-extension'
+import { escapeBarsInCells, mathBlockExtension, mathInlineExtension } from './math-extension'
 import { isExternalSource, isPlayableVideo } from '../images/media-sources'
 import { agentDocsHref, parseAgentMentionHref, parseAttachmentMentionHref, parseSkillMentionHref } from '../links/mention-links'
 
@@ -27,7 +28,9 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
     breaks: false,
     extensions: [mathBlockExtension, mathInlineExtension, disclosureExtension],
     renderer: createRenderer(imageMode, rawHtml),
-    hooks: { emStrongMask: (text) => text.replace(tildeInRange, '-') },
+    hooks: {
+      emStrongMask: (text) => text.replace(tildeInRange, '-').replace(signInStrong, (sign) => 'x'.repeat(sign.length)),
+    },
   })
   return parser.setOptions({ tokenizer: rawHtml === 'typed' ? new TypedTokenizer() : new BoundedTokenizer() })
 }
@@ -37,6 +40,13 @@ const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}
 
 /** A table and what follows it, up to a blank line. */
 const tableStart = /^.*\n {0,3}[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
+
+/**
+ * Where no blanks stand between words, bold text also ends behind a sign: "**注意：**请", "**API(필수)**를". A single asterisk there is
+ * more often one of a formula.
+ */
+const signInStrong = /(?<!\*)(?:(?!\*)[\p{P}\p{S}](?=\*{2,3}\p{Lo})|[\u3001-\u303f\uff01-\uff65](?=\*{2,3}[\p{L}\p{N}]))/gu
+const writtenWithoutBlanks = /\p{Lo}$/u
 
 /** How many characters of a text are looked through for the ends of its marks. */
 const longestSearch = 2_000_000
@@ -48,7 +58,8 @@ class BoundedTokenizer extends Tokenizer {
   override emStrong(text: string, masked: string, before = '') {
     // A "_" within a name begins nothing.
     const mayOpen = /^\*+(?![\s*])/.test(text) || (/^_+(?![\s_])/.test(text) && !/[\p{L}\p{N}]/u.test(before))
-    return this.#search(mayOpen, text, () => super.emStrong(text, masked, before))
+    const isAfterWord = !text.startsWith('**') || !writtenWithoutBlanks.test(before)
+    return this.#search(mayOpen, text, () => super.emStrong(text, masked, isAfterWord ? before : ''))
   }
 
   override del(text: string, masked: string, before = '') {
@@ -58,12 +69,18 @@ class BoundedTokenizer extends Tokenizer {
 
   override table(text: string) {
     const rows = tableStart.exec(text)?.[0] ?? ''
-    const escaped = escapeFormulaBars(rows)
+    const escaped = escapeBarsInCells(rows)
     const found = super.table(escaped === rows ? text : escaped)
     if (!found || escaped === rows) return found
     // The same lines, as they are written.
     const raw = linesOf(rows).slice(0, linesOf(found.raw).length).join('')
     return { ...found, raw: found.raw.endsWith('\n') ? raw : raw.replace(/\n$/, '') }
+  }
+
+  override url(text: string) {
+    const found = super.url(text)
+    const address = found && endAddress(found.raw)
+    return address === found?.raw ? found : super.url(address!)
   }
 
   #search<Found extends { raw: string }>(mayOpen: boolean, text: string, find: () => Found | undefined): Found | undefined {
@@ -170,7 +187,7 @@ function findEndOfComment(text: string, from: number): number {
 }
 
 /** Not every script has blanks between its words. */
-const beforeWord = /^[\s\p{Lo}\p{So}\p{Ps}\p{Pi}"']?$/u
+const beforeWord = /^[\s\p{Lo}\p{So}\p{Ps}\p{Pi}"'\u3001-\u303f\uff01-\uff65]?$/u
 const behindWord = /^[\p{P}\p{S}]*(?:[\s\p{Lo}]|$)/u
 /** Nobody stresses what begins so: "*.csv", "*, count(*)". */
 const marksOfWord = /^[*~]+(?![.,;:/\\_)\]])/

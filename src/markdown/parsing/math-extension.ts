@@ -26,13 +26,20 @@ const displayBracketsInText = /^\\\[((?:(?!\\\]|\n\s*\n)[\s\S])+)\\\]/
 const signOfFormula = /\\[a-z]{2}|[\w)}] ?\^|(?:\b[a-z\d]|\)) ?[=_]/i
 const displayBlock = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[([\s\S]+?)\\\])[ \t]*(?:\n+|$)/
 
-const codeOrFormula = new RegExp(`\`[^\`]+\`|${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)}`, 'gi')
-const countCells = (row: string) => row.trim().replace(/^\||(?<!\\)\|$/g, '').split(/(?<!\\)\|/).length
+const codeOrFormula = new RegExp(
+  `(?<!\`)(\`+)(?!\`)[^\\n]*?[^\`\\n]\\1(?!\`)|${inlineDollars.source.slice(1)}|${inlineBrackets.source.slice(1)}`,
+  'gi',
+)
+const countCells = (row: string) =>
+  row
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/).length
 
-/** Each "|" that is not escaped divides cells. Where that makes more of them than the table has columns, some stand in formulas. */
-export function escapeFormulaBars(table: string): string {
+/** Each "|" that is not escaped divides cells. Where that makes more of them than the table has columns, some stand in formulas or code. */
+export function escapeBarsInCells(table: string): string {
   const columns = countCells(table.split('\n', 2)[1] ?? '')
-  const escapeBars = (found: string) => (found.startsWith('`') ? found : found.replace(/\\?\|/g, '\\|'))
+  const escapeBars = (found: string) => found.replace(/\\?\|/g, '\\|')
   return table.replace(/.+/g, (row) => {
     if (countCells(row) <= columns) return row
     const escaped = row.replace(codeOrFormula, escapeBars)

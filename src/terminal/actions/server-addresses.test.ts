@@ -12,6 +12,7 @@ const servers: Record<string, [output: string, page: string | null]> = {
   'several ports': ["Tomcat started on port(s): 8080 (http) with context path ''", 'http://127.0.0.1:8080/'],
   'a port behind a colon': ['listening on :8080', 'http://127.0.0.1:8080/'],
   'the end of a sentence': ['Starting development server at http://127.0.0.1:8000/.', 'http://127.0.0.1:8000/'],
+  'a sentence without blanks': ['服务已启动：http://localhost:3000，按 Ctrl+C 停止', 'http://localhost:3000/'],
   'two servers': ['API running at http://localhost:4000\nLocal: http://localhost:3000', 'http://localhost:4000/'],
   'a server behind another': [
     '[proxy] /api -> http://localhost:4000\nAPI listening at http://localhost:4000\n  Local: http://localhost:3000',

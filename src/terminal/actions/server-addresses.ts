@@ -1,3 +1,4 @@
+import { endAddress } from '../../lib/end-address'
 import { parseUrl } from '../../lib/parse-url'
 import { wildcardHosts } from '../../lib/wildcard-hosts'
 import { isLoopbackHost } from '../../runtime/server-address'
@@ -36,7 +37,7 @@ export function readServerAddress(text: string): URL | null {
   return url
 }
 
-const readAddress = (text: string) => readServerAddress(trimLinkTrailingPunctuation(text))
+const readAddress = (text: string) => readServerAddress(trimLinkTrailingPunctuation(endAddress(text)))
 
 function isLocal(url: URL): boolean {
   return isLoopbackHost(url.hostname)

@@ -6,6 +6,7 @@ test.each([
   ['an address in brackets', 'see (https://a.example/x_(y)).', [10, 0], 'https://a.example/x_(y)'],
   ['the text beside it', 'see https://a.example/x', [2, 0], null],
   ['an address over two rows, from the second', '0123456789012345 https://a.example/long', [4, 1], 'https://a.example/long'],
+  ['before wide characters', '见https://a.example/x。然后', [9, 0], 'https://a.example/x'],
   ['behind wide characters', '漢字漢字 https://a.example/x', [9, 0], 'https://a.example/x'],
   [
     'a link of the program over two rows',

@@ -1,3 +1,4 @@
+import { endAddress } from '../../lib/end-address'
 import { canOpenOutside } from '../../ui/external-link'
 import { isBefore } from '../core/cell-order'
 import { trimLinkTrailingPunctuation } from '../core/link-punctuation'
@@ -42,7 +43,7 @@ function after(rows: TerminalRow[], { x, y }: CellPoint): CellPoint | null {
 function findAddress(rows: TerminalRow[], point: CellPoint): TerminalLink | null {
   const line = readLine(rows, point.y)
   for (const match of line?.text.matchAll(addresses) ?? []) {
-    const found = trimLinkTrailingPunctuation(match[0])
+    const found = trimLinkTrailingPunctuation(endAddress(match[0]))
     const start = line?.places[match.index]
     const end = line?.places[match.index + found.length - 1]
     if (!start || !end || isBefore(point, start) || isBefore(end, point)) continue
