@@ -303,20 +303,21 @@ test('a page that the agent changes loads again, and takes no words from whoever
   expectedErrors.push(/Blocked script execution/)
   const file = join(workspace.project, 'shop.html')
   const writePage = (name: string) => {
-    const script = `document.querySelector('input').onfocus = () => document.querySelector('h1').append(' with focus')`
-    return writeFile(file, `<h1>${name}</h1><input><script>${script}; document.querySelector('input').focus()</script>`)
+    // It may lose the focus again before it hears of it.
+    const script = `document.querySelector('input').focus(); document.querySelector('h1').append(' wants the focus')`
+    return writeFile(file, `<h1>${name}</h1><input><script>${script}</script>`)
   }
   await writePage('Bread')
   await openFiles(page, workspace)
   await row(page, 'shop.html').dblclick()
   await panelOf(page).getByRole('button', { name: 'Run scripts' }).click()
   const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
-  await expect(heading).toHaveText('Bread with focus')
+  await expect(heading).toHaveText('Bread wants the focus')
   const { field } = chatOf(page)
   await field.click()
   await page.keyboard.type('Add')
   await writePage('Rolls')
-  await expect(heading).toHaveText('Rolls with focus')
+  await expect(heading).toHaveText('Rolls wants the focus')
   await expect(field).toBeFocused()
   await page.keyboard.type(' prices')
   await expect(field).toHaveText('Add prices')
