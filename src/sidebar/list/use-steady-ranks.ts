@@ -4,6 +4,7 @@ import type { SessionRecord } from '../../runtime/opencode/records'
 import { usePinnedSessionsStore } from '../../sessions/lists/pinned-sessions-store'
 import { sessionActivityTime } from '../../sync/session-records'
 import { useSessionUiStore } from '../../sessions/session-ui-store'
+import { useSidebarViewStore } from '../../shell/sidebar-view-store'
 import { useSidebarOrderStore, type SidebarRanks } from '../../sync/activity/sidebar-order-store'
 import { isPinnedIn } from '../model/project-sections'
 import type { SidebarStructure } from '../model/sidebar-structure'
@@ -58,9 +59,19 @@ function addNewcomers(places: SidebarRanks, { sessionsByProject }: SidebarStruct
   return new Map([...places, ...newcomers.map(({ id, time }) => [id, id === ownId ? time.created : -places.size] as const)])
 }
 
-/** The pointer is over it, or the focus in it. Fingers leave nothing behind that could slip. */
+/** In milliseconds. Once a menu has closed, pointer and focus come back to the list. */
+const untilBack = 300
+
+/** The pointer is over it, the focus in it, or one of its menus open. Fingers leave nothing behind that could slip. */
 export function useListInUse(scrollElement: HTMLElement | null): boolean {
-  const [uses, setUses] = useState({ pointer: false, focus: false })
+  const [uses, setUses] = useState({ pointer: false, focus: false, menu: false })
+  const hasMenu = useSidebarViewStore((view) => view.openSidebarMenuKey !== null)
+  useEffect(() => {
+    const note = () => setUses((held) => (held.menu === hasMenu ? held : { ...held, menu: hasMenu }))
+    if (hasMenu) return note()
+    const timer = setTimeout(note, untilBack)
+    return () => clearTimeout(timer)
+  }, [hasMenu])
   useEffect(() => {
     if (!scrollElement) return undefined
     const listeners = new AbortController()
@@ -81,5 +92,5 @@ export function useListInUse(scrollElement: HTMLElement | null): boolean {
     follow('focusout', 'focus', false)
     return () => listeners.abort()
   }, [scrollElement])
-  return uses.pointer || uses.focus
+  return uses.pointer || uses.focus || uses.menu
 }
