@@ -30,12 +30,10 @@ export type ConfigChange = {
   directory: string | null
   /** The file or folder that was written. */
   path: string
-  /** Called whenever OpenCode has read folders anew: for what may only change with them. */
-  follow?: () => Promise<void>
 }
 
 /** Which file or folder was written, and whose. */
-export type Written = { scope: ConfigScope } & Pick<ConfigChange, 'path' | 'follow'>
+export type Written = { scope: ConfigScope; path: string }
 
 /** Carries out a change when it is its turn, and answers when it is in force. */
 export async function answerChange(
@@ -44,9 +42,8 @@ export async function answerChange(
   notice: Pick<ConfigChange, 'event' | 'data'>,
   change: () => Promise<Written>,
 ): Promise<Response> {
-  const { scope, path, follow } = await inTurn(change)
-  const place = scope === 'project' ? directory : null
-  return answerJson(await takeEffect(services, { ...notice, path, directory: place, follow: follow && (() => inTurn(follow)) }))
+  const { scope, path } = await inTurn(change)
+  return answerJson(await takeEffect(services, { ...notice, path, directory: scope === 'project' ? directory : null }))
 }
 
 /** Before these changes the windows ask whether sessions at work may be stopped. */
@@ -60,17 +57,12 @@ export async function takeEffect(services: Services, change: ConfigChange): Prom
   // Told of it now, the windows would read OpenCode's old lists.
   if (answer.requiresManualRestart) notice.forget()
   else notice.ensure()
-  await change.follow?.()
   return answer
 }
 
 async function bringIntoForce(services: Services, change: ConfigChange): Promise<ConfigWriteAnswer> {
   const { folders, stream } = services
-  const onLater = () => {
-    publishChange(stream, change)
-    return change.follow?.()
-  }
-  const options = { mayInterrupt: askedBefore.includes(change.event), onLater }
+  const options = { mayInterrupt: askedBefore.includes(change.event), onLater: () => publishChange(stream, change) }
   try {
     if (!(await folders.renew(change.directory, options)))
       return { requiresManualRestart: true, message: serverTexts['server.config.savedForLater'] }

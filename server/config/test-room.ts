@@ -32,13 +32,12 @@ export function openTestRoom() {
     tasks: async () => ({ list: () => [] }),
     routing: { renameAgent: async () => {} },
     queues: { sessionIds: () => [] },
-    folders: { isOutdated: () => false },
     openCode: {
       state: () => ({}),
       onEvent: () => () => {},
       request: async (path: string) => {
-        // These have no envelope.
-        if (['/api/config', '/api/debug/location'].includes(path) && path in openCode) return Response.json(openCode[path])
+        // This one has no envelope.
+        if (path === '/api/config' && path in openCode) return Response.json(openCode[path])
         return path in openCode ? Response.json({ data: openCode[path] }) : Response.json({ message: 'Unknown' }, { status: 404 })
       },
     },

@@ -7,8 +7,6 @@ import type { MessageStream } from './stream/message-stream'
 
 type Options = { openCode: OpenCodeLink; stream: MessageStream; log: Log }
 
-type Follower = () => unknown
-
 /** What OpenCode holds ready for a folder: its configuration as it was read, its plugins and its MCP servers. */
 export type FolderServices = {
   /** For a folder that nobody uses: OpenCode makes them again when somebody does. */
@@ -17,9 +15,7 @@ export type FolderServices = {
    * Has OpenCode read a folder's files again; null: those of every folder. One where sessions are at work waits until they are
    * done, unless they may be interrupted. Answers whether all is done; `onLater` is called for each folder that had to wait.
    */
-  renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: Follower }): Promise<boolean>
-  /** OpenCode still works there with what the files said before. */
-  isOutdated(directory: string): boolean
+  renew(directory: string | null, options?: { mayInterrupt?: boolean; onLater?: () => void }): Promise<boolean>
   /** Resolves when each folder that may be read anew by now has been. What begins to work there earlier would end with it. */
   whenRenewed(): Promise<unknown>
   /** `isInUse`: it is only read again. */
@@ -37,7 +33,7 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
   const listeners: ((directory: string, isInUse: boolean) => void)[] = []
   const additions: Parameters<FolderServices['onPrepare']>[0][] = []
   /** The folders where sessions are still at work, and who wants to know when they are read anew. */
-  const waiting = new Map<string, Follower[]>()
+  const waiting = new Map<string, (() => void)[]>()
   let renewing: Promise<unknown> = Promise.resolve()
 
   async function drop(directory: string, isInUse: boolean): Promise<void> {
@@ -58,7 +54,7 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
           waiting.set(directory, [...followers, ...(waiting.get(directory) ?? [])])
           throw error
         })
-        await Promise.all(followers.map((follow) => follow()))
+        for (const follow of followers) follow()
       }),
     )
   }
@@ -88,7 +84,6 @@ export function createFolderServices({ openCode, stream, log }: Options): Folder
       considerWaiting()
       return idle.length === folders.length
     },
-    isOutdated: (directory) => waiting.has(directory),
     whenRenewed: () => renewing,
     onDropped: (listener) => void listeners.push(listener),
     async prepare(directory) {

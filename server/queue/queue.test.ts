@@ -498,18 +498,20 @@ test('a command that waited is carried out as one', async () => {
   expect(prompt).toMatchObject({ text: '/nothing of that name' })
 })
 
-test('what waits goes out only when OpenCode has read its folder anew, with what changes by that', async () => {
+test('what waits goes out only when OpenCode has read its folder anew: it would end with what is dropped', async () => {
   const finish = await keepBusy()
+  const calls: string[] = []
   const server = await openServer(async (path, passOn) => {
     if (path === '/api/debug/location') await pause(500)
-    return passOn()
+    const answer = await passOn()
+    if (path === '/api/debug/location' || path.endsWith(`${sessionID}/prompt`)) calls.push(path)
+    return answer
   })
-  await server.add('/lint')
-  const rename = () =>
-    server.queues.change(sessionID, (queue) => ({ ...queue, items: queue.items.map((item) => ({ ...item, text: '/dust' })) }))
-  expect(await server.folders.renew(folder, { onLater: rename })).toBe(false)
+  await server.add('next')
+  expect(await server.folders.renew(folder)).toBe(false)
   await finish()
-  await eventually(async () => expect(await prompts()).toEqual(['/dust']))
+  await eventually(async () => expect(await prompts()).toEqual(['next']))
+  expect(calls).toEqual(['/api/debug/location', `/api/session/${sessionID}/prompt`])
 })
 
 test('a command runs once, also when its answer or the server gets lost', async () => {

@@ -31,7 +31,7 @@ import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { answerChange, type Written } from '../take-effect'
 import { forgetDefaultAgent, renameAgentMentions } from './agent-mentions'
-import { forgetChosenAgent, renameChosenAgent } from './chosen-names'
+import { forgetChosenAgent, renameChosen } from './chosen-names'
 import {
   addDefinition,
   agentKind as kind,
@@ -170,8 +170,8 @@ export const agentsRoom: Room = ({ http }, services) => {
       if (!first) throw new HttpFailure(404, `The definition of the agent "${name}" was not found.`, { code: 'gone' })
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
       await renameAgentMentions(target.places, name, newName)
-      const follow = await renameChosenAgent(services, name, newName, first.scope)
-      return { scope: first.scope, path: placeFor(target, first.scope).folder, follow }
+      await renameChosen(services, { kind: 'agent', name, newName }, first.scope)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }
 

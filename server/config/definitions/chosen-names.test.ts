@@ -4,8 +4,6 @@ import { projectIdForPath } from '../../../src/contract/projects'
 import { TaskStore } from '../../automation/schedules/task-store'
 import { openOwnSetups } from '../../projects/own-setups'
 import { QueueBook } from '../../queue/queue-book'
-import { createFolderServices } from '../../opencode/folder-services'
-import type { OpenCodeEvent } from '../../opencode/link/open-code-link'
 import { openSettingsFile } from '../../settings/settings-file'
 import { openTestRoom, type TestRoom } from '../test-room'
 
@@ -105,35 +103,6 @@ test('the starters of a project follow a new name: those that it shares only if 
   room.put('project/.opencode/commands/lint.md', 'Lint.')
   expect(await rename('lint', 'sweep')).toMatchObject({ status: 200 })
   expect(listNames()).toEqual(['dust,lint', 'sweep,lint'])
-})
-
-test('what is sent later keeps a name until OpenCode has read its folder anew, also when that changes twice', async () => {
-  const { project, services, openCode } = room
-  let tell: (event: Pick<OpenCodeEvent, 'type'>) => void = () => {}
-  Object.assign(services.environment, { openCodeUrl: 'http://opencode' })
-  services.openCode.onEvent = (listener) => {
-    tell = listener as typeof tell
-    return () => {}
-  }
-  services.openCode.onGap = () => () => {}
-  services.folders = createFolderServices(services)
-  services.openCode.onEvent = () => () => {}
-  Object.assign(openCode, { '/api/session/active': { ses_1: {} }, '/api/session/ses_1': { location: { directory: project } } })
-  Object.assign(openCode, { '/api/debug/location': [{ directory: project }], '/api/config': [{ path: room.disk }] })
-
-  for (const [name, renameTo] of [
-    ['lint', 'lnit'],
-    ['lnit', 'dust'],
-  ] as const) {
-    expect(await room.call('PATCH', `/api/config/commands/${name}`, { renameTo })).toMatchObject({ status: 200 })
-  }
-  expect(listQueued()[0]).toBe('herald: /lint by $tidy, tidy')
-  expect(listWork()[0]).toContain('/lint the lint')
-  openCode['/api/session/active'] = {}
-  tell({ type: 'session.execution.succeeded' })
-  await services.folders.whenRenewed()
-  expect(listQueued()[0]).toBe('herald: /dust by $tidy, tidy')
-  expect(listWork()[0]).toContain('/dust the lint')
 })
 
 test('new sessions no longer begin with an agent that was deleted, and a task that names it gets no other one', async () => {

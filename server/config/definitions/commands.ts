@@ -14,7 +14,7 @@ import { checkName } from '../names'
 import { type ConfigTarget, placeFor, readTarget, userPlace } from '../places'
 import { refuseNameOfSkill } from '../skills/shared-names'
 import { answerChange, type Written } from '../take-effect'
-import { renameChosenCommand } from './chosen-names'
+import { renameChosen } from './chosen-names'
 import { builtInCommands } from './command-text'
 import {
   addDefinition,
@@ -110,8 +110,8 @@ export const commandsRoom: Room = ({ http }, services) => {
       if (isTaken) throw nameTaken(newName)
       await refuseNameOfSkill(openCode, target, newName)
       for (const definition of definitions) await renameDefinition(kind, definition, newName)
-      const follow = await renameChosenCommand(services, 'command', name, newName, first.scope)
-      return { scope: first.scope, path: placeFor(target, first.scope).folder, follow }
+      await renameChosen(services, { kind: 'command', name, newName }, first.scope)
+      return { scope: first.scope, path: placeFor(target, first.scope).folder }
     })
   }
 

@@ -14,7 +14,7 @@ import { readOpenCodeData } from '../../opencode/ask-opencode'
 import type { OpenCodeLink } from '../../opencode/link/open-code-link'
 import type { Room } from '../../services'
 import { readGeneralRules } from '../definitions/agents'
-import { renameChosenCommand } from '../definitions/chosen-names'
+import { renameChosen } from '../definitions/chosen-names'
 import { changeDefinition, type DefinitionChange } from '../editing/definition-text'
 import { readDocuments } from '../editing/documents'
 import { putFolder } from '../editing/put-folder'
@@ -22,7 +22,7 @@ import { editText, readText } from '../editing/text-file'
 import { checkName, pathInside, moveItem } from '../names'
 import { type ConfigTarget, readTarget, findKnownTarget } from '../places'
 import { readPolicies } from '../policies'
-import { answerChange, type Written } from '../take-effect'
+import { answerChange } from '../take-effect'
 import {
   describeForeignSkill,
   findSkillFile,
@@ -98,7 +98,8 @@ export const skillsRoom: Room = ({ http }, services) => {
           const newName = checkName(patch.renameTo.trim())
           await refuseNameOfCommand(openCode, target, newName)
           const renamed = await renameSkill(found, newName, await listSkillFiles(target.places))
-          return { ...renamed, follow: await renameChosenCommand(services, 'skill', name, newName, renamed.scope) }
+          await renameChosen(services, { kind: 'skill', name, newName }, renamed.scope)
+          return renamed
         }
         const { description, instructions: text, disableModelInvocation, supportingFiles = [], targetPath } = patch
         // First what may be refused.
@@ -181,14 +182,10 @@ export const skillsRoom: Room = ({ http }, services) => {
     }),
   )
 
-  function write(
-    target: ConfigTarget,
-    name: string,
-    change: (name: string) => Promise<SkillPlace & Pick<Written, 'follow'>>,
-  ): Promise<Response> {
+  function write(target: ConfigTarget, name: string, change: (name: string) => Promise<SkillPlace>): Promise<Response> {
     return answerChange(services, target, { event: 'skill.updated' }, async () => {
-      const { scope, folder, follow } = await change(name)
-      return { scope, path: folder, follow }
+      const { scope, folder } = await change(name)
+      return { scope, path: folder }
     })
   }
 }

@@ -99,7 +99,8 @@ async function carryOn(run: AutoReviewRun, holdQueue: (isHeld: boolean) => void)
       // What the user writes until the goal has ended is a part of the work, and the goal itself rests while messages wait.
       const awaitsGoal = now.phase === 'waiting_to_start' && hasGoalAhead(await world.readSession(now.originalSessionID))
       holdQueue(!awaitsGoal)
-      if (isLeft && now.phase !== 'waiting_to_start' && (await hasBeenLeft(now, world))) return updateRun(now, { status: 'stopped', reason: 'taken-over' })
+      if (isLeft && now.phase !== 'waiting_to_start' && (await hasBeenLeft(now, world)))
+        return updateRun(now, { status: 'stopped', reason: 'taken-over' })
       isLeft = false
       if ((await takeStep(now, world)) === 'again') continue
       failures = 0

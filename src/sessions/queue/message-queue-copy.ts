@@ -1,5 +1,5 @@
 import { forgetSentChoice } from '../../config/choices/sent-choices'
-import type { QueueChange, QueueSnapshot, ServerQueueSession } from '../../contract/message-queue'
+import type { QueueChange, QueueItem, QueueSnapshot, ServerQueueSession } from '../../contract/message-queue'
 import { getRuntimeKey } from '../../runtime/endpoint'
 import { registerRuntimeReset } from '../../runtime/switch-reset'
 import { keepIfSame } from '../../sync/same-content'
@@ -54,13 +54,20 @@ function takeOver({ session, revision }: QueueChange, runtimeKey: string): boole
   if (runtimeKey !== getRuntimeKey() || revision < Math.max(snapshotRevision, known?.revision ?? -1)) return false
   const messages = session.items.map((item) => {
     const held = known?.messages.find(({ id }) => id === item.id)
-    // Its words may change, as with a command's new name, but not its files.
-    return held ? keepIfSame(held, { ...item, attachments: held.attachments }) : fromServerQueueItem(item)
+    return held ? keepIfSame(held, { ...item, attachments: followAddresses(held.attachments, item) }) : fromServerQueueItem(item)
   })
   const { sendingId, held, waitsFor } = session
   told.set(session.sessionId, { revision, messages, sendingId, held, waitsFor })
   publish(session.sessionId)
   return true
+}
+
+/** A message may change, as with a command's new name, but not what its files hold: only where they lie, when its session has moved. */
+function followAddresses(held: QueuedMessage['attachments'], { attachments }: QueueItem): QueuedMessage['attachments'] {
+  return held?.map((file) => {
+    const { url, serverPath } = attachments.find(({ id }) => id === file.id) ?? {}
+    return url?.startsWith('file:') ? { ...file, dataUrl: url, serverPath } : file
+  })
 }
 
 export function applyQueueSnapshot({ revision, sessions }: QueueSnapshot, runtimeKey: string): void {

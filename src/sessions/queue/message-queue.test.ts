@@ -66,6 +66,28 @@ test('a message that the server has changed shows and goes out so', () => {
   expect(messages[1]).toBe(untouched)
 })
 
+test('a message that is put back after its session has moved names the files of the new folder', async () => {
+  const { runtimeKey } = target
+  const attach = (id: string, url: string) => {
+    return { id, url, filename: id, mimeType: 'text/plain', size: 1, source: 'server' as const, serverPath: url }
+  }
+  const [picture, before, after] = ['data:text/plain;base64,QQ==', 'file:///p/a.ts', 'file:///moved/a.ts']
+  const holding = (url: string) => ({ ...item('a'), attachments: [attach('a.ts', url), attach('b.txt', picture)] })
+  applyServerSession(change(1, holding(before)), runtimeKey)
+  const [known] = getQueueForTarget(target)
+  applyServerSession(change(2, holding(before)), runtimeKey)
+  expect(getQueueForTarget(target)[0]).toBe(known)
+  applyServerSession(change(3, holding(after)), runtimeKey)
+  server.mockResolvedValueOnce({ ...change(4), isRemoved: true })
+  const putBack = await removeFromQueue(target, 'a')
+  server.mockResolvedValueOnce(change(5, holding(after)))
+  await putBack()
+  expect(sentBodies().at(-1)!.item.attachments).toMatchObject([
+    { url: after, serverPath: after },
+    { url: picture, serverPath: picture },
+  ])
+})
+
 test('a message whose answer got lost is offered again under the same id, and never shows twice', async () => {
   server.mockImplementationOnce(async () => {
     applyServerSession(change(1, item('a', sentBodies()[0]!.item.requestId)), target.runtimeKey)
