@@ -62,6 +62,22 @@ for (const [place, use] of Object.entries({ 'where the pointer is': { isMobile: 
   })
 }
 
+test('rows stay while the menu of one of them is open, and the pointer on it', async ({ page, workspace: { agent } }) => {
+  const oldest = await agent.createSession({ title: 'Oldest' })
+  for (const title of ['Middle', 'Newest']) await agent.createSession({ title })
+  await openWindow(page)
+  await row(page, 'Middle').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Export as Markdown' }).hover()
+  await page.mouse.move(700, 500)
+  await agent.show(oldest, 'permission')
+  await expect(rows(page).filter({ hasText: 'Oldest' }).getByRole('img', { name: 'Waits for you' }).first()).toBeVisible()
+  await expect(rows(page)).toHaveText([/Newest/, /Middle/, /Oldest/])
+  await page.keyboard.press('Escape')
+  await page.getByRole('banner').hover()
+  await page.getByRole('textbox', { name: 'Message' }).focus()
+  await expect(rows(page)).toHaveText([/Oldest/, /Newest/, /Middle/])
+})
+
 test('new sessions keep their places while the pointer goes from row to row', async ({ page, workspace }) => {
   const { agent } = workspace
   await workspace.saveSettings({ defaultModel: 'demonstration/instant' })

@@ -92,7 +92,7 @@ export function StripList({ icon, title, hint, isOpen, onToggle, action, childre
           id={id}
           tabIndex={0}
           // In a low window it leaves room for what the agent asks above the composer.
-          className="max-h-40 overflow-x-hidden overflow-y-auto -outline-offset-2 [@media(max-height:33rem)]:max-h-20"
+          className="max-h-[clamp(5rem,100vh-28rem,10rem)] overflow-x-hidden overflow-y-auto -outline-offset-2"
         >
           {children}
         </div>

@@ -200,10 +200,13 @@ test.each([
   expect([body.includes('in'), rest.includes('out'), body.includes('out')]).toEqual([true, leavesOut, !leavesOut])
 })
 
-test('hundreds of disclosures within each other in one line do not hold the window up', () => {
+test.each([
+  ['<details><summary>S</summary>', /<details /g],
+  ['Suite: ok\n-----\n', /<h2/g],
+])('a thousand times %j without a blank line does not hold the window up', (text, tag) => {
   const started = performance.now()
-  const html = createMarkdownParser().parse('<details><summary>S</summary>'.repeat(1_000), { async: false })
-  expect(html.match(/<details /g)).toHaveLength(1_000)
+  const html = createMarkdownParser().parse(text.repeat(1_000), { async: false })
+  expect(html.match(tag)).toHaveLength(1_000)
   expect(performance.now() - started).toBeLessThan(3_000)
 })
 

@@ -39,7 +39,7 @@ export function createMarkdownParser(imageMode: ImageMode = 'inline', rawHtml: R
 const tildeInRange = /(?<=[\p{L}\p{N}%\p{So}][*_$\p{Pe}\p{Pf}"']*)~(?=[*_$\p{Ps}\p{Pi}"'+−-]*[\p{L}\p{N}])|(?<=[\p{Pd}/:=→])~(?=[^\s~])/gu
 
 /** A table and what follows it, up to a blank line. */
-const tableStart = /^.*\n {0,3}[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
+const tableStart = /^.*\n {0,3}(?=.*[|:])[|:-][|: \t-]*(?!.)(?:\n.+)*\n*/
 
 /**
  * Where no blanks stand between words, bold text also ends behind a sign: "**注意：**请", "**API(필수)**를". A single asterisk there is
