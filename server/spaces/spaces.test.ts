@@ -284,6 +284,15 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await expect.poll(listAll, patience).not.toContain('sleep 604')
   })
 
+  test('a command of a space that heeds no Ctrl+C ends when it is stopped', async () => {
+    const action = { id: 'deaf', name: 'Deaf', command: 'trap "" INT; sleep 605; true' }
+    await call('POST', '/api/terminal', { id: 'deaf_action_of_a_test', cwd: `/spaces/${id}`, cols: 80, rows: 24, action })
+    const listAll = () => inSpace('cat /proc/[0-9]*/cmdline | tr "\\0" " "')
+    await expect.poll(listAll, patience).toContain('sleep 605 ')
+    await call('POST', '/api/terminal/deaf_action_of_a_test/stop')
+    expect(await listAll()).not.toContain('sleep 605 ')
+  })
+
   test('what the agent does there comes into the project exactly, and can be taken back', async () => {
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)

@@ -100,6 +100,13 @@ export class TerminalBook implements Terminals {
     return [...this.#sessions.values()].filter(({ info }) => (cwd === undefined || info.cwd === cwd) && isListed(info))
   }
 
+  /** Resolves when its command has ended. In a space that may go on when what shows it here is gone. */
+  async stop(id: string): Promise<void> {
+    const session = this.#sessions.get(id)
+    await session?.stop()
+    if (session) await this.#endInSpace(session)
+  }
+
   /** Forgets it at once; what runs in it may need a moment to end. */
   close(id: string): Promise<void> {
     const session = this.#sessions.get(id)
