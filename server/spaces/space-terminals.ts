@@ -13,11 +13,13 @@ export const markTerminal = (terminalId: string, command: string[]): string[] =>
   ...command,
 ]
 
-const readProcesses = `cd /proc; for pid in [0-9]*; do cat $pid/stat && tr '\\0' '\\n' <$pid/environ | sed -n 's/^${mark}=//p'; done`
+// Some end meanwhile, which is no failure.
+const readProcesses = `cd /proc; for pid in [0-9]*; do cat $pid/stat && tr '\\0' '\\n' <$pid/environ | sed -n 's/^${mark}=//p'; done; true`
 
-/** Also those that go on in the background when their shell has ended. */
+/** Also those that go on in the background when their shell has ended. Rejects where nobody can look. */
 async function listProcesses({ engine, container }: Place, terminalId: string) {
-  const { output } = await engine.try(['exec', container, 'sh', '-c', readProcesses], { longest: 10_000 })
+  const { isFine, output } = await engine.try(['exec', container, 'sh', '-c', readProcesses], { longest: 10_000 })
+  if (!isFine) throw new Error('The programs of this space could not be listed.')
   // Number, name, state, parent, group and session of each, then the mark. Some programs start others without it.
   const marked = new RegExp(String.raw`^\d+ \(.*\) \S \d+ \d+ (\d+) .*\n${terminalId}_\1$`, 'm').exec(output)
   const all = [...output.matchAll(/^(\d+) \((.*)\) [^Z] \d+ \d+ (\d+) /gm)]

@@ -293,6 +293,18 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     expect(await listAll()).not.toContain('sleep 605 ')
   })
 
+  test('a space in which nobody can look for commands does not count as unused', async () => {
+    await call('POST', '/api/terminal', { id: 'idle_shell_of_a_test', cwd: `/spaces/${id}`, cols: 80, rows: 24 })
+    const isIdle = async () =>
+      (await call<{ commands: string[] }>('GET', `/api/terminal/commands?below=/spaces/${id}`)).commands.length === 0
+    await expect.poll(isIdle, patience).toBe(true)
+    await engine.run('pause', `morvalen-${id}`)
+    const wasIdle = await isIdle()
+    await engine.run('unpause', `morvalen-${id}`)
+    expect(wasIdle).toBe(false)
+    await call('DELETE', '/api/terminal/idle_shell_of_a_test')
+  })
+
   test('what the agent does there comes into the project exactly, and can be taken back', async () => {
     const session = await play('edit')
     expect(existsSync(join(project, 'morvalen-demo'))).toBe(false)

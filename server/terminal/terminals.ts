@@ -161,7 +161,8 @@ export class TerminalBook implements Terminals {
     const spaceId = spaceIdOfDirectory(cwd)
     const spaces = this.services.findSpaces?.()
     if (!spaceId || !spaces || action || status === 'exited') return session.listCommands()
-    return spaces.listTerminalCommands(spaceId, id).catch(() => [])
+    // Where nobody can look, its shell counts as at work: else the space might be stopped as unused.
+    return spaces.listTerminalCommands(spaceId, id).catch(() => ['bash'])
   }
 
   async closeBelow(folder: string): Promise<void> {
