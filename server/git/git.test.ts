@@ -271,6 +271,19 @@ test.each([
   expect(await read<GitStatus>('status', directory)).toMatchObject({ current: branch, isClean: true })
 })
 
+test('a hook that fetches the submodules of a new commit has them after a switch', async () => {
+  const before = git('rev-parse', 'HEAD')
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', addRemote(), 'lib')
+  git('commit', '--message=Use the library')
+  git('checkout', '--quiet', before)
+  rmSync(join(room.project, '.git/modules'), { recursive: true })
+  rmSync(join(room.project, 'lib'), { recursive: true, force: true })
+  const hook = '#!/bin/sh\ngit -c protocol.file.allow=always submodule update --init --recursive\n'
+  writeFileSync(join(room.project, '.git/hooks/post-checkout'), hook, { mode: 0o755 })
+  expect((await room.call('POST', '/api/git/checkout', { directory: room.project }, { branch: 'main' })).status).toBe(200)
+  expect(existsSync(join(room.project, 'lib/a.txt'))).toBe(true)
+})
+
 test('commits that only a submodule of a worktree has are told before they go with it', async () => {
   const library = join(room.outside, 'library')
   room.put({ 'outside/library/lib.txt': 'lib\n' })

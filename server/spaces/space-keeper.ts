@@ -169,8 +169,8 @@ export class SpaceKeeper implements IsolatedSpaces {
     if (id === null) return null
     const { engine, container } = await this.running.requirePlace(id)
     const shell = command === undefined ? ['bash', '-l'] : ['bash', '-c', command]
-    const options = ['--workdir', folder, '--env', 'TERM=xterm-256color', ...markTerminal(terminalId)]
-    return engine.commandLine(['exec', '-it', ...options, container, ...shell], { hasTerminal: true })
+    const options = ['--workdir', folder, '--env', 'TERM=xterm-256color']
+    return engine.commandLine(['exec', '-it', ...options, container, ...markTerminal(terminalId, shell)], { hasTerminal: true })
   }
 
   async listTerminalCommands(id: string, terminalId: string): Promise<string[]> {

@@ -4,22 +4,26 @@ import type { Engine } from './engine/engine'
 
 type Place = { engine: Engine; container: string }
 
-/** By this variable the programs of a terminal are known. */
+/** This variable has the terminal, and the session of its first program, which others leave on purpose. */
 const mark = 'MORVALEN_TERMINAL'
 
-export const markTerminal = (terminalId: string): string[] => ['--env', `${mark}=${terminalId}`]
+/** The same command, with the mark of its terminal. */
+export const markTerminal = (terminalId: string, command: string[]): string[] => [
+  ...['sh', '-c', `export ${mark}=${terminalId}_$$; exec "$@"`, 'sh'],
+  ...command,
+]
 
-const readProcesses = `cd /proc; for pid in [0-9]*; do cat $pid/stat && tr '\\0' '\\n' <$pid/environ | sed -n 's/^${mark}=//p'; done`
+// Some end meanwhile, which is no failure.
+const readProcesses = `cd /proc; for pid in [0-9]*; do cat $pid/stat && tr '\\0' '\\n' <$pid/environ | sed -n 's/^${mark}=//p'; done; true`
 
-/** All that have not left the terminal on purpose. */
+/** Also those that go on in the background when their shell has ended. Rejects where nobody can look. */
 async function listProcesses({ engine, container }: Place, terminalId: string) {
-  const { output } = await engine.try(['exec', container, 'sh', '-c', readProcesses], { longest: 10_000 })
-  // Its number, name, state, parent, group, session and terminal, which is 0 where there is none.
-  const lines = output.matchAll(/^(\d+) \((.*)\) [^Z] \d+ \d+ (\d+) [1-9].*(?:\n(\w+)$)?/gm)
-  const all = [...lines].map(([, pid = '', name = '', session, terminal]) => ({ pid, name, session, terminal }))
-  // Some programs start others without the variables that they have.
-  const sessions = new Set(all.filter(({ terminal }) => terminal === terminalId).map(({ session }) => session))
-  return all.filter(({ session }) => sessions.has(session))
+  const { isFine, output } = await engine.try(['exec', container, 'sh', '-c', readProcesses], { longest: 10_000 })
+  if (!isFine) throw new Error('The programs of this space could not be listed.')
+  // Number, name, state, parent, group and session of each, then the mark. Some programs start others without it.
+  const marked = new RegExp(String.raw`^\d+ \(.*\) \S \d+ \d+ (\d+) .*\n${terminalId}_\1$`, 'm').exec(output)
+  const all = [...output.matchAll(/^(\d+) \((.*)\) [^Z] \d+ \d+ (\d+) /gm)]
+  return all.map(([, pid = '', name = '', session]) => ({ pid, name, session })).filter(({ session }) => session === marked?.[1])
 }
 
 /** By name: a shell that waits is nothing. */

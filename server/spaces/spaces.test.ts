@@ -258,17 +258,51 @@ describe.skipIf(!hasPodman)(`spaces in real containers${withoutPodman}`, { timeo
     await inSpace('rm place')
   })
 
-  test('what was typed into a terminal of a space is told before it ends with that, and nothing of it goes on there', async () => {
-    const terminal = 'shell_of_a_test_'
-    await call('POST', '/api/terminal', { id: terminal, cwd: `/spaces/${id}`, cols: 80, rows: 24 })
+  test('what was typed into a terminal of a space is told before it ends with that, and only what has left it goes on there', async () => {
     const list = (query: string) => call('GET', `/api/terminal/commands?${query}`)
-    const follower = { unread: 0, isUnseen: false, tell() {}, leaveBehind() {} }
-    const session = server.services.terminals.find(terminal)!
-    session.write(follower, '(trap "" HUP; exec sleep 601) & sleep 602\r', { cols: 80, rows: 24 })
+    const listAll = () => inSpace('cat /proc/[0-9]*/cmdline | tr "\\0" " "')
+    const size = { cols: 80, rows: 24 }
+    const type = async (terminal: string, text: string) => {
+      await call('POST', '/api/terminal', { id: terminal, cwd: `/spaces/${id}`, ...size })
+      const follower = { unread: 0, isUnseen: false, tell() {}, leaveBehind() {} }
+      server.services.terminals.find(terminal)!.write(follower, text, size)
+    }
+    const terminal = 'shell_of_a_test_'
+    const leave = `node -e 'child_process.spawn("sleep", ["603"], { detached: true, stdio: "ignore" }).unref()'`
+    await type(terminal, `${leave}; (trap "" HUP; exec sleep 601) & sleep 602\r`)
     await expect.poll(() => list(`id=${terminal}`), patience).toEqual({ commands: ['sleep'] })
     expect(await list(`below=/spaces/${id}`)).toEqual({ commands: ['sleep'] })
     await call('DELETE', `/api/terminal/${terminal}`)
-    await expect.poll(() => inSpace('cat /proc/[0-9]*/cmdline | tr "\\0" " "'), patience).not.toMatch(/bash -l|sleep 60/)
+    await expect.poll(listAll, patience).not.toMatch(/bash -l|sleep 60[12]/)
+    expect(await listAll()).toContain('sleep 603')
+
+    const left = 'left_by_its_shell'
+    await type(left, 'sleep 604 & exit\r')
+    await expect.poll(() => server.services.terminals.find(left)?.info.status, patience).toBe('exited')
+    expect(await listAll()).toContain('sleep 604')
+    await call('DELETE', `/api/terminal/${left}`)
+    await expect.poll(listAll, patience).not.toContain('sleep 604')
+  })
+
+  test('a command of a space that heeds no Ctrl+C ends when it is stopped', async () => {
+    const action = { id: 'deaf', name: 'Deaf', command: 'trap "" INT; sleep 605; true' }
+    await call('POST', '/api/terminal', { id: 'deaf_action_of_a_test', cwd: `/spaces/${id}`, cols: 80, rows: 24, action })
+    const listAll = () => inSpace('cat /proc/[0-9]*/cmdline | tr "\\0" " "')
+    await expect.poll(listAll, patience).toContain('sleep 605 ')
+    await call('POST', '/api/terminal/deaf_action_of_a_test/stop')
+    expect(await listAll()).not.toContain('sleep 605 ')
+  })
+
+  test('a space in which nobody can look for commands does not count as unused', async () => {
+    await call('POST', '/api/terminal', { id: 'idle_shell_of_a_test', cwd: `/spaces/${id}`, cols: 80, rows: 24 })
+    const isIdle = async () =>
+      (await call<{ commands: string[] }>('GET', `/api/terminal/commands?below=/spaces/${id}`)).commands.length === 0
+    await expect.poll(isIdle, patience).toBe(true)
+    await engine.run('pause', `morvalen-${id}`)
+    const wasIdle = await isIdle()
+    await engine.run('unpause', `morvalen-${id}`)
+    expect(wasIdle).toBe(false)
+    await call('DELETE', '/api/terminal/idle_shell_of_a_test')
   })
 
   test('what the agent does there comes into the project exactly, and can be taken back', async () => {

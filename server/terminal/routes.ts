@@ -45,7 +45,7 @@ export const terminalRoom: Room<'terminals'> = ({ http, socket }, services) => {
   })
 
   http.post('/api/terminal/:id/stop', async ({ req }) => {
-    await terminals.find(req.param('id'))?.stop()
+    await terminals.stop(req.param('id'))
     return answerJson({})
   })
   http.delete('/api/terminal/:id', ({ req }) => {

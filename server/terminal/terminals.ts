@@ -100,6 +100,13 @@ export class TerminalBook implements Terminals {
     return [...this.#sessions.values()].filter(({ info }) => (cwd === undefined || info.cwd === cwd) && isListed(info))
   }
 
+  /** Resolves when its command has ended. In a space that may go on when what shows it here is gone. */
+  async stop(id: string): Promise<void> {
+    const session = this.#sessions.get(id)
+    await session?.stop()
+    if (session) await this.#endInSpace(session)
+  }
+
   /** Forgets it at once; what runs in it may need a moment to end. */
   close(id: string): Promise<void> {
     const session = this.#sessions.get(id)
@@ -154,7 +161,8 @@ export class TerminalBook implements Terminals {
     const spaceId = spaceIdOfDirectory(cwd)
     const spaces = this.services.findSpaces?.()
     if (!spaceId || !spaces || action || status === 'exited') return session.listCommands()
-    return spaces.listTerminalCommands(spaceId, id).catch(() => [])
+    // Where nobody can look, its shell counts as at work: else the space might be stopped as unused.
+    return spaces.listTerminalCommands(spaceId, id).catch(() => ['bash'])
   }
 
   async closeBelow(folder: string): Promise<void> {

@@ -48,10 +48,13 @@ async function findSettings(root: string, args: readonly string[]): Promise<Reco
   const read = (place: string) => readRegularFile(place).then(String, () => '')
   let known = checkout ? await read(join(checkout.sharedData, 'config')) : ''
   if (!checkout || !known.includes('[submodule')) return {}
+  const ask = async (question: string[], input = '') => (await follow(startQuestion(root, question, { input }), root, {})).output
+  // Hooks hear it, too, and some fetch what is missing.
+  if ((await ask(['config', '--type=bool', '--get', 'submodule.recurse'])).trim() !== 'true') return {}
   // Cloned with all submodules, also those count that only the other branch has.
   if (known.includes('[submodule]')) {
     const input = args.map((name) => `${name.replaceAll('\n', ' ')}:.gitmodules\n`).join('')
-    known += (await follow(startQuestion(root, ['cat-file', '--batch'], { input }), root, {})).output
+    known += await ask(['cat-file', '--batch'], input)
   }
   const names = [...known.matchAll(/^\s*\[submodule "((?:\\.|[^"\\\n])+)"\]/gm)].map(([, name = '']) => name.replace(/\\(.)/g, '$1'))
   const isThere = (name: string) =>

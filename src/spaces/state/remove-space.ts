@@ -31,16 +31,22 @@ const longestLook = 5_000
 
 const nobodyKnows = { hasChanges: null, isAtWork: false, otherWork: [], queued: 0 }
 
+/** What ends with the space in its terminals. Null: nothing, as far as anybody can tell by then. */
+export async function describeCommands(id: string): Promise<string | null> {
+  const running = listTerminalCommands({ below: spaceDirectory(id) }).catch(() => [])
+  const commands = await Promise.race([running, pause(longestLook).then(() => [])])
+  return commands.length > 0 ? translateNow('spaces.commands', { names: formatList(commands.map(revealInName)) }) : null
+}
+
 /** Tells what would be lost, and asks anew when that changes meanwhile. `act`: deletes the space, as far as it is what the user was asked about. */
 export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state']) => Promise<void>): Promise<void> {
   let reading: Promise<SpaceLoss>
   await askBeforeLoss({
     describe: async (hasChanged) => {
       reading = callServer(`/api/spaces/${id}/changes`, spaceLoss)
-      const running = listTerminalCommands({ below: spaceDirectory(id) }).catch(() => [])
-      const end = pause(longestLook)
-      const loss = await Promise.race([reading, end.then(() => nobodyKnows)]).catch(() => nobodyKnows)
-      const commands = await Promise.race([running, end.then(() => [])])
+      const running = describeCommands(id)
+      const loss = await Promise.race([reading, pause(longestLook).then(() => nobodyKnows)]).catch(() => nobodyKnows)
+      const commands = await running
       await storedFileDrafts
       const space = useSpacesStore.getState().journey?.get(id)
       return space ? describeLoss(space, { ...loss, commands }, hasChanged) : null
@@ -52,13 +58,13 @@ export async function askToRemoveSpace(id: string, act: (state: SpaceLoss['state
 
 function describeLoss(
   { id, name, state, interruption, directory }: SpaceEntry,
-  { hasChanges, isAtWork, otherWork, queued, commands }: Omit<SpaceLoss, 'state'> & { commands: readonly string[] },
+  { hasChanges, isAtWork, otherWork, queued, commands }: Omit<SpaceLoss, 'state'> & { commands: string | null },
   hasChanged: boolean,
 ): ConfirmDialogOptions {
   const warnings = [
     interruption === 'partly' && translateNow('spaces.delete.partly'),
     isAtWork && translateNow(hasChanged ? 'spaces.delete.stopFirst' : 'spaces.delete.atWork'),
-    commands.length > 0 && translateNow('spaces.commands', { names: formatList(commands.map(revealInName)) }),
+    commands,
     hasChanges === null && translateNow('spaces.delete.unknown'),
     hasChanges && translateNow('spaces.delete.unapplied'),
     listUnsavedFiles(directory).length > 0 && translateNow('spaces.delete.unsaved'),

@@ -58,3 +58,13 @@ test('a start of which only the answer got lost is no failure', async () => {
   const { journey, actions } = useSpacesStore.getState()
   expect([journey?.get('s-1')?.state, actions.size]).toEqual(['running', 0])
 })
+
+test.each(['stop', 'restart'] as const)('what runs in the terminals of a space is told before a %s ends it', async (action) => {
+  const space = { id: 's-1', name: 'Lighthouse', state: 'running', directory: '/spaces/s-1' } as SpaceEntry
+  const server = createFakeServer({ 'GET /api/terminal/commands': { commands: ['make'] } })
+  useSpacesStore.setState({ journey: new Map([['s-1', space]]) })
+  const question = vi.spyOn(confirmQuestion, 'ask').mockResolvedValueOnce(false)
+  await runSpaceAction('s-1', action)
+  expect(question).toHaveBeenLastCalledWith(expect.objectContaining({ message: expect.stringContaining('make') }))
+  expect(server.sent.filter(({ call }) => call.startsWith('POST'))).toEqual([])
+})

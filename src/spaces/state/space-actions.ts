@@ -10,7 +10,8 @@ import { useProjectsStore } from '../../sessions/projects/projects-store'
 import { isChangedMeanwhile } from '../../ui/dialogs/ask-before-loss'
 import { confirmQuestion } from '../../ui/dialogs/confirm-question'
 import { toast } from '../../ui/toast'
-import { askToRemoveSpace, removeSpace } from './remove-space'
+import { untilTypingPauses } from '../../ui/typing'
+import { askToRemoveSpace, describeCommands, removeSpace } from './remove-space'
 import { isAsWanted, noteSpaceAction, refreshSpaces, type SpaceAction, useSpacesStore } from './spaces-store'
 
 const isBusy = (spaceId: string) => useSpacesStore.getState().actions.get(spaceId)?.failure === null
@@ -90,12 +91,16 @@ async function wereSkipped(project: SetupProject): Promise<boolean> {
   return personal.setupWorktreeMode === 'append' && shared.setupWorktree.length > 0
 }
 
-/** Whether an agent may be interrupted. */
-async function isAgreed({ name, state }: SpaceEntry, action: SpaceAction): Promise<boolean> {
+/** Whether an agent may be interrupted, and what runs in terminals. */
+async function isAgreed({ id, name, state }: SpaceEntry, action: SpaceAction): Promise<boolean> {
   if (state === 'preparing' || action === 'remove' || action === 'start' || action === 'setup') return true
+  const runtime = captureRuntime()
+  const commands = action === 'restart_opencode' ? null : await describeCommands(id)
+  await untilTypingPauses()
+  if (!runtime.isCurrent()) return false
   return confirmQuestion.ask({
     title: translateNow(`spaces.${action}.title`, { name }),
-    message: translateNow(`spaces.${action}.body`),
+    message: [translateNow(`spaces.${action}.body`), commands].filter(Boolean).join('\n\n'),
     action: translateNow(`spaces.actions.${action}`),
   })
 }
