@@ -97,6 +97,11 @@ describe('folders', () => {
     room.git(room.disk, 'add', '.gitignore')
     const { entries } = await list({ path: room.project, respectGitignore: 'true' })
     expect(entries.map((entry: { name: string }) => entry.name)).toEqual(['main.ts'])
+    room.git(room.disk, 'rm', '--cached', '.gitignore')
+    expect(await findCheckout(room.project)).toBeNull()
+    room.git(room.disk, 'add', '.gitignore')
+    room.git(room.disk, 'config', 'status.showUntrackedFiles', 'no')
+    expect([await findCheckout(room.project), await findCheckout(room.disk)]).toEqual([null, null])
   })
 
   it('tells why a folder cannot be listed', async () => {

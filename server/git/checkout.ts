@@ -1,4 +1,4 @@
-import { access, constants, realpath, stat } from 'node:fs/promises'
+import { access, constants, open, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve } from 'node:path'
 import { HttpFailure } from '../http/failure'
@@ -22,7 +22,7 @@ export async function findCheckout(folder: string): Promise<Checkout | null> {
   })
   for (let root = place; ; root = dirname(root)) {
     const data = await findData(join(root, '.git'))
-    if (data && (root === place || (await isPartOf(place, { root, ...data })))) return { root, ...data }
+    if (data && (await isPartOf(place, { root, ...data }))) return { root, ...data }
     if (root !== dirname(root)) continue
     // Nobody can see what lies in there, or it was removed meanwhile.
     await access(place, constants.X_OK).catch(({ code }: NodeJS.ErrnoException) =>
@@ -41,11 +41,15 @@ const rememberedFor = 5_000
  * The repository of a home folder keeps its user's settings, and ignores the projects beside them. One that has no file in a folder that
  * it ignores is a stranger there: by its rules that would seem empty.
  */
-async function isPartOf(place: string, { root, ownData }: Checkout): Promise<boolean> {
+async function isPartOf(place: string, { root, ownData, sharedData }: Checkout): Promise<boolean> {
   if (root !== (await realpath(homedir()).catch(() => null))) return true
+  // Its user never wants to see the other files of their home as new ones, let alone commit or discard them.
+  if (/^\s*showUntrackedFiles\s*=\s*(?:no|false|off|0)\b/im.test(await readRegularFile(join(sharedData, 'config')).then(String, () => '')))
+    return false
+  if (root === place) return true
   const index = await stat(join(ownData, 'index')).catch(() => null)
-  // Nothing was ever staged: mostly it was begun there by mistake.
-  if (!index) return false
+  // Nothing is staged: mostly it was begun there by mistake.
+  if (!index || (await countStaged(join(ownData, 'index'))) === 0) return false
   const key = `${index.ctimeMs} ${place}`
   const known = askedInHome.get(key)
   if (known) return known
@@ -59,6 +63,13 @@ async function isPartOf(place: string, { root, ownData }: Checkout): Promise<boo
   askedInHome.set(key, answer)
   setTimeout(() => askedInHome.delete(key), rememberedFor).unref()
   return answer
+}
+
+async function countStaged(index: string): Promise<number> {
+  const file = await open(index)
+  // After its sign and version.
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 8).finally(() => file.close())
+  return buffer.readUInt32BE()
 }
 
 /** Variables for a git that starts in the folder itself: it would find what its home folder has all the same. */

@@ -32,10 +32,16 @@ export async function listTerminalCommands(place: Place, terminalId: string): Pr
   return [...new Set(commands.map(({ name }) => name))]
 }
 
+/** In the words of a shell: they may finish what they are about, for eight seconds. */
+const end = `kill -TERM "$@"; kill -HUP "$@"; kill -CONT "$@"
+for second in 1 2 3 4 5 6 7 8; do
+  sleep 1; left=; for pid; do kill -0 $pid && left=1; done; [ "$left" ] || exit 0
+done
+kill -KILL "$@"`
+
 /** As when the window of a terminal program closes. */
 export async function endTerminalPrograms(place: Place, terminalId: string): Promise<void> {
   const pids = (await listProcesses(place, terminalId)).map(({ pid }) => pid)
   if (pids.length === 0) return
-  const end = 'kill -HUP "$@"; kill -CONT "$@"; sleep 2; kill -KILL "$@"'
-  await place.engine.try(['exec', place.container, 'sh', '-c', end, 'sh', ...pids], { longest: 10_000 })
+  await place.engine.try(['exec', place.container, 'sh', '-c', end, 'sh', ...pids], { longest: 15_000 })
 }

@@ -201,12 +201,12 @@ test.each([
 })
 
 test.each([
-  ['<details><summary>S</summary>', /<details /g],
-  ['Suite: ok\n-----\n', /<h2/g],
-])('a thousand times %j without a blank line does not hold the window up', (text, tag) => {
+  ['<details><summary>S</summary>', 1_000, /<details /g],
+  ['Suite: ok\n-----\n', 5_000, /<h2/g],
+])('%j without a blank line does not hold the window up, %i times over', (text, count, tag) => {
   const started = performance.now()
-  const html = createMarkdownParser().parse(text.repeat(1_000), { async: false })
-  expect(html.match(tag)).toHaveLength(1_000)
+  const html = createMarkdownParser().parse(text.repeat(count), { async: false })
+  expect(html.match(tag)).toHaveLength(count)
   expect(performance.now() - started).toBeLessThan(3_000)
 })
 

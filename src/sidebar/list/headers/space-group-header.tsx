@@ -1,5 +1,6 @@
-import { useRef, useState } from 'react'
+import { useRef } from 'react'
 import type { SessionSpace } from '../../../sessions/spaces/session-spaces'
+import { setMenuPlace, useSidebarViewStore } from '../../../shell/sidebar-view-store'
 import { spaceGroupParts } from '../../../shell/space-group-parts'
 import { Icon } from '../../../ui/icons/icon'
 import { useRowFocus } from '../../../ui/row-focus'
@@ -14,7 +15,8 @@ export function SpaceGroupHeader({ row, space: { id } }: { row: GroupRow; space:
   const parts = spaceGroupParts.useEntries()
   const rowRef = useRef<HTMLDivElement>(null)
   const { onFocus, onBlur } = useRowFocus(rowRef)
-  const [isMenuOpen, setMenuOpen] = useState(false)
+  const isMenuOpen = useSidebarViewStore((view) => view.openSidebarMenuKey === row.key)
+  const setMenuOpen = (isOpen: boolean) => setMenuPlace(row.key, isOpen ? 'button' : null)
   const canToggle = !empty && !forceExpanded
   const actions =
     parts.length > 0 && parts.map(({ id: name, part: { Actions } }) => <Actions key={name} spaceId={id} onMenuChange={setMenuOpen} />)
