@@ -356,6 +356,33 @@ test('a page of another project opens from the chat at the side, with what lies 
   await expect(heading).toHaveCSS('color', 'rgb(0, 0, 128)')
 })
 
+test('a preview stays at the page that a link led to, whatever is changed of the site', async ({ page, workspace }) => {
+  const { agent, project } = workspace
+  const writePage = (name: string, rest: string) =>
+    writeFile(join(project, name), `<link rel="stylesheet" href="shop.css"><h1>${name}</h1>${rest}`)
+  const writeStyle = (color: string) => writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
+  await writePage('shop.html', '<a href="prices.html">Prices</a>')
+  await writePage('prices.html', '<iframe src="bread.html"></iframe>')
+  await writePage('bread.html', '')
+  await writeStyle('rgb(0, 0, 0)')
+  const session = await openFiles(page, workspace)
+  await row(page, 'shop.html').dblclick()
+  const frame = page.frameLocator('iframe[title="Preview of the page"]')
+  await frame.getByRole('link', { name: 'Prices' }).click()
+  const heading = frame.getByRole('heading')
+  await expect(heading).toHaveText('prices.html')
+  for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
+    await writeStyle(color)
+    await agent.show(session, 'edit')
+    await expect(heading).toHaveCSS('color', color)
+    await expect(heading).toHaveText('prices.html')
+  }
+  await writePage('shop.html', '')
+  await writePage('prices.html', '<p>Rolls')
+  await agent.show(session, 'edit')
+  await expect(frame.getByText('Rolls')).toBeVisible()
+})
+
 test('a page that keeps its score plays in the preview, and its errors name their lines', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/Blocked script execution/, /finish is not defined/)
   const script = `
