@@ -326,13 +326,20 @@ test('a page that the agent changes loads again, and takes no words from whoever
 test('a page takes on the styles that are written after it', async ({ page, workspace, expectedErrors }) => {
   expectedErrors.push(/404 \(Not Found\)/)
   const { agent, project } = workspace
-  await writeFile(join(project, 'shop.html'), '<link rel="stylesheet" href="shop.css"><h1>Bread</h1>')
+  await writeFile(
+    join(project, 'shop.html'),
+    '<link rel="stylesheet" href="shop.css"><link rel="stylesheet" href="/site.css"><h1>Bread</h1>',
+  )
   const session = await openFiles(page, workspace)
   await row(page, 'shop.html').dblclick()
   const heading = page.frameLocator('iframe[title="Preview of the page"]').getByRole('heading')
   await expect(heading).toHaveCSS('color', 'rgb(0, 0, 0)')
-  for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
-    await writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
+  for (const [name, color] of [
+    ['shop.css', 'rgb(0, 0, 128)'],
+    ['shop.css', 'rgb(220, 20, 60)'],
+    ['site.css', 'rgb(0, 100, 0)'],
+  ] as const) {
+    await writeFile(join(project, name), `h1 { color: ${color} }`)
     // The window looks again when the agent has changed anything.
     await agent.show(session, 'edit')
     await expect(heading).toHaveCSS('color', color)

@@ -45,6 +45,10 @@ async function readTag(place: string): Promise<string | null> {
   return stat(place).then(fileTag, () => null)
 }
 
+async function follow(frame: Frame | undefined, place: string): Promise<void> {
+  if (frame && frame.parts.size < mostFollowed) frame.parts.set(place, await readTag(place))
+}
+
 /** Asks for a grant: the preview frame has no authority of its own. */
 export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
   http.post(
@@ -87,19 +91,21 @@ export function enterPreviewFiles(http: Hono): void {
       const start = readPath(/^[a-z]:\//i.test(named) ? named : `/${named}`)
       // Of a folder, sites show the page that is named so.
       const page = named.endsWith('/') ? join(start, 'index.html') : start
+      const frame = frames.get(grant)
       const { path, top } =
-        fromTop.length > 0 ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/')) : { path: page, top: dirname(page) }
+        fromTop.length > 0
+          ? await findFromTop(await resolveLinks(start), folder, fromTop.join('/'), frame)
+          : { path: page, top: dirname(page) }
       const place = await resolveLinks(path)
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
       // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
       const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
-      const frame = frames.get(grant)
       if (frame && isOpened && context.req.header('sec-fetch-dest') !== 'document') {
         const address = pathname.slice(previewAddress.length + grant.length) + search
         if (context.req.header('sec-fetch-user')) frame.page = { address, place }
         else if (frame.parts.size > 0) frame.page ??= null
       }
-      if (frame && frame.parts.size < mostFollowed) frame.parts.set(place, await readTag(place))
+      await follow(frame, place)
       const file = await openRegularFile(place)
       const type = await readMediaType(file, basename(path))
       const isStill = runningFolder === null
@@ -152,12 +158,13 @@ const topOfSite = '//'
  * Such an address would leave the preview. Which folder is the top nobody has said: the nearest one in which there is such a file. The page
  * that is found goes on with that one, as most folders have an "index.html" of their own.
  */
-async function findFromTop(start: string, folder: string, path: string): Promise<{ path: string; top: string }> {
+async function findFromTop(start: string, folder: string, path: string, frame?: Frame): Promise<{ path: string; top: string }> {
   const name = path === '' || path.endsWith('/') ? `${path}index.html` : path
   for (let top = start; isSameOrBelow(top, folder); top = dirname(top)) {
     const place = join(top, name)
     const stats = await stat(place).catch(() => null)
     if (stats?.isFile()) return { path: place, top }
+    await follow(frame, place)
   }
   throw refusal('not-found')
 }
