@@ -324,7 +324,7 @@ test('a page that the agent changes loads again, and takes no words from whoever
 })
 
 test('a page takes on the styles that are written after it', async ({ page, workspace, expectedErrors }) => {
-  expectedErrors.push(/404 \(Not Found\)/)
+  expectedErrors.push(/404 \(Not Found\)/, /ERR_CONNECTION_REFUSED/)
   const { agent, project } = workspace
   await writeFile(
     join(project, 'shop.html'),
@@ -344,6 +344,10 @@ test('a page takes on the styles that are written after it', async ({ page, work
     await agent.show(session, 'edit')
     await expect(heading).toHaveCSS('color', color)
   }
+  await workspace.restart()
+  await writeFile(join(project, 'site.css'), 'h1 { color: rgb(128, 0, 128) }')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(heading).toHaveCSS('color', 'rgb(128, 0, 128)')
 })
 
 test('a page of another project opens from the chat at the side, with what lies beside it', async ({ page, workspace }) => {

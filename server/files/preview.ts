@@ -70,8 +70,10 @@ export function enterPreviewCalls(http: Hono, workspace: Workspace): void {
   )
   http.get('/api/fs/preview', async ({ req }) => {
     const frame = frames.get(req.query('grant') ?? '')
-    const parts = frame && frame.page !== null ? [...frame.parts] : []
-    const changes = await Promise.all(parts.map(async ([place, tag]) => place !== frame?.file && (await readTag(place)) !== tag))
+    // Since a restart nothing is known of it, and its links lead nowhere.
+    if (!frame) return answerJson({ isChanged: true } satisfies PreviewStateAnswer)
+    const parts = frame.page === null ? [] : [...frame.parts]
+    const changes = await Promise.all(parts.map(async ([place, tag]) => place !== frame.file && (await readTag(place)) !== tag))
     return answerJson({ isChanged: changes.includes(true) } satisfies PreviewStateAnswer)
   })
 }

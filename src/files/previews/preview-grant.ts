@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { previewGrantSchema, type PreviewRequest, previewStateSchema } from '../../contract/files'
+import { spaceIdOfDirectory } from '../../contract/space-folders'
 import { isPathWithin } from '../../lib/paths'
 import { callServer } from '../../runtime/call-server'
 import { canElementsLoad } from '../../runtime/loadable-address'
@@ -55,7 +56,8 @@ export function usePreviewGrant({ path, directory, revision, isStill }: PreviewT
     return () => left.abort()
   }, [key, path, directory, isStill, isReachable])
   const state: PreviewGrantState = !isReachable ? { status: 'alone' } : answer?.key === key ? answer.state : { status: 'loading' }
-  const grant = state.status === 'ready' ? state.grant : null
+  // Nobody follows the files of an isolated space.
+  const grant = state.status === 'ready' && spaceIdOfDirectory(path) === null ? state.grant : null
   // What it looks like stands in other files, and an agent may write these later.
   useEffect(() => {
     if (!grant) return undefined
