@@ -143,6 +143,11 @@ test.each([
   ['请看https://x.test/docs。然后（https://x.test/中文）', ['https://x.test/docs', 'https://x.test/中文']],
   ['“https://x.test”—‘https://x.test/L’Est’, https://x.test/a…', ['https://x.test', 'https://x.test/L’Est', 'https://x.test/a']],
   ['http://localhost:3000에서, https://x.test를, https://x中.test/a', ['http://localhost:3000', 'https://x.test', 'https://x中.test/a']],
+  ['http://localhost:3000和http://localhost:5173的/api', ['http://localhost:3000', 'http://localhost:5173']],
+  [
+    'https://x.test或者https://x.test/中文와https://x.test/?u=https://x.test',
+    ['https://x.test', 'https://x.test/中文', 'https://x.test/?u=https://x.test'],
+  ],
 ])('addresses end where the text goes on: %s', (text, addresses) => {
   const html = createMarkdownParser().parse(text, { async: false })
   expect([...html.matchAll(/ href="([^"]*)"/g)].map(([, href = '']) => decodeURI(href))).toEqual(addresses)
