@@ -373,7 +373,8 @@ test('a preview stays at the page that a link led to, whatever is changed of the
     writeFile(join(project, name), `<link rel="stylesheet" href="shop.css"><h1>${name}</h1>${rest}`)
   const writeStyle = (color: string) => writeFile(join(project, 'shop.css'), `h1 { color: ${color} }`)
   await writePage('shop.html', '<a href="prices.html">Prices</a>')
-  await writePage('prices.html', '<iframe src="bread.html"></iframe>')
+  await writePage('prices.html', '<iframe src="bread.html"></iframe><a href="prices.zip">All</a>')
+  await writeFile(join(project, 'prices.zip'), 'PK')
   await writePage('bread.html', '')
   await writeStyle('rgb(0, 0, 0)')
   const session = await openFiles(page, workspace)
@@ -382,6 +383,7 @@ test('a preview stays at the page that a link led to, whatever is changed of the
   await frame.getByRole('link', { name: 'Prices' }).click()
   const heading = frame.getByRole('heading')
   await expect(heading).toHaveText('prices.html')
+  await frame.getByRole('link', { name: 'All' }).click()
   for (const color of ['rgb(0, 0, 128)', 'rgb(220, 20, 60)']) {
     await writeStyle(color)
     await agent.show(session, 'edit')

@@ -102,7 +102,8 @@ export function enterPreviewFiles(http: Hono): void {
       if (!isBelow(place, folder) || isHidden(relative(folder, place)) || isHidden(basename(path))) throw refusal('not-found')
       // What a script of the page fetches is a part of one, and stays as it is. Only browsers that open a page ask for this type.
       const isOpened = context.req.header('accept')?.includes('application/xhtml+xml')
-      if (frame && isOpened && context.req.header('sec-fetch-dest') !== 'document') {
+      // What is downloaded leaves the page where it is.
+      if (frame && isOpened && /\.html?$/i.test(place) && context.req.header('sec-fetch-dest') !== 'document') {
         const address = pathname.slice(previewAddress.length + grant.length) + search
         if (context.req.header('sec-fetch-user')) frame.page = { address, place }
         else if (frame.parts.size > 0) frame.page ??= null
